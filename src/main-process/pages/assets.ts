@@ -1,8 +1,9 @@
 import { open, stat } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { assetPlaces } from '#shared/asset-address.ts'
+import { isLockedFilePath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/file-kinds.ts'
 import { assetMimeType, isExecutableAsset } from './asset-types.ts'
 import { parseByteRange } from './byte-range.ts'
 
@@ -28,8 +29,14 @@ const plain = (status: number, body: string, headers: Record<string, string> = {
   body,
 })
 
+export interface AssetSource {
+  getVaultPath(): string | null
+  /** The open content of a protected file; it must not get onto the disk. No bytes while it is locked. */
+  readProtectedBytes(path: string): Promise<{ handled: boolean; bytes?: Uint8Array | null }>
+}
+
 /** Serves the files of the open vault, and nothing outside it. */
-export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | null }): AssetHandler {
+export function createAssetHandler({ getVaultPath, readProtectedBytes }: AssetSource): AssetHandler {
   return async (request) => {
     try {
       const vault = getVaultPath()
@@ -37,8 +44,9 @@ export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | 
       const asset = await findAsset(vault, request.url)
       if (!asset) return plain(403, 'Forbidden')
       const { file, exists } = asset
+      const name = stripLockedSuffix(file)
       // The address itself may end otherwise: "drawing.svg/." is the same file.
-      if (isExecutableAsset(file)) {
+      if (isExecutableAsset(name)) {
         console.warn('[Protocol] Refused executable asset:', file)
         return plain(403, 'Forbidden')
       }
@@ -46,7 +54,8 @@ export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | 
         console.warn('[Protocol] File not found:', file, '(from URL:', request.url, ')')
         return plain(404, 'Not found')
       }
-      return await serveAssetFile(file, assetMimeType(file), request)
+      const content = isLockedFilePath(file) ? await openProtected(file, readProtectedBytes) : await openPlain(file)
+      return content ? await serveContent(content, assetMimeType(name), request) : plain(423, 'Locked')
     } catch (error) {
       console.error('[Protocol] Error serving asset:', error)
       return plain(500, 'Internal error')
@@ -54,12 +63,13 @@ export function createAssetHandler({ getVaultPath }: { getVaultPath(): string | 
   }
 }
 
-/** The file of the vault that an address means; null for all that lies outside. */
+/** The file of the vault that an address means, also when it is protected by now; null for all that lies outside. */
 export async function findAsset(vault: string, url: string): Promise<{ file: string; exists: boolean } | null> {
   const places = assetPlaces(url).map((path) => resolve(vault, path))
   const inVault = relative(vault, places[0]!)
   if (/^\.\.(?:[/\\]|$)/.test(inVault) || isAbsolute(inVault)) return null
-  for (const file of places) if (await isFile(file)) return { file, exists: true }
+  for (const file of places.flatMap((place) => [place, place + LOCKED_FILE_SUFFIX]))
+    if (await isFile(file)) return { file, exists: true }
   return { file: places[0]!, exists: false }
 }
 
@@ -75,10 +85,40 @@ async function isFile(file: string): Promise<boolean> {
   }
 }
 
-async function serveAssetFile(path: string, type: string, { headers }: AssetRequest): Promise<AssetResponse> {
+interface Content {
+  size: number
+  mtimeMs: number
+  /** Both ends are included. Closes it, too. */
+  read(start: number, end: number): Readable
+  close(): Promise<void>
+}
+
+async function openPlain(path: string): Promise<Content> {
   const file = await open(path)
-  const answer = (response: AssetResponse) => file.close().then(() => response)
   const { size, mtimeMs } = await file.stat()
+  return {
+    size,
+    mtimeMs,
+    read: (start, end) => file.createReadStream({ start, end, highWaterMark: 256 * 1024 }),
+    close: () => file.close(),
+  }
+}
+
+async function openProtected(path: string, read: AssetSource['readProtectedBytes']): Promise<Content | null> {
+  const { mtimeMs } = await stat(path)
+  const { bytes } = await read(path)
+  if (!bytes) return null
+  return {
+    size: bytes.length,
+    mtimeMs,
+    read: (start, end) => Readable.from([bytes.subarray(start, end + 1)]),
+    close: async () => {},
+  }
+}
+
+async function serveContent(content: Content, type: string, { headers }: AssetRequest): Promise<AssetResponse> {
+  const { size, mtimeMs } = content
+  const answer = (response: AssetResponse) => content.close().then(() => response)
   const version = `"${size.toString(36)}-${Math.round(mtimeMs * 1000).toString(36)}"`
   const common = {
     ...rangeResponseHeaders(type),
@@ -104,7 +144,7 @@ async function serveAssetFile(path: string, type: string, { headers }: AssetRequ
   }
   if (size === 0) return answer({ ...head, body: '' })
   // Never more than was announced, even when the file grows meanwhile.
-  return { ...head, body: file.createReadStream({ start, end, highWaterMark: 256 * 1024 }) }
+  return { ...head, body: content.read(start, end) }
 }
 
 const rangeResponseHeaders = (type: string) => ({ 'Content-Type': type, 'Accept-Ranges': 'bytes' })

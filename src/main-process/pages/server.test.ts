@@ -55,6 +55,9 @@ beforeAll(async () => {
     'vault/drawing.svg': '<svg onload="steal()"/>',
     'vault/.svg': '<svg onload="steal()"/>',
     'vault/..dots.png': 'dots',
+    'vault/Open/boat.png.yorv-lock': 'sealed',
+    'vault/Open/boat.svg.yorv-lock': 'sealed',
+    'vault/Locked/boat.png.yorv-lock': 'sealed',
   }
   for (const [name, content] of Object.entries(files)) {
     await mkdir(join(folder, name, '..'), { recursive: true })
@@ -64,7 +67,13 @@ beforeAll(async () => {
   server = await startPageServer({
     pageFrom: join(folder, 'page'),
     bridgeFile: join(folder, 'bridge.js'),
-    assets: createAssetHandler({ getVaultPath: () => vault }),
+    assets: createAssetHandler({
+      getVaultPath: () => vault,
+      readProtectedBytes: async (path) => ({
+        handled: true,
+        bytes: path.includes('Open') ? Buffer.from('0123456789') : null,
+      }),
+    }),
     channels: createChannels(),
   })
   const { headers } = await get(localPath(server.entrance()))
@@ -159,6 +168,10 @@ describe('files of the vault', () => {
     ['photo.png', 200, 'first', 'image/png'],
     ['..dots.png', 200, 'dots', 'image/png'],
     ['empty.mp3', 200, '', 'audio/mpeg'],
+    ['Open/boat.png', 200, '0123456789', 'image/png'],
+    ['Open/boat.png.yorv-lock', 200, '0123456789', 'image/png'],
+    ['Open/boat.svg', 403, 'Forbidden'],
+    ['Locked/boat.png', 423, 'Locked'],
     ['..%2Fsecret.txt', 403, 'Forbidden'],
     ['%2Fetc%2Fpasswd', 403, 'Forbidden'],
     ['drawing.svg', 403, 'Forbidden'],
@@ -189,6 +202,7 @@ describe('files of the vault', () => {
     ['hundred.pdf', 'bytes=-0', 416, 'bytes */100', 'Invalid range'],
     ['hundred.pdf', 'bytes=-', 416, 'bytes */100', 'Invalid range'],
     ['hundred.pdf', 'bytes=0-1,4-5', 416, 'bytes */100', 'Invalid range'],
+    ['Open/boat.png', 'bytes=2-4', 206, 'bytes 2-4/10', '234'],
     ['empty.mp3', 'bytes=0-', 416, 'bytes */0', 'Range not satisfiable'],
     ['empty.mp3', 'bytes=-5', 416, 'bytes */0', 'Range not satisfiable'],
   ])('%s %s: %i', async (path, range, status, contentRange, body) => {

@@ -1,4 +1,5 @@
 import type { Desktop } from '#desktop'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { findAsset } from '../pages/index.ts'
 import type { Context } from './context.ts'
 import { createCopiedText } from './copied-text.ts'
@@ -55,7 +56,9 @@ export async function openExternal(desktop: Desktop, address: unknown, vault: st
     const { protocol, href } = new URL(String(address))
     if (protocol === 'yorv-asset:') {
       const asset = vault ? await findAsset(vault, String(address)) : null
-      const refusal = asset?.exists ? await openWithDesktop(desktop, asset.file) : 'There is no such file in the vault'
+      let refusal = 'There is no such file in the vault'
+      if (asset?.exists)
+        refusal = isLockedFilePath(asset.file) ? 'It is protected' : await openWithDesktop(desktop, asset.file)
       if (refusal) console.warn('[Main] Could not open a file of the vault:', refusal)
       return !refusal
     }

@@ -3,7 +3,7 @@ import { createDesktop, type DesktopOptions } from '#desktop'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import type { Channels, Page } from '../channels/index.ts'
 import { syncServiceOrigin } from '../blob-sync/service-origin.ts'
-import { createAssetHandler } from '../pages/assets.ts'
+import { createAssetHandler, type AssetSource } from '../pages/assets.ts'
 import { startPageServer } from '../pages/server.ts'
 import { createSettingsStore } from '../settings/settings-store.ts'
 import { handOverToNewest } from '../shell/updates.ts'
@@ -13,8 +13,7 @@ import { createDevelopmentPage } from './development-page.ts'
 import { browserProfile, platformDataFolder, programFolder } from '../folders.ts'
 
 /** What pages and the desktop ask of the rest of the program. Until it is there, they wait. */
-interface Backing extends Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {
-  getVaultPath(): string | null
+interface Backing extends AssetSource, Pick<Channels, 'connect'>, Required<Pick<DesktopOptions, 'choosePath'>> {
   announceSynced(changedBy?: Page): void
 }
 
@@ -46,7 +45,10 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
     },
     announceSynced: (changedBy) => backing.announceSynced(changedBy),
   })
-  const assets = createAssetHandler({ getVaultPath: () => backing.getVaultPath() })
+  const assets = createAssetHandler({
+    getVaultPath: () => backing.getVaultPath(),
+    readProtectedBytes: (path) => backing.readProtectedBytes(path),
+  })
   const syncService = syncServiceOrigin()
   const hungWindow = createHungWindow(folder)
   const server = await startPageServer({

@@ -33,9 +33,10 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason)
     crashReports.captureUncaught(reason, 'onunhandledrejection')
   })
+  const { subjects, protection } = createSubjects(core)
   const program: Program = {
     ...core,
-    subjects: createSubjects(core),
+    subjects,
     dataFolder: firstWindow.folder,
     server,
     hungWindow,
@@ -58,6 +59,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   chooseFirstVault(launch, core)
   firstWindow.serve({
     getVaultPath: context.getVaultPath,
+    readProtectedBytes: protection.readProtectedBytes,
     connect(socket, identity) {
       const page = core.connect(socket, identity)
       shell.showMenuBar([page])

@@ -17,13 +17,12 @@ import { registerUrlMetadataHandler } from '../url-metadata/index.ts'
 import { createVaultSubject } from '../vault/index.ts'
 import { createWatcherSubject } from '../watcher/index.ts'
 import type { Core } from './core.ts'
-import type { Subject } from './subject.ts'
 
 /**
  * Everything the main process does beside its core, built before a page may ask. A new subject is a line of the list:
  * they start in its order, and stop in reverse. One whose services others need gets a name above it.
  */
-export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core): Subject[] {
+export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core) {
   const syncHost = registerFoundationHost(context)
   sharedBindingLease.installAdmission(syncHost.admitOtherEngine)
   const projections = createSyncProjections({ ...context, ...syncHost, settings })
@@ -35,7 +34,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
 
   const toolServer = createToolServerSubject(context, version)
 
-  return [
+  const subjects = [
     createSettingsSubject({
       ...context,
       ...toolServer,
@@ -63,4 +62,5 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
       sendNotification: notices.sendDesktopNotification,
     }),
   ]
+  return { subjects, protection: vault.protection }
 }

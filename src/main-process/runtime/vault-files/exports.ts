@@ -8,7 +8,7 @@ import { isPathInside } from '../../vault/is-path-inside.ts'
 import type { Context } from '../context.ts'
 import { exportHtmlSchema, exportMarkdownSchema } from './input-schemas.ts'
 
-type Given = Pick<Context, 'channels' | 'desktop' | 'getVaultPath'>
+type Given = Pick<Context, 'channels' | 'desktop' | 'getVaultPath' | 'protection'>
 type Exported = IpcResult<{ path: string }>
 
 const PDF: FileFilter = { name: 'PDF', extensions: ['pdf'] }
@@ -20,8 +20,8 @@ const PDF: FileFilter = { name: 'PDF', extensions: ['pdf'] }
 const withFilePictures = (html: string) => html.replace(/(<img\b[^>]*?\ssrc=")file:/gi, '$1yorv-file:')
 
 /** Pictures of an exported note: files of the open vault and nothing else of this machine. */
-function pictures(files: FileApi, getVaultPath: () => string | null) {
-  const handler = createAssetHandler({ getVaultPath })
+function pictures(files: FileApi, { getVaultPath, protection }: Given) {
+  const handler = createAssetHandler({ getVaultPath, readProtectedBytes: protection.readProtectedBytes })
   return async (url: string): Promise<Asset | null> => {
     const vault = getVaultPath()
     if (!vault) return null
@@ -32,9 +32,10 @@ function pictures(files: FileApi, getVaultPath: () => string | null) {
   }
 }
 
-export function registerExportHandlers({ channels, desktop, getVaultPath }: Given) {
+export function registerExportHandlers(given: Given) {
+  const { channels, desktop } = given
   const files = createLockedFileApi()
-  const asset = pictures(files, getVaultPath)
+  const asset = pictures(files, given)
 
   async function save(name: string, filter: FileFilter, make: () => Promise<Uint8Array> | string): Promise<Exported> {
     try {

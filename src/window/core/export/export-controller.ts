@@ -1,4 +1,5 @@
-import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { linkName } from '../note-files/note-names.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { createFsDriver, type FsDriver } from '../runtime/files.ts'
@@ -38,7 +39,7 @@ export function createExportController(options: ExportControllerOptions = {}) {
     async exportFromPath(path: string, format: ExportFormat): Promise<ExportResult> {
       const content = await getFiles().readFile(path)
       const name = path.endsWith('/') ? '' : pathBaseName(path)
-      return controller.exportNote(format, withoutNoteSuffix(name || 'Untitled'), content, path)
+      return controller.exportNote(format, linkName(name || 'Untitled'), content, path)
     },
 
     async printHtml(html: string): Promise<boolean> {

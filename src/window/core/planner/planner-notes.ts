@@ -1,5 +1,6 @@
 import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
+import { linkName } from '../note-files/note-names.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { dailyNotesFolderOf } from '../notes/open-daily-note-service.ts'
@@ -99,4 +100,4 @@ export const linkableText = (text: string): string =>
     .replace(/[[\]|#^]/g, '')
     .trim()
 
-export const linkTo = (path: string): string => `[[${pathBaseName(path).replace(/\.md$/i, '')}]]`
+export const linkTo = (path: string): string => `[[${linkName(pathBaseName(path))}]]`

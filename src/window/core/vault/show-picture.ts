@@ -1,14 +1,16 @@
 import { assetPlaces, drawnAddress } from '#shared/asset-address.ts'
+import { LOCKED_FILE_MESSAGE, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { getRuntimeAdapters } from '../runtime/adapters.ts'
+import { hideWhenLocked, isLockedAsset } from './protected-pictures.ts'
 
-const isVaultSvg = (url: string) => /^yorv-asset:[^#?]*\.svg(?:[#?]|$)/i.test(url)
+const isVaultSvg = (url: string) => /^yorv-asset:[^#?]*\.svg(?:\.yorv-lock)?(?:[#?]|$)/i.test(url)
 
 /** The path of the file that an address of the vault means; null when there is none. */
 export async function findVaultFile(url: string): Promise<string | null> {
   const { fs, vaultDir } = getRuntimeAdapters()
   for (const place of assetPlaces(url)) {
     const path = `${vaultDir()}/${place}`
-    if (await fs.exists(path)) return path
+    for (const file of [path, path + LOCKED_FILE_SUFFIX]) if (await fs.exists(file)) return file
   }
   return null
 }
@@ -16,7 +18,9 @@ export async function findVaultFile(url: string): Promise<string | null> {
 async function readSvg(url: string): Promise<string> {
   const path = await findVaultFile(url)
   if (path === null) throw new Error('File not found')
-  return getRuntimeAdapters().fs.readFile(path)
+  const text = await getRuntimeAdapters().fs.readFile(path)
+  if (text === LOCKED_FILE_MESSAGE) throw new Error(text)
+  return text
 }
 
 /**
@@ -27,6 +31,9 @@ export const pictureAddress = async (url: string, addressOf = drawnAddress): Pro
   isVaultSvg(url) ? `data:image/svg+xml,${encodeURIComponent(await readSvg(url))}` : addressOf(url)
 
 export function showPicture(image: HTMLImageElement, url: string): void {
+  // Callers may still have to put the image into the page.
+  if (isLockedAsset(url)) return queueMicrotask(() => image.dispatchEvent(new Event('error')))
+  hideWhenLocked(image, url)
   if (!isVaultSvg(url)) {
     image.src = drawnAddress(url)
     return

@@ -1,7 +1,8 @@
 import { canvasController } from '#core/drawings/index.ts'
+import { linkName } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { awaitText } from '../extensions/awaited-text.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 
@@ -12,7 +13,7 @@ const PLACEHOLDER = '%%Creating canvas...%%'
 export async function slashCreateCanvas({ view, from, pos: to, notePath }: SlashCommandContext): Promise<boolean> {
   const typed = view.state.sliceDoc(from, to)
   const finish = awaitText(view, { from, to, placeholder: PLACEHOLDER, notePath, editNote: notesController.rewrite })
-  const name = notePath === null ? 'Untitled' : withoutNoteSuffix(pathBaseName(notePath))
+  const name = notePath === null ? 'Untitled' : linkName(pathBaseName(notePath))
   const drawing = await canvasController.create(notePath, `${name} - Canvas`)
   await finish(drawing.success ? `![[${drawing.relativePath}]]\n` : typed)
   if (!drawing.success) return false

@@ -1,10 +1,11 @@
 import { exportController } from '#core/export/index.ts'
+import { linkName } from '#core/note-files/note-names.ts'
 import { deletionQuestion, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
 import { runCommand } from '#core/registry/commands.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
-import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { removeTypedCommand } from './replace-typed-command.ts'
 import type { SlashCommandContext } from './slash-command.ts'
@@ -45,7 +46,7 @@ export const deleteNote = onNote(async (notePath) => {
 
 export const exportAsPdf = onNote(async (notePath, { view }) => {
   const text = getDocText(view.state.doc)
-  const name = withoutNoteSuffix(pathBaseName(notePath))
+  const name = linkName(pathBaseName(notePath))
   if (text) await exportController.exportNote('pdf', name, text, notePath)
 })
 
@@ -53,7 +54,7 @@ export const copyNotePath = onNote((notePath) => void copyToClipboard(notePath))
 
 export const copyNoteLink = onNote(async (notePath) => {
   const note = findNote(appStore.getState().notes, notePath)
-  if (note) await copyToClipboard(`[[${withoutNoteSuffix(note.name)}]]`)
+  if (note) await copyToClipboard(`[[${linkName(note.name)}]]`)
 })
 
 export const showNoteInFolder = onNote(showInFolder)

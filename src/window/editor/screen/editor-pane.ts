@@ -1,7 +1,7 @@
 import { useState, type ClipboardEvent, type DragEvent } from 'react'
+import { linkName } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { addFiles } from './add-files.ts'
 import { copiedFiles, isExternalFileDrag, isImageDrag, isMediaDrag } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -34,7 +34,7 @@ function kindOf(data: DataTransfer): DropKind | null {
 }
 
 function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number) {
-  const insert = `[[${withoutNoteSuffix(name)}]]`
+  const insert = `[[${linkName(name)}]]`
   view.dispatch({ changes: { from: at, insert }, selection: { anchor: at + insert.length }, userEvent: 'input.drop' })
   view.focus()
 }

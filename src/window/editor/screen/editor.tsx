@@ -12,6 +12,7 @@ import {
   editorPanelsStore,
   findNote,
   findTab,
+  isUnlocked,
   navigationController,
   type PaneId,
   uiController,
@@ -29,7 +30,7 @@ import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
-import { isImagePath, isPdfPath } from '#shared/paths/index.ts'
+import { isImagePath, isPdfPath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { savingNotes } from '../session/sessions.ts'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
@@ -41,7 +42,7 @@ import { followRequests } from './follow-requests.ts'
 import { LifecycleStatusPicker } from './lifecycle-status.tsx'
 import { createAndOpenNote, openPlace } from './linked-notes.ts'
 import { IndexingSpinner } from './indexing-spinner.tsx'
-import { isUnlocked, MarkdownEditor, type ShownNote } from './markdown-editor.ts'
+import { MarkdownEditor, type ShownNote } from './markdown-editor.ts'
 import { resolveLink } from './note-names.ts'
 import { NoteFooter } from './note-footer.tsx'
 import { noteParts } from './note-parts.ts'
@@ -336,9 +337,12 @@ export default function Editor({ paneId = 'primary', isFocused = true, onFocus, 
   const tab = appStore((state) => findTab(state, activeTabIdOf(state, paneId)))
   const path = tab?.path
   let content = null
+  const isOpen = appStore((state) => !path || isUnlocked(path, state.unlockedProtectedRoots))
   if (tab && path) {
-    if (isImagePath(path)) content = <ImageFileView key={path} filePath={path} />
-    else if (isPdfPath(path)) content = <PdfFileView key={path} filePath={path} />
+    const name = stripLockedSuffix(path)
+    if ((isImagePath(name) || isPdfPath(name)) && !isOpen) content = <LockedItem path={path} />
+    else if (isImagePath(name)) content = <ImageFileView key={path} filePath={path} />
+    else if (isPdfPath(name)) content = <PdfFileView key={path} filePath={path} />
     else
       content = <Note tabId={tab.id} path={path} isFocused={isFocused} showPanels={showPanels && !isNativeMobile()} />
   }

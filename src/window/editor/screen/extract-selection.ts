@@ -1,7 +1,8 @@
+import { linkName } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { noteBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isBelow, isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -10,10 +11,15 @@ export type ExtractSource = 'context_menu' | 'shortcut' | 'selection_toolbar' | 
 /** Moves the selected text into a note of its own and leaves a link to it. */
 export async function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
   const { view, path } = editor
-  const { vaultPath } = appStore.getState()
+  const { vaultPath, unlockedProtectedRoots } = appStore.getState()
   const { from, to } = view.state.selection.main
   const content = view.state.sliceDoc(from, to)
   if (!vaultPath || !path || view.state.readOnly || !notesController.canAccessFiles() || !content.trim()) return false
+  // In a protected folder the new note is encrypted, too.
+  if (isLockedFilePath(path) && !unlockedProtectedRoots.some((root) => isBelow(path, root))) {
+    uiController.showToast('This note is protected, and the new one would not be. Nothing was extracted.', 'error')
+    return false
+  }
   const made = await notesController.create({
     vaultPath,
     title: deriveExtractedNoteTitle(content),
@@ -28,7 +34,7 @@ export async function extractSelectionToNewNote(editor: MarkdownEditor, source: 
     uiController.showToast(made.error || 'Could not extract selection', 'error')
     return false
   }
-  const name = noteBaseName(made.path)
+  const name = linkName(pathBaseName(made.path))
   // The user may have typed or gone on while the note was made: the text then stays in both.
   const isStill = editor.path === path && view.state.sliceDoc(from, to) === content
   if (isStill) {

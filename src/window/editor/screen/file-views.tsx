@@ -2,15 +2,18 @@ import { ImageOff, Minus, Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { drawnAddress, vaultFileUrl } from '#shared/asset-address.ts'
 import { showPicture } from '#core/vault/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { EmptyState, IconButton } from '#core/ui/index.ts'
-import { isAtOrBelow, pathBaseName } from '#shared/paths/index.ts'
+import { isAtOrBelow, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
 
 const STEP = 1.25
 
 function useAssetUrl(path: string): string | null {
   const vaultPath = appStore((state) => state.vaultPath)
-  return vaultPath && vaultFileUrl(isAtOrBelow(path, vaultPath) ? path.slice(vaultPath.length) : path)
+  // The viewer shows the address's name. It leads to the protected file, too, unless there is an open one.
+  const name = stripLockedSuffix(path)
+  const place = vaultTree.getState().index?.find(name) ? path : name
+  return vaultPath && vaultFileUrl(isAtOrBelow(place, vaultPath) ? place.slice(vaultPath.length) : place)
 }
 
 export function ImageFileView({ filePath }: { filePath: string }) {
@@ -43,7 +46,7 @@ export function ImageFileView({ filePath }: { filePath: string }) {
       <div className="file-image">
         <img
           ref={image}
-          alt={pathBaseName(filePath) || 'Image'}
+          alt={pathBaseName(stripLockedSuffix(filePath)) || 'Image'}
           style={{ scale: zoom }}
           onError={() => setFailed(url)}
         />
@@ -56,7 +59,7 @@ export function PdfFileView({ filePath }: { filePath: string }) {
   const url = useAssetUrl(filePath)
   return (
     <div className="note-surface file-view">
-      {url && <iframe src={drawnAddress(url)} title={pathBaseName(filePath) || 'PDF'} />}
+      {url && <iframe src={drawnAddress(url)} title={pathBaseName(stripLockedSuffix(filePath)) || 'PDF'} />}
     </div>
   )
 }

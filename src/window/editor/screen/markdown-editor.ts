@@ -4,9 +4,9 @@ import { createStore } from 'zustand'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { afterKeysIn, holdKeysIn } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore, findTab, uiStore, vaultTree } from '#core/workspace/index.ts'
+import { appStore, findTab, isUnlocked, uiStore, vaultTree } from '#core/workspace/index.ts'
 import { BREAKPOINTS } from '#core/ui/index.ts'
-import { isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
 import { noteExtensions, noteExtensionSettings } from './note-extensions.ts'
@@ -35,9 +35,6 @@ const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked
 
 /** For a moment: it keeps the focus, so that what is typed can be held. */
 const asHeld: Extension = [asLocked(true), EditorView.contentAttributes.of({ tabindex: '0' })]
-
-export const isUnlocked = (path: string, roots = appStore.getState().unlockedProtectedRoots) =>
-  !isLockedFilePath(path) || roots.some((root) => isAtOrBelow(path, root))
 
 /** Until somebody reads what the text is like, it has to rest. */
 const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
@@ -77,9 +74,18 @@ export class MarkdownEditor {
         if (previewMode !== before.previewMode || rawMode !== before.rawMode) rebuild()
       }),
       // Links to notes that appeared or vanished look different.
-      vaultTree.subscribe(() => this.#session && this.view.dispatch({ effects: forceLivePreviewRefresh.of(null) })),
+      vaultTree.subscribe(() => this.#refresh()),
+      // So do pictures of protected folders.
+      appStore.subscribe(
+        ({ unlockedProtectedRoots }, before) =>
+          unlockedProtectedRoots !== before.unlockedProtectedRoots && this.#refresh(),
+      ),
     ]
     this.#stop.signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
+  }
+
+  #refresh() {
+    if (this.#session) this.view.dispatch({ effects: forceLivePreviewRefresh.of(null) })
   }
 
   destroy() {

@@ -19,6 +19,11 @@ test.each([
   expect(renderSimpleTemplate(text!, { now, file })).toBe(rendered)
 })
 
+test('the name of a protected note is that which its links use', () => {
+  const secret = simpleTemplateFileInfo('/v/Diary.md.yorv-lock', '')
+  expect(renderSimpleTemplate('[[{{title}}]] {{file.path}}', { file: secret })).toBe('[[Diary]] /v/Diary.md')
+})
+
 test('values are not searched for placeholders, and each uuid is another', () => {
   expect(renderSimpleTemplate('{{selection}}', { selection: '{{date}} $&' })).toBe('{{date}} $&')
   const [first, second] = renderSimpleTemplate('{{uuid}} {{uuid}}').split(' ')

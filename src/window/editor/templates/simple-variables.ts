@@ -1,4 +1,6 @@
+import { linkName } from '#core/note-files/note-names.ts'
 import { collectNoteTags } from '#shared/markdown/index.ts'
+import { stripLockedSuffix } from '#shared/paths/index.ts'
 import { addTemplateDuration, formatTemplateDate } from '#workers/templates/dates.ts'
 
 /** Stands in a text for the place of the caret. */
@@ -33,9 +35,9 @@ export function simpleTemplateFileInfo(notePath: string | null, text: string): S
   if (!notePath) return undefined
   const end = notePath.lastIndexOf(notePath.includes('/') ? '/' : '\\')
   return {
-    path: notePath,
+    path: stripLockedSuffix(notePath),
     folder: notePath.slice(0, Math.max(end, 0)),
-    title: notePath.slice(end + 1).replace(/\.md$/i, ''),
+    title: linkName(notePath.slice(end + 1)),
     tags: collectNoteTags(text),
   }
 }

@@ -1,8 +1,8 @@
 import { exportController } from '#core/export/index.ts'
+import { linkName } from '#core/note-files/note-names.ts'
 import { readCurrentText } from '#core/notes/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { activeNote, activePath, uiController } from '#core/workspace/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildPresentationPdfHtml } from './presentation-page.ts'
 import { renderSlideDeck } from './render-slide-deck.ts'
@@ -19,7 +19,7 @@ export async function exportPresentation(): Promise<void> {
   const note = activeNote()
   const content = note && (await readCurrentText(note.path))
   if (!content) return
-  const title = withoutNoteSuffix(note.name)
+  const title = linkName(note.name)
   try {
     const deck = await renderSlideDeck(content, note.path, (vaultUrl) => vaultUrl)
     const page = await buildPresentationPdfHtml(deck, title)

@@ -1,10 +1,11 @@
 import { openEditorRegistry } from '#core/note-files/index.ts'
+import { linkName } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
-import { forwardSlashPath, isAtOrBelow, noteBaseName, pathDirName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { readTemplateFile } from './startup-templates.ts'
 
@@ -72,7 +73,12 @@ export async function fillFromFolderTemplate(newNote: string): Promise<void> {
     if (stored === null) throw new Error(`"${template}" could not be read`)
     const rawContent = new StoredText(stored).text
     const render = async (notePath: string) => {
-      const rendered = await renderTemplateForNote({ rawContent, notePath, title: noteBaseName(notePath), vaultPath })
+      const rendered = await renderTemplateForNote({
+        rawContent,
+        notePath,
+        title: linkName(pathBaseName(notePath)),
+        vaultPath,
+      })
       if (rendered.error) throw new Error(rendered.error)
       return rendered
     }

@@ -1,9 +1,12 @@
 import type { EditorView } from '@codemirror/view'
 import { getShellPort } from '#core/platform/index.ts'
+import { getRuntimeVaultDir } from '#core/runtime/index.ts'
 import { showPicture } from '#core/vault/show-picture.ts'
+import { isUnlocked } from '#core/workspace/is-unlocked.ts'
 import { uiController } from '#core/workspace/ui-controller.ts'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { actionButton } from '../action-button.ts'
@@ -22,6 +25,8 @@ const looks: Record<EmbedKind, { className: string; height: number; missing: str
 const sizeOnly = /^[1-9]\d*(?:x[1-9]\d*)?$/
 
 async function openAttachment(target: string) {
+  if (isLockedFilePath(target))
+    return uiController.showToast('This file is protected, so other programs can’t open it', 'error')
   const opened = await getShellPort().openExternal?.(vaultAssetUrl(target))
   if (opened === false) uiController.showToast(`Could not open "${target}"`, 'error')
 }
@@ -32,12 +37,14 @@ export class AttachmentWidget extends PlainWidget {
   readonly alias: string | null
   /** Its path from the vault's top, which the target may leave out. */
   readonly file: string
+  readonly isLocked: boolean
 
   constructor(target: string, alias: string | null, file: string) {
     super()
     this.target = target
     this.alias = alias
     this.file = file
+    this.isLocked = !isUnlocked(`${getRuntimeVaultDir()}/${file}`)
   }
 
   override get estimatedHeight() {
@@ -50,12 +57,14 @@ export class AttachmentWidget extends PlainWidget {
     const kind = embedKindOf(target)
     const { className, missing } = looks[kind]
     const container = element('span', `cm-attachment-container ${className}`)
-    const notFound = () => {
+    const tell = (message: string) => {
       container.classList.add('cm-attachment-not-found')
-      container.textContent = missing + target
+      container.textContent = message
       view.requestMeasure()
     }
-    if (kind === 'image') container.append(this.#picture(view, notFound))
+    const notFound = () => tell(missing + target)
+    if (this.isLocked) tell(`Protected and locked: ${target}`)
+    else if (kind === 'image') container.append(this.#picture(view, notFound))
     else if (kind === 'audio') container.append(audioPlayer(file, label, view, notFound))
     else if (kind === 'video') container.append(videoPlayer(file, label, view, notFound))
     else if (kind === 'pdf') container.append(...this.#document(view, label))

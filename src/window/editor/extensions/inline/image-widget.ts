@@ -1,6 +1,8 @@
 import { EditorView } from '@codemirror/view'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
+import { isLockedAsset } from '#core/vault/protected-pictures.ts'
 import { showPicture } from '#core/vault/show-picture.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
 import { picturePlaces, shownNote } from './picture-places.ts'
@@ -11,6 +13,8 @@ export class ImageWidget extends PlainWidget {
   readonly url: string
   readonly title: string
   readonly inline: boolean
+  /** With another password given or taken back, other pictures can be shown. */
+  readonly unlocked = appStore.getState().unlockedProtectedRoots.join('\n')
 
   constructor(alt: string, url: string, title = '', inline = false) {
     super()
@@ -36,6 +40,7 @@ export class ImageWidget extends PlainWidget {
     if (this.title) image.title = decodeEntities(this.title)
     image.onload = () => view.requestMeasure()
     const places = picturePlaces(view.state.facet(shownNote)(), decodeEntities(this.url))
+    const isLocked = places.some(isLockedAsset)
     const showNext = () => {
       const place = places.shift()
       if (place !== undefined) showPicture(image, place)
@@ -46,7 +51,7 @@ export class ImageWidget extends PlainWidget {
       image.hidden = true
       const fallback = document.createElement('div')
       fallback.className = 'cm-image-fallback'
-      fallback.textContent = 'Failed to load image'
+      fallback.textContent = isLocked ? 'This picture is protected and locked' : 'Failed to load image'
       container.append(fallback)
       view.requestMeasure()
     }

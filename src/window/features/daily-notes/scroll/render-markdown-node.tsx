@@ -2,7 +2,7 @@ import { Square, SquareCheck } from 'lucide-react'
 import type { MarkedToken, Token, Tokens } from 'marked'
 import { createContext, createElement, useContext, useEffect, useRef, useState, type Key, type ReactNode } from 'react'
 import { shellController } from '#core/platform/index.ts'
-import { showPicture } from '#core/vault/index.ts'
+import { isLockedAsset, showPicture } from '#core/vault/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { embeddedFile } from '#editor/embeds/attachments/embedded-file.ts'
 import { picturePlaces } from '#editor/extensions/inline/picture-places.ts'
@@ -27,7 +27,14 @@ function Picture({ source, name, isEmbed = false }: { source: string; name: stri
   useEffect(() => {
     if (image.current && place) showPicture(image.current, place)
   }, [place])
-  if (!place) return <span className={styles.nothing}>File not found: {name}</span>
+  if (!place) {
+    const problem = places.some(isLockedAsset) ? 'Protected and locked' : 'File not found'
+    return (
+      <span className={styles.nothing}>
+        {problem}: {name}
+      </span>
+    )
+  }
   return <img ref={image} alt={name} loading="lazy" onError={() => setFailures(failures + 1)} />
 }
 

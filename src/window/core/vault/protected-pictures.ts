@@ -1,0 +1,44 @@
+import { assetPlaces } from '#shared/asset-address.ts'
+import { isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { isUnlocked } from '../workspace/is-unlocked.ts'
+import { vaultTree } from '../workspace/vault-tree.ts'
+
+const attribute = 'data-protected-file'
+
+/** The protected file that an address of the vault means; null for all others. */
+function protectedFileAt(url: string): string | null {
+  const { index } = vaultTree.getState()
+  if (!index || !/^yorv-asset:/i.test(url)) return null
+  try {
+    for (const place of assetPlaces(url).map((path) => `${index.root}/${path}`))
+      for (const path of [place, place + LOCKED_FILE_SUFFIX])
+        if (index.find(path)) return isLockedFilePath(path) ? path : null
+  } catch {
+    // A malformed address leads nowhere.
+  }
+  return null
+}
+
+/** Whether a file of the vault can't be shown because nobody has given its password. */
+export function isLockedAsset(url: string): boolean {
+  const path = protectedFileAt(url)
+  return path !== null && !isUnlocked(path)
+}
+
+/** A picture of a protected file goes out of sight as soon as that is locked, wherever it is shown. */
+export function hideWhenLocked(image: HTMLImageElement, url: string): void {
+  const path = protectedFileAt(url)
+  if (path === null) image.removeAttribute(attribute)
+  else image.setAttribute(attribute, path)
+}
+
+appStore.subscribe(({ unlockedProtectedRoots }, before) => {
+  if (unlockedProtectedRoots === before.unlockedProtectedRoots) return
+  for (const image of document.querySelectorAll<HTMLImageElement>(`img[${attribute}]`)) {
+    if (isUnlocked(image.getAttribute(attribute)!)) continue
+    image.removeAttribute(attribute)
+    image.removeAttribute('src')
+    image.dispatchEvent(new Event('error'))
+  }
+})
