@@ -6,6 +6,7 @@ import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
 import type { Context } from './context.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
+import { moveNamedPaths } from './named-paths.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
 import { registerNoteTexts } from './note-texts.ts'
@@ -16,7 +17,7 @@ import { registerVaultFileHandlers } from './vault-files/index.ts'
 /** Runs the SQL and the file operations that the window's data layer sends. */
 export function registerRuntimeBridge(context: Context) {
   // Before any window queries the rows.
-  finishRenames(context.index).catch((error) =>
+  finishRenames(context.index, (from, to) => moveNamedPaths(context, from, to)).catch((error) =>
     console.error('[files] an interrupted rename could not be finished:', error),
   )
   registerNoteTexts(context)

@@ -2,7 +2,7 @@ import type { Desktop } from '#desktop'
 import type { ChannelRegistry, Page, Pages } from '../channels/index.ts'
 import type { CallbackDb, IndexDatabase } from '../database/index.ts'
 import type { Indexing } from '../indexing/index.ts'
-import type { GetSetting } from '../settings/index.ts'
+import type { GetSetting, SettingsStore } from '../settings/index.ts'
 import type { Windows } from '../shell/windows.ts'
 import type { SyncProjections } from '../sync-host/projections/index.ts'
 import type { VaultServices } from '../vault/index.ts'
@@ -15,6 +15,7 @@ export interface Context extends VaultServices, Pick<SyncProjections, 'renameCon
   desktop: Desktop
   windows: Windows
   getSetting: GetSetting
+  settings: Pick<SettingsStore, 'readSettingsFile' | 'changeSettings'>
   dataFolder: string
   getVaultPath(): string | null
   assertInsideVault(path: string, vault?: string | null): void

@@ -5,27 +5,26 @@ import { withRenameIntent } from '../blob-sync/index.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
+import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 const REPORTED_LATE = 1000
 
 const targetExists = () => errorWithCode('EEXIST', 'Rename target already exists.')
 
-type Given = Pick<
-  Context,
-  'pendingRenames' | 'index' | 'protection' | 'renameConnected' | 'getDb' | 'getVaultPath' | 'getSetting'
->
+type Given = Pick<Context, 'pendingRenames' | 'protection' | 'renameConnected' | 'getDb'> & NamedPathsContext
 
 /**
- * Renames a file or folder, and its rows in the index. The watcher reports the old path a little later, which must not
+ * Renames a file or folder, its rows in the index and whatever else names it by its path. The watcher reports the old path a little later, which must not
  * be taken for a deletion.
  */
 export async function renameInVault(
-  { pendingRenames, index, protection, renameConnected, getDb, getVaultPath, getSetting }: Given,
+  context: Given,
   files: FileApi,
   oldPath: string,
   newPath: string,
 ): Promise<{ oldPath: string; newPath: string }> {
+  const { pendingRenames, index, protection, renameConnected, getDb, getVaultPath, getSetting } = context
   const from = forwardSlashPath(oldPath)
   const to = forwardSlashPath(newPath)
   const name = pathBaseName(to)
@@ -46,11 +45,17 @@ export async function renameInVault(
     const move = async (moving: FileApi) => {
       const isFolder = async () => (await moving.stat(from)).isDirectory
       await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, () => moveFiles(moving))
+      let takeBack: () => unknown = () => {}
       try {
+        takeBack = await moveNamedPaths(context, from, to)
         await index.moveNotePaths(from, to)
       } catch (error) {
         // Restore everything on failure.
-        await moving.rename(to, from)
+        try {
+          await takeBack()
+        } finally {
+          await moving.rename(to, from)
+        }
         throw error
       }
     }

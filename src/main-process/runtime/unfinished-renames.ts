@@ -36,8 +36,11 @@ export async function beginRename(index: Index, from: string, to: string): Promi
     forget(index, from).catch((error) => console.error('[files] a rename could not be marked as finished:', error))
 }
 
-/** Moves the rows of renames that were interrupted when the program ended. */
-export async function finishRenames(index: Index): Promise<void> {
+/** Moves the rows of renames that were interrupted when the program ended, and what else names the old paths. */
+export async function finishRenames(
+  index: Index,
+  moveNamed: (from: string, to: string) => Promise<unknown>,
+): Promise<void> {
   const begun = index
     .getDb()
     .prepare<[], { key: string; value: string }>(
@@ -49,7 +52,10 @@ export async function finishRenames(index: Index): Promise<void> {
     begun.map(async ({ key, value }) => {
       const from = key.slice(UNFINISHED.length)
       const { to, file } = JSON.parse(value) as Unfinished
-      if (fileAt(to) === file) await index.moveNotePaths(from, to)
+      if (fileAt(to) === file) {
+        await index.moveNotePaths(from, to)
+        await moveNamed(from, to)
+      }
       // The disk may be missing now and be back at the next start.
       else if (!fileAt(from)) return
       await forget(index, from)

@@ -35,6 +35,8 @@ export interface SettingsStore extends SecretSealer {
   portableSettingsSnapshot(settings: Readonly<StoredSettings>): StoredSettings
   /** Takes settings of the synced record over; a key without a value is removed. */
   writePortableSettings(changes: Readonly<StoredSettings>): Promise<void>
+  /** Changes settings as a window would. */
+  changeSettings(changes: Readonly<StoredSettings>): Promise<void>
   /** Merges settings of another device; true when something changed. */
   applySyncedSettings(payload: Readonly<StoredSettings>): Promise<boolean>
   /** Seals API keys that earlier versions stored in the clear. */
@@ -64,6 +66,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   let damaged = false
   let unreadable = false
   const inTurn = createSerialQueue()
+  let afterSaving: ((portable: StoredSettings) => void) | undefined
 
   function write(settings: StoredSettings): Promise<void> {
     cache = settings
@@ -160,6 +163,19 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     announceSynced?.()
   }
 
+  function tellSaved(settings: StoredSettings): void {
+    try {
+      afterSaving?.(portableSettingsSnapshot(settings))
+    } catch (error) {
+      console.warn('[Settings] The step after saving failed:', error)
+    }
+  }
+
+  async function changeSettings(changes: Readonly<StoredSettings>): Promise<void> {
+    await writePortableSettings(changes)
+    tellSaved(readSettingsFile())
+  }
+
   async function applySyncedSettings(payload: Readonly<StoredSettings>): Promise<boolean> {
     try {
       const current = readSettingsFile()
@@ -224,6 +240,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   }
 
   function registerSettingsIpc(channels: ChannelRegistry, onSettingsSaved?: (portable: StoredSettings) => void): void {
+    afterSaving = onSettingsSaved
     channels.handle('load-settings', settingsForWindow)
     channels.handle('save-settings', async (page, received, changed) => {
       try {
@@ -234,11 +251,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
         const next = takeFromWindow(received, changed)
         await write(next)
         if (!isDeepStrictEqual(next, before)) announceSynced?.(page)
-        try {
-          onSettingsSaved?.(portableSettingsSnapshot(next))
-        } catch (error) {
-          console.warn('[Settings] The step after saving failed:', error)
-        }
+        tellSaved(next)
         return true
       } catch (error) {
         console.error('[Settings] Error saving settings:', error)
@@ -257,6 +270,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     readSettingsFile,
     portableSettingsSnapshot,
     writePortableSettings,
+    changeSettings,
     applySyncedSettings,
     migratePlaintextSecrets,
     registerSettingsIpc,

@@ -45,7 +45,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     telemetry,
     indexing,
     watcher,
-    registerRuntimeBridge({ ...context, ...projections, ...vault }),
+    registerRuntimeBridge({ ...context, ...projections, ...vault, settings }),
     registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),

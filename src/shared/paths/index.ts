@@ -1,5 +1,7 @@
 export { attachmentFolderFor } from './attachment-folder.ts'
 
+export { collectionAfterMove, collectionImagePath, type CollectionFolders } from './collection-folder.ts'
+
 export {
   addDaysToDate,
   dateFromToday,

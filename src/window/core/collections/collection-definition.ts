@@ -94,6 +94,7 @@ export function parseCollectionDefinition(text: string): CollectionDefinition | 
   const entryFolder = safeFolder(folder)
   // The id names a file.
   if (!id || /[\\/]|\.\./.test(id) || !entryFolder) return null
+  const formerFolders = texts(file.formerFolders).flatMap((former) => safeFolder(former) ?? [])
   return {
     version,
     id,
@@ -101,6 +102,7 @@ export function parseCollectionDefinition(text: string): CollectionDefinition | 
     template: isText(file.template) ? file.template : 'custom',
     icon: isText(file.icon) ? file.icon : 'book',
     folder: entryFolder,
+    ...(formerFolders.length && { formerFolders }),
     fields: fields.filter(isField),
     matchKey: texts(file.matchKey),
     sections: texts(file.sections),

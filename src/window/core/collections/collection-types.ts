@@ -1,4 +1,5 @@
 import type { CatalogueProvider, CatalogueResult } from '#shared/channels/index.ts'
+import type { CollectionFolders } from '#shared/paths/index.ts'
 
 export const COLLECTION_FIELD_TYPES = [
   'text',
@@ -33,7 +34,7 @@ export interface CollectionField {
 }
 
 /** A shelf of notes with the same fields, stored in the vault as one JSON file. */
-export interface CollectionDefinition {
+export interface CollectionDefinition extends CollectionFolders {
   version: 1
   /** Also the file's name. */
   id: string

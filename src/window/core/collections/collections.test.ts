@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { collectionAfterMove } from '#shared/paths/index.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -205,12 +206,13 @@ test('a renamed collection keeps its entries, covers and place', async () => {
   expect(await collections.loadEntries(renamed)).toHaveLength(1)
 })
 
-test('a rename that fails midway leaves every entry where it is found', async () => {
+test('a rename that fails midway leaves everything as it was', async () => {
   openVault({
     ...stored(movies),
-    'Collections/Movies/a.md': note('collection: Movies'),
-    'Collections/Movies/b.md': note('collection: Movies'),
+    'Collections/Movies/a.md': note('collection: movies\ncover: "[[Collections/Movies/covers/a.jpg]]"'),
+    'Collections/Movies/b.md': note('collection: movies\ncover: "[[Collections/Movies/covers/b.jpg]]"'),
   })
+  const before = new Map(fake.files)
   const write = fake.bridge.writeNoteText
   fake.bridge.writeNoteText = async (path, ...rest) => {
     if (path.endsWith('/b.md')) throw new Error('disk full')
@@ -219,9 +221,26 @@ test('a rename that fails midway leaves every entry where it is found', async ()
   await expect(collections.updateCollection(movies, { name: 'Films' })).rejects.toThrow(
     'b could not be saved, so the collection keeps its name',
   )
-  const [left] = await collections.loadCollections()
-  expect(left).toMatchObject({ name: 'Movies', folder: 'Collections/Films' })
-  expect(await collections.loadEntries(left!)).toHaveLength(2)
+  expect(await collections.loadCollections()).toEqual([movies])
+  const notesOf = (files: Map<string, string>) => new Map([...files].filter(([path]) => path.endsWith('.md')))
+  expect(notesOf(fake.files)).toEqual(notesOf(before))
+})
+
+test('covers are found after the folder of a collection, or one above it, was renamed', async () => {
+  const renamed = collectionAfterMove(
+    collectionAfterMove(movies, 'Collections', 'Shelves'),
+    'Shelves/Movies',
+    'Shelves/Films',
+  )
+  openVault({
+    ...stored(renamed),
+    'Shelves/Films/a.md': note('collection: Movies\ncover: "[[Collections/Movies/covers/a.jpg]]"'),
+    'Shelves/Films/b.md': note('collection: Movies\ncover: "[[Shelves/Films/covers/b.jpg]]"'),
+    'Shelves/Films/c.md': note('collection: Movies\ncover: "[[Photos/c.jpg]]"'),
+  })
+  const [shelf] = await collections.loadCollections()
+  const covers = (await collections.loadEntries(shelf!)).map(({ cover }) => cover)
+  expect(covers.toSorted()).toEqual(['Photos/c.jpg', 'Shelves/Films/covers/a.jpg', 'Shelves/Films/covers/b.jpg'])
 })
 
 test('a folder of two collections stays where it is', async () => {

@@ -1,5 +1,5 @@
 import { readFrontMatterTexts, writeFrontMatterKeys, yamlScalar } from '#shared/markdown/index.ts'
-import { isBelow, noteBaseName, safeFileName } from '#shared/paths/index.ts'
+import { collectionImagePath, noteBaseName, safeFileName } from '#shared/paths/index.ts'
 import type {
   CollectionDefinition,
   CollectionEntry,
@@ -30,8 +30,14 @@ export function readCollectionEntry(
   return {
     path,
     name: valueText(said.name) || noteBaseName(path),
-    cover: linkTarget(said.cover) || null,
-    values: Object.fromEntries(definition.fields.map((field) => [field.key, readFieldValue(field, said[field.key])])),
+    cover: collectionImagePath(definition, linkTarget(said.cover)) || null,
+    values: Object.fromEntries(
+      definition.fields.map((field) => {
+        const read = readFieldValue(field, said[field.key])
+        const isImage = field.type === 'image' && typeof read.value === 'string'
+        return [field.key, isImage ? { ...read, value: collectionImagePath(definition, String(read.value)) } : read]
+      }),
+    ),
     collections,
   }
 }
@@ -71,19 +77,14 @@ export function renameEntryCollection(text: string, definition: NamedDefinition,
   return writeFrontMatterKeys(text, [['collection', written.length > 1 ? `[${written.join(', ')}]` : written[0]]])
 }
 
-/** For a folder that got another name: the entry's images are in it. */
-export function moveEntryCoverPaths(
-  definition: CollectionDefinition,
-  text: string,
-  oldFolder: string,
-  newFolder: string,
-): string {
+/** For a collection whose folder got another name: the entry's images are in it. */
+export function moveEntryCoverPaths(definition: CollectionDefinition, text: string): string {
   const said = readFrontMatterTexts(text)
   const images = definition.fields.filter(({ type }) => type === 'image').map(({ key }) => key)
   const moved = ['cover', ...images].flatMap((key): YamlEntry[] => {
     const target = linkTarget(said[key])
-    const isInside = isBelow(target.toLowerCase(), oldFolder.toLowerCase())
-    return isInside ? [[key, formatLink(newFolder + target.slice(oldFolder.length))]] : []
+    const moved = collectionImagePath(definition, target)
+    return moved === target ? [] : [[key, formatLink(moved)]]
   })
   return writeFrontMatterKeys(text, moved)
 }

@@ -1,4 +1,4 @@
-import { isAtOrBelow, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
+import { collectionAfterMove, isAtOrBelow, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { notesController } from '../notes/notes-controller.ts'
@@ -40,39 +40,63 @@ async function moveFolder(
   )
 }
 
-/**
- * Gives a collection another name, which all its notes bear. Whatever fails on the way, the file of the collection
- * names the folder and the name by which its entries are found.
- */
+/** The text of an entry. */
+interface Renamed {
+  before: string
+  after: string
+}
+
+/** Everything as it was, as far as the disk allows. Whatever stays is found by the collection's file all the same. */
+async function takeBack(
+  definition: CollectionDefinition,
+  next: CollectionDefinition,
+  renamed: ReadonlyMap<string, Renamed>,
+): Promise<void> {
+  const { folder } = next
+  const old = { ...next, folder: definition.folder, formerFolders: [folder] }
+  for (const [path, { before, after }] of renamed) {
+    await notesController
+      .rewrite(path, (text) => {
+        if (text === before) return null
+        return text === after ? before : moveEntryCoverPaths(old, renameEntryCollection(text, next, definition.name))
+      })
+      .catch((failure: unknown) => console.error('[Collections] Could not take the new name back:', failure))
+  }
+  if (folder === definition.folder) return
+  const { success, error } = await notesController.rename(inVault(folder), pathBaseName(definition.folder))
+  if (success) await saveCollection(definition)
+  else console.error('[Collections] Could not take the new folder back:', error)
+}
+
+/** Gives a collection another name, which all its notes bear. If that fails, everything is as it was. */
 export async function renameCollection(
   definition: CollectionDefinition,
   name: string,
   all: readonly CollectionDefinition[],
 ): Promise<CollectionDefinition> {
   const folder = await moveFolder(definition, name, all)
-  const moved = { ...definition, folder }
-  if (folder !== definition.folder) await saveCollection(moved)
-
-  const next = { ...moved, name }
-  const renamed: string[] = []
-  let last = ''
+  const moved = collectionAfterMove(definition, definition.folder, folder)
+  const { formerFolders: _, ...kept } = moved
+  const next = { ...kept, name }
+  const renamed = new Map<string, Renamed>()
+  let current: string | null = null
   try {
-    for (last of await entriesOnDisk(moved)) {
-      await notesController.rewrite(last, (text) => {
-        const named = renameEntryCollection(text, definition, name)
-        return folder === definition.folder ? named : moveEntryCoverPaths(definition, named, definition.folder, folder)
+    if (moved !== definition) await saveCollection(moved)
+    for (const path of await entriesOnDisk(moved)) {
+      current = path
+      await notesController.rewrite(path, (before) => {
+        const after = moveEntryCoverPaths(moved, renameEntryCollection(before, definition, name))
+        renamed.set(path, { before, after })
+        return after
       })
-      renamed.push(last)
     }
+    current = null
     await saveCollection(next)
     return next
   } catch (error) {
     console.error('[Collections] Could not rename the collection:', error)
-    for (const path of renamed)
-      await notesController
-        .rewrite(path, (text) => renameEntryCollection(text, next, definition.name))
-        .catch((failure: unknown) => console.error('[Collections] Could not take the new name back:', failure))
-    const what = renamed.includes(last) || !last ? 'It' : noteBaseName(last)
+    await takeBack(definition, next, renamed)
+    const what = current ? noteBaseName(current) : 'It'
     throw new Error(`${what} could not be saved, so the collection keeps its name`, { cause: error })
   }
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { throttledReload } from '../lib/index.ts'
 import { appStore } from '../workspace/app-store.ts'
+import { changeBetween } from '../workspace/note-list.ts'
 import type { CollectionDefinition, CollectionsData } from './collection-types.ts'
 import { loadCollections } from './definition-files.ts'
 import { entryFiles, loadEntries } from './entry-files.ts'
@@ -69,6 +70,9 @@ function followVault(): () => void {
       collectionsStore.setState({ defs: null, entries: {} })
       void loadDefinitions()
     } else if (state.notes !== last.notes) {
+      // A collection follows its renamed folder.
+      const change = changeBetween(last.notes, state.notes)
+      if (change && 'renamed' in change) void loadDefinitions()
       // Asked at each change, the files are never looked for in all notes again.
       const { defs } = collectionsStore.getState()
       if (defs?.filter((definition) => readFrom.get(definition) !== entryFiles(definition)).length) changes.request()

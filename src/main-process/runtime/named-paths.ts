@@ -1,0 +1,142 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { collectionAfterMove, forwardSlashPath, pathAfterMove, pathBaseName, pathBelow } from '#shared/paths/index.ts'
+import type { SettingKey, StoredSettings } from '#shared/settings'
+import { createLocalFileSystem } from '../vault/files/index.ts'
+import type { Context } from './context.ts'
+
+export type NamedPathsContext = Pick<Context, 'getVaultPath' | 'getSetting' | 'settings' | 'index'>
+type Move = (path: string) => string
+type Undo = () => unknown
+
+/** Settings that name a folder or note by its path in the vault. */
+const PATHS = [
+  'dailyNotes.folder',
+  'dailyNotes.templateFile',
+  'files.templatesFolder',
+  'voice.destinationFolder',
+] as const satisfies readonly SettingKey[]
+/** Settings that hold such paths within JSON. */
+const PATH_LISTS = ['files.folderTemplates', 'files.startupTemplates'] as const satisfies readonly SettingKey[]
+const EXCLUDED_FROM_TASKS = 'files.taskExcludedFolders'
+const EXCLUDED_FROM_SYNC = 'sync.excludedFolders'
+
+const COLLECTIONS = '.yorv/collections'
+const BOARD_ORDER = '.yorv/kanban-order'
+
+const files = createLocalFileSystem()
+
+/** The same text unless a path in it has moved. */
+function moveInList(text: string, move: Move): string {
+  let isMoved = false
+  const moveValue = (_key: string, value: unknown) => {
+    const moved = typeof value === 'string' ? move(value) : value
+    isMoved ||= moved !== value
+    return moved
+  }
+  try {
+    const list: unknown = JSON.parse(text, moveValue)
+    return isMoved ? JSON.stringify(list) : text
+  } catch {
+    // Not a list that anything could read.
+    return text
+  }
+}
+
+/** These names count at any depth: other folders may still have the old one. */
+function withNewName(names: string, from: string, to: string): string {
+  const known = names.split(',').map((name) => name.trim().toLowerCase())
+  const [old, next] = [pathBaseName(from), pathBaseName(to)]
+  const isNew = known.includes(old.toLowerCase()) && !known.includes(next.toLowerCase()) && !next.includes(',')
+  return isNew ? `${names}, ${next}` : names
+}
+
+/**
+ * Changes whatever names a renamed file or folder by its path, besides the index: settings, collections and the order of
+ * boards. Returns what takes it all back. If something can't be saved, it throws and has changed nothing.
+ */
+export async function moveNamedPaths(context: NamedPathsContext, from: string, to: string): Promise<Undo> {
+  const vault = forwardSlashPath(context.getVaultPath() ?? '')
+  const old = pathBelow(from, vault)
+  const next = pathBelow(to, vault)
+  if (!vault || old === null || next === null) return () => {}
+  const isFolder = statSync(to).isDirectory()
+  const undo: Undo[] = []
+  const takeBack = async () => {
+    for (const step of undo.splice(0).toReversed()) await step()
+  }
+  try {
+    moveBoardOrder(join(vault, BOARD_ORDER), isFolder ? [old, next] : [`${old}.json`, `${next}.json`], undo)
+    if (isFolder) await moveCollections(join(vault, COLLECTIONS), old, next, undo)
+    await moveInSettings(context, old, next, isFolder, undo)
+  } catch (error) {
+    await takeBack()
+    throw error
+  }
+  return takeBack
+}
+
+function moveBoardOrder(folder: string, [old, next]: [string, string], undo: Undo[]): void {
+  const [from, to] = [join(folder, old), join(folder, next)]
+  if (!existsSync(from)) return
+  // What is there belonged to a note that has gone.
+  if (from.toLowerCase() !== to.toLowerCase()) rmSync(to, { recursive: true, force: true })
+  mkdirSync(dirname(to), { recursive: true })
+  renameSync(from, to)
+  undo.push(() => renameSync(to, from))
+}
+
+async function moveCollections(folder: string, old: string, next: string, undo: Undo[]): Promise<void> {
+  if (!existsSync(folder)) return
+  for (const name of readdirSync(folder)) {
+    if (!/\.json$/i.test(name)) continue
+    const path = join(folder, name)
+    const text = await files.readFile(path)
+    const collection = readCollection(text)
+    const moved = collection && collectionAfterMove(collection, old, next)
+    if (moved === collection) continue
+    await files.writeFile(path, `${JSON.stringify(moved, null, 2)}\n`)
+    undo.push(() => files.writeFile(path, text))
+  }
+}
+
+function readCollection(text: string): { folder: string } | null {
+  try {
+    const collection = JSON.parse(text) as { folder?: unknown } | null
+    return typeof collection?.folder === 'string' ? { ...collection, folder: collection.folder } : null
+  } catch {
+    return null
+  }
+}
+
+async function moveInSettings(
+  { settings, getSetting, index, getVaultPath }: NamedPathsContext,
+  old: string,
+  next: string,
+  isFolder: boolean,
+  undo: Undo[],
+): Promise<void> {
+  const vault = forwardSlashPath(getVaultPath()!)
+  const move: Move = (path) => {
+    if (pathBelow(path, vault) !== null) return pathAfterMove(path, join(vault, old), join(vault, next))
+    const plain = forwardSlashPath(path).replace(/^(?:\.?\/)+|\/+$/g, '')
+    const moved = pathAfterMove(plain, old, next)
+    return moved === plain ? path : moved
+  }
+  const changes: StoredSettings = {}
+  for (const key of PATHS) changes[key] = move(getSetting(key))
+  for (const key of PATH_LISTS) changes[key] = moveInList(getSetting(key), move)
+  if (isFolder) changes[EXCLUDED_FROM_TASKS] = withNewName(getSetting(EXCLUDED_FROM_TASKS), old, next)
+  for (const key of Object.keys(changes)) if (changes[key] === getSetting(key as SettingKey)) delete changes[key]
+  if (Object.keys(changes).length > 0) {
+    const stored = settings.readSettingsFile()
+    const before = Object.fromEntries(Object.keys(changes).map((key) => [key, stored[key]]))
+    await settings.changeSettings(changes)
+    undo.push(() => settings.changeSettings(before))
+  }
+  const excluded = index.getPreference(EXCLUDED_FROM_SYNC)
+  const renamed = excluded && isFolder ? withNewName(excluded, old, next) : excluded
+  if (!excluded || !renamed || renamed === excluded) return
+  await index.storePreference(EXCLUDED_FROM_SYNC, renamed)
+  undo.push(() => index.storePreference(EXCLUDED_FROM_SYNC, excluded))
+}
