@@ -7,7 +7,7 @@ import {
   selectNextOccurrence,
   setSearchQuery,
 } from '@codemirror/search'
-import { EditorSelection, StateEffect, StateField, type SelectionRange } from '@codemirror/state'
+import { EditorSelection, StateEffect, StateField, type EditorState, type SelectionRange } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 
 export const setReplaceRowVisible = StateEffect.define<boolean>()
@@ -22,9 +22,13 @@ export const replaceRowField = StateField.define<boolean>({
 
 export type FindOptions = Partial<Pick<SearchQuery, 'search' | 'replace' | 'caseSensitive' | 'regexp' | 'wholeWord'>>
 
+/** Texts from a Mac write "ü" as "u" and an accent: that is no "u", which could be replaced. */
+const endsWithLetter = (_match: string, state: EditorState, _from: number, to: number) =>
+  !/^[\u0300-\u036f]/.test(state.sliceDoc(to, to + 1))
+
 /** Only an expression gives a backslash a meaning: "C:\new" is found as it stands. */
 export const findQuery = (options: FindOptions): SearchQuery =>
-  new SearchQuery({ search: '', ...options, literal: !options.regexp })
+  new SearchQuery({ search: '', ...options, literal: !options.regexp, test: endsWithLetter })
 
 /** The lines around a match matter as much as the match. */
 export const searchMatchCentering = (range: SelectionRange) => EditorView.scrollIntoView(range, { y: 'center' })

@@ -51,6 +51,19 @@ test('a selected word is looked for, and replaced', async () => {
   expect(await bench.run((view) => view.state.sliceDoc())).toBe('a \\n, a \\n, a \\n')
 })
 
+test('a letter with an accent of its own is another letter', async () => {
+  const text = 'Gru\u0308ße, gut, Grüße'
+  await bench.open(`|${text}`, editor)
+  const { page } = bench
+  await page.keyboard.press('Control+h')
+  await page.fill('.cm-search-input', 'u')
+  await page.fill('.cm-replace-input', 'o')
+  await page.click('text="Replace All"')
+  expect(await bench.run((view) => view.state.sliceDoc())).toBe(text.replace('gut', 'got'))
+  await page.fill('.cm-search-input', 'ü')
+  expect(await count()).toMatch(/2$/)
+})
+
 test('a match far away comes to the middle', async () => {
   await bench.open(`|${'line\n\n'.repeat(3000)}needle${'\n\nline'.repeat(3000)}`, editor)
   await bench.page.keyboard.press('Control+f')
