@@ -1,10 +1,12 @@
 import { redo, undo } from '@codemirror/commands'
 import { EditorSelection, EditorState } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
+import { changeBetween } from '#shared/notes/text-changes.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
+import { markPairsField } from '../setup/mark-pairs.ts'
 import { setLivePreviewHold } from '../live-preview/index.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
@@ -91,6 +93,8 @@ const markers = new Map<string, InlineMarker>([
 class CellEditor {
   readonly #view: EditorView
   readonly #container: HTMLElement
+  /** Where a key has set marks, so that it ends them after the words. */
+  #marked: { cell: HTMLElement; state: EditorState } | null = null
 
   constructor(view: EditorView, container: HTMLElement) {
     this.#view = view
@@ -108,6 +112,7 @@ class CellEditor {
   }
 
   leave(cell: HTMLElement) {
+    this.#marked = null
     if (!isEdited(cell)) return
     if (cell.isConnected) this.commit(cell)
     closeCell(cell)
@@ -127,9 +132,15 @@ class CellEditor {
   #toggle(cell: HTMLElement, marker: InlineMarker) {
     const selected = selectionInCell(cell)
     if (!selected) return
+    const text = cell.textContent
     const selection = EditorSelection.single(selected.from, selected.to)
-    const line = new EditorView({ state: EditorState.create({ doc: cell.textContent, selection }) })
+    const last = this.#marked?.cell === cell ? this.#marked.state : null
+    const state = last
+      ? last.update({ changes: changeBetween(last.sliceDoc(), text), selection }).state
+      : EditorState.create({ doc: text, selection, extensions: markPairsField })
+    const line = new EditorView({ state })
     toggleInlineMarker(line, marker)
+    this.#marked = { cell, state: line.state }
     const { doc, selection: next } = line.state
     line.destroy()
     cell.textContent = doc.toString()

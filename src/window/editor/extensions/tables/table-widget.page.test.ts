@@ -76,6 +76,17 @@ describe('writing in cells', () => {
     expect(await text()).toBe(table)
   })
 
+  test('marks the words that are typed between two presses of a key', async () => {
+    await open(table)
+    await cell(1, 1).click()
+    await type('is ')
+    await press('Control+b')
+    await type('so ')
+    await press('Control+b')
+    await type('good')
+    expect(await text()).toContain('| is **so** good |')
+  })
+
   test('marks the selection, and undoes what was done', async () => {
     await open(table)
     await cell(1, 1).click()
