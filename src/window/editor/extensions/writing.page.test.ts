@@ -84,6 +84,8 @@ test.each([
   ['‹Control+b›bold** c', '**bold** c|'],
   ['‹Control+e›c ‹Control+e›‹Control+/›d‹Control+/› ‹Control+Shift+H›e‹Control+Shift+H›', '`c `%%d%% ==e==|'],
   ['- ‹Control+b›Title‹Enter›‹Control+b›‹Enter›Text', '- **Title**\nText|'],
+  ['‹Control+k›site‹Enter›Next', '[site]()\nNext|'],
+  ['see site‹Control+Shift+ArrowLeft›‹Control+k›a.md‹Enter›Next', 'see [site](a.md)\nNext|'],
   ['‹Control+b›word‹Control+b›‹ArrowLeft›‹Control+b›', 'word|'],
   // A day that is filled in.
   ['- [ ] a due:2027-01-31 b', '- [ ] a due:2027-01-31 b|'],

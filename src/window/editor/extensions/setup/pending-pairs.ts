@@ -57,6 +57,27 @@ function endOfPending(state: EditorState, position: number): number {
   return end
 }
 
+/** What stands before and after a cursor that has come to the end of a link's name, text or address. */
+const LINK_ENDS = [
+  [/\[\[[^[\]]*$/, /^\]\]/],
+  [/\[[^[\]]*$/, /^\]\([^()]*\)/],
+  [/\]\([^()]*$/, /^\)/],
+] as const
+
+const LONGEST_LINK = 500
+
+/** A line break there would tear the link apart that a key has begun. */
+function leaveLink(view: EditorView): void {
+  const { doc, selection } = view.state
+  const { main, ranges } = selection
+  const line = doc.lineAt(main.head)
+  const before = doc.sliceString(Math.max(line.from, main.head - LONGEST_LINK), main.head)
+  const after = doc.sliceString(main.head, Math.min(line.to, main.head + LONGEST_LINK))
+  if (ranges.length > 1 || !main.empty || isInCodeBlock(view, main.head)) return
+  const end = LINK_ENDS.find(([start, rest]) => start.test(before) && rest.test(after))?.[1].exec(after)?.[0]
+  if (end) view.dispatch({ selection: { anchor: main.head + end.length }, userEvent: 'select' })
+}
+
 /**
  * For the keys that break a line, before they do: a sign that nobody typed must not move on with the text. In code it
  * stays, since a block is written between its brackets.
@@ -71,6 +92,7 @@ export const dropPendingPairs: Command = (view) => {
     .filter(({ from, to }) => from < to)
   // Undoing must not bring them back.
   if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
+  else leaveLink(view)
   return false
 }
 
