@@ -8,7 +8,8 @@ test('a program that cannot open its index says so and ends', () => {
   const data = tempFolder()
   mkdirSync(join(data, 'yorv.db'))
   const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, '../dist/main/main.js')], {
-    env: { ...process.env, HOME: data, YORV_TEST_USER_DATA_PATH: data },
+    // On a display it would wait until its message is closed.
+    env: { ...process.env, DISPLAY: '', HOME: data, YORV_TEST_USER_DATA_PATH: data },
     encoding: 'utf8',
     timeout: 60_000,
   })

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 export const platformDataFolder = () => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'Yorv')
 
 /** The same, unless a test has named one of its own. */
-const dataFolder = () => resolve(process.env.YORV_TEST_USER_DATA_PATH || platformDataFolder())
+export const dataFolder = () => resolve(process.env.YORV_TEST_USER_DATA_PATH || platformDataFolder())
 
 export const browserProfile = (dataFolder: string) => join(dataFolder, 'chromium')
 

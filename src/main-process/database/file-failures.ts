@@ -7,7 +7,8 @@ const listeners = new WeakMap<Connection, (failure: FileFailure) => void>()
 
 export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string })?.code ?? '')
 /** Without room, the log's own index can't grow either, which is reported as a failed write. */
-const isFull = (error: unknown) => /^SQLITE_(FULL|IOERR_(WRITE|SHMSIZE))/.test((error as { code?: string })?.code ?? '')
+export const isFull = (error: unknown) =>
+  /^(ENOSPC|EDQUOT|SQLITE_(FULL|IOERR_(WRITE|SHMSIZE)))/.test((error as { code?: string })?.code ?? '')
 
 export function onFileFailure(connection: Connection, listener: (failure: FileFailure) => void): void {
   listeners.set(connection, listener)

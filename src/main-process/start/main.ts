@@ -6,20 +6,19 @@ import { openDataFolder } from '../folders.ts'
  * was asked to open and ends. So nothing heavy may be imported above.
  */
 const launch: LaunchArguments = { cwd: process.cwd(), argv: process.argv.slice(2) }
-const folder = openDataFolder()
 const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
 
 /** Launches that come before the program can take them. */
 const waiting: LaunchArguments[] = []
 let take = (later: LaunchArguments): boolean | void => void waiting.push(later)
 
-const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
-if (claimed === 'handed over') {
-  console.log('[Main] Yorv is already running; handing off to it and quitting.')
-  process.exit()
-}
-
 async function start() {
+  const folder = openDataFolder()
+  const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
+  if (claimed === 'handed over') {
+    console.log('[Main] Yorv is already running; handing off to it and quitting.')
+    process.exit()
+  }
   const { openFirstWindow } = await import('./first-window.ts')
   const firstWindow = await openFirstWindow(launch, folder)
   try {
@@ -31,9 +30,18 @@ async function start() {
   }
 }
 
-const program = await start().catch((error: unknown) => {
-  // Left running, it would hold the lock and take the arguments of every later start.
+const program = await start().catch(async (error: unknown) => {
   console.error('[Main] Yorv could not start:', error)
+  const isOver = new Promise<void>((resolve) => {
+    // A later start tries for itself, and this one makes way.
+    take = () => {
+      resolve()
+      return false
+    }
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => resolve())
+  })
+  const { showFailedStart } = await import('./failed-start.ts')
+  await showFailedStart(error, isOver).catch((failure) => console.error('[Main] No window could say so:', failure))
   process.exit(1)
 })
 take = program.handleLaunch

@@ -1,12 +1,10 @@
-import { NoteModel } from '#shared/database/index.ts'
 import { forwardSlashPath, HIDDEN_NAME, isAtOrBelow, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { isInsideProtectedFolder, sanitizeNoteTitle } from './note-paths.ts'
-import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
-import { captureFolder, createUnderFreeName } from './new-files.ts'
+import { captureFolder, createUnderFreeName, indexNewNote } from './new-files.ts'
 
 export interface CreateNoteRequest {
   vaultPath: string
@@ -40,16 +38,8 @@ async function create(db: RuntimeDatabase, fs: FsDriver, request: CreateNoteRequ
   const title = await createUnderFreeName(fs, { folder, name: wanted, suffix, text: content })
   const path = `${folder}/${title}${suffix}`
 
-  const { created, modified } = await fs.stat(path)
-  await NoteModel.upsert(db, {
-    path,
-    title,
-    created: +created,
-    modified: +modified,
-    quick_capture: isQuickCapture ? 1 : 0,
-    lifecycle_override: isQuickCapture ? 'inbox' : null,
-  })
-  if (!isProtected) await SearchModel.replaceContent(db, path, title, content)
+  const stage = { quick_capture: isQuickCapture ? 1 : 0, lifecycle_override: isQuickCapture ? 'inbox' : null }
+  await indexNewNote(db, fs, { path, title, ...stage }, content)
   return { success: true, path }
 }
 

@@ -1,6 +1,9 @@
-import { takeFreeName } from '#shared/paths/index.ts'
+import { NoteModel, type NoteInput } from '#shared/database/index.ts'
+import { isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
+import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
+import { SearchModel } from '../search/search-model.ts'
 
 /** Returns false if something has that path already. It stays as it is, even if it came only a moment ago. */
 export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string, text: string): Promise<boolean> {
@@ -25,6 +28,22 @@ export const createUnderFreeName = (
   takeFreeName(name, numbered, async (free) =>
     (await createNoteFile(fs, `${folder}/${free}${suffix}`, text)) ? free : null,
   )
+
+/** The file is there whatever becomes of this: an index without room catches up once there is some. */
+export async function indexNewNote(
+  db: RuntimeDatabase,
+  fs: Pick<FsDriver, 'stat'>,
+  note: Omit<NoteInput, 'created' | 'modified'>,
+  text: string,
+): Promise<void> {
+  try {
+    const { created, modified } = await fs.stat(note.path)
+    await NoteModel.upsert(db, { ...note, created: +created, modified: +modified })
+    if (!isLockedFilePath(note.path)) await SearchModel.replaceContent(db, note.path, note.title, text)
+  } catch (error) {
+    console.warn('[notes] A new note could not be indexed:', error)
+  }
+}
 
 /** New notes go to the inbox when there is one. */
 export async function captureFolder(fs: Pick<FsDriver, 'exists'>, vaultPath: string): Promise<string> {

@@ -1,13 +1,11 @@
-import { NoteModel } from '#shared/database/index.ts'
 import { withLinesAdded } from '#shared/notes/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { sanitizeNoteTitle } from './note-paths.ts'
-import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
-import { captureFolder, createUnderFreeName } from './new-files.ts'
+import { captureFolder, createUnderFreeName, indexNewNote } from './new-files.ts'
 import { rewriteNote } from './rewrite-note.ts'
 
 function failed(operation: string, error: unknown): FileOperationResult {
@@ -30,16 +28,7 @@ export const QuickCaptureFileService = {
       const body = content.startsWith('#') ? content : `# ${wanted}\n\n${content}`
       const name = await createUnderFreeName(fs, { folder, name: wanted, suffix: '.md', text: body })
       const path = `${folder}/${name}.md`
-      const { created, modified } = await fs.stat(path)
-      await NoteModel.upsert(db, {
-        path,
-        title: name,
-        created: +created,
-        modified: +modified,
-        quick_capture: 1,
-        lifecycle_override: 'inbox',
-      })
-      await SearchModel.replaceContent(db, path, name, body)
+      await indexNewNote(db, fs, { path, title: name, quick_capture: 1, lifecycle_override: 'inbox' }, body)
       return { success: true, path, fileName: `${name}.md` }
     } catch (error) {
       return failed('create', error)

@@ -1,4 +1,3 @@
-import { NoteModel } from '#shared/database/index.ts'
 import {
   dailyNotesFolderName,
   DEFAULT_DAILY_NOTE_FORMAT,
@@ -6,11 +5,10 @@ import {
   forwardSlashPath,
 } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
-import { SearchModel } from '../search/search-model.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { errorText } from '#shared/result.ts'
-import { createNoteFile } from '../note-files/new-files.ts'
+import { createNoteFile, indexNewNote } from '../note-files/new-files.ts'
 
 /** Empty texts stand for the defaults. */
 export interface DailyNoteSettings {
@@ -60,10 +58,7 @@ export const OpenDailyNoteService = {
       const text = template.replaceAll('{{date}}', name)
       // Asked for twice at once, or brought by a sync program meanwhile, it is the note of this day as it is.
       if (!(await createNoteFile(fs, path, text))) return present
-
-      const { created, modified } = await fs.stat(path)
-      await NoteModel.upsert(db, { path, title: name, created: +created, modified: +modified })
-      await SearchModel.replaceContent(db, path, name, text)
+      await indexNewNote(db, fs, { path, title: name }, text)
       return { success: true, path, created: true }
     } catch (error) {
       console.error('[OpenDailyNoteService] failed:', error)

@@ -24,6 +24,9 @@ function untilNameIsAsked(): Promise<void> | undefined {
   })
 }
 
+/** What is typed next was meant for a note that could not be created, not for the one on show. */
+export const leaveNote = () => (document.activeElement as HTMLElement | null)?.blur()
+
 /** Opens it, too. Without a folder, it goes where new notes go. */
 export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
@@ -37,7 +40,7 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     open: true,
     ...options,
   })
-  holdKeysFor(making.then(untilNameIsAsked))
+  holdKeysFor(making.then(({ success }) => (success ? untilNameIsAsked() : leaveNote())))
   const made = await making
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
   else if (made.path) await featureService('folder-templates')?.fill(made.path)

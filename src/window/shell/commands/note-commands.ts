@@ -7,11 +7,12 @@ import { sidebarPanels } from '#core/registry/views.ts'
 import { writeIn } from '#core/notes/index.ts'
 import { activeNote } from '#core/workspace/index.ts'
 import { exportNoteAt } from '../note-actions.ts'
-import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from './actions.ts'
+import { leaveNote, newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from './actions.ts'
 
 async function writeDailyNote() {
   const path = await openDailyNote()
   if (path) writeIn(path)
+  else leaveNote()
 }
 
 const hasSearch = () => sidebarPanels.find('search') !== undefined
