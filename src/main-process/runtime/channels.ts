@@ -5,6 +5,7 @@ import { replaceNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
 import { withProtectedTexts } from '../vault/protection/index.ts'
 import type { Context } from './context.ts'
+import { assertPageScript, assertPageStatement } from './page-statements.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
 import { moveNamedPaths } from './named-paths.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
@@ -42,9 +43,10 @@ export function registerRuntimeBridge(context: Context) {
 
 const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
 
-function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
+function registerDatabaseChannels({ channels, getDb, index, indexing }: Context) {
   // A search may take seconds, and would block all other queries.
   channels.handle('runtime:db:query', async (page, sql, params) => {
+    assertPageStatement(sql)
     if (SEARCH.test(sql)) return indexing.reader.query(sql, params)
     const db = getDb().ownedBy(page)
     if (!sql.startsWith(LONG_READ)) return db.query(sql, params)
@@ -54,6 +56,7 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
   })
 
   channels.handle('runtime:db:run', async (page, sql, params) => {
+    assertPageStatement(sql)
     try {
       return await getDb().ownedBy(page).run(sql, params)
     } catch (error) {
@@ -62,7 +65,10 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
     }
   })
 
-  channels.handle('runtime:db:execute', (page, sql) => getDb().ownedBy(page).execute(sql))
+  channels.handle('runtime:db:execute', (page, sql) => {
+    assertPageScript(index.getDb(), sql)
+    return getDb().ownedBy(page).execute(sql)
+  })
 
   channels.handle('runtime:db:batch', (page, items) =>
     getDb()
@@ -70,6 +76,8 @@ function registerDatabaseChannels({ channels, getDb, indexing }: Context) {
       .transaction(async (scope) => {
         const results = []
         for (const { kind, sql, params } of items) {
+          if (kind === 'execute') assertPageScript(index.getDb(), sql)
+          else assertPageStatement(sql)
           if (kind === 'query') results.push(await scope.query(sql, params))
           else if (kind === 'execute') results.push((await scope.execute(sql), null))
           else {

@@ -6,6 +6,7 @@ import { connectedVaultId, VAULT_CONNECTIONS_KEY } from '../blob-sync/index.ts'
 import { createChannels } from '../channels/index.ts'
 import { createTaskReader, openIndexDatabase, wireDatabase } from '../database/index.ts'
 import { createIndexingSubject } from '../indexing/index.ts'
+import { createVaultChoice } from '../runtime/vault-choice.ts'
 import { createBridgeServices } from '../shell/bridge-services.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
 import { createShellSubject } from '../shell/subject.ts'
@@ -38,6 +39,7 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
 
   const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))
   const { getPreference, setPreference } = index
+  const { setVaultPath } = createVaultChoice(index, channels)
   const getVaultPath = () => getPreference('vaultPath') || null
   const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
   const db = wireDatabase(index.getDb(), () => pages.broadcast('state-sync-queued'), getRemoteVaultId)
@@ -91,5 +93,5 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     indexing: indexing.indexing,
   }
 
-  return { version, context, connect, settings, spelling, getRemoteVaultId, telemetry, shell, indexing }
+  return { version, context, setVaultPath, connect, settings, spelling, getRemoteVaultId, telemetry, shell, indexing }
 }

@@ -103,10 +103,10 @@ function createNamedFolder({ argv, cwd }: LaunchArguments): string | null {
   }
 }
 
-function chooseFirstVault(launch: LaunchArguments, { version, settings, context }: Core) {
-  const { index, getVaultPath } = context
+function chooseFirstVault(launch: LaunchArguments, { version, settings, context, setVaultPath }: Core) {
+  const { getVaultPath } = context
   const testVault = process.env.YORV_TEST_VAULT_PATH
-  if (testVault && existsSync(testVault)) index.setPreference('vaultPath', testVault)
+  if (testVault && existsSync(testVault)) setVaultPath(testVault)
   if (getVaultPath()) return
   // Who has never used the program has no use for what is new in it.
   if (!settings.getSetting('advanced.lastSeenWhatsNew'))
@@ -116,5 +116,5 @@ function chooseFirstVault(launch: LaunchArguments, { version, settings, context 
   // Whoever starts Yorv for the first time with a folder or a note has chosen the vault.
   const named = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
   const target = named ?? createNamedFolder(launch)
-  if (target) index.setPreference('vaultPath', statSync(target).isDirectory() ? target : dirname(target))
+  if (target) setVaultPath(statSync(target).isDirectory() ? target : dirname(target))
 }

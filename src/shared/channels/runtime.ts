@@ -40,6 +40,9 @@ export const runtimeChannels = {
   broadcastTaskRemoved: request<(...ids: string[]) => void>()('runtime:broadcast-task-removed'),
   broadcastScratchpadChanged: request<() => void>()('runtime:broadcast-scratchpad-changed'),
   broadcastInboxCapturesChanged: request<() => void>()('runtime:broadcast-inbox-captures-changed'),
+  /** The only way to open another vault for good; refuses folders that hold more than the user's own files. */
+  storeVaultPath: request<(path: string) => void>()('runtime:store-vault-path'),
+  /** Only statements that read or change rows. */
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
   runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),
   runtimeDbExecute: request<(sql: string) => void>()('runtime:db:execute'),

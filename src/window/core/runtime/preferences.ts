@@ -1,4 +1,5 @@
 import { getRuntimeAdapters } from './adapters.ts'
+import { findAppBridge } from './bridge.ts'
 import type { RuntimeDatabase } from './database.ts'
 
 /** Key-value strings of this installation, stored in the index database. */
@@ -15,7 +16,9 @@ export const createPreferences = (db: RuntimeDatabase) => ({
     return row?.value ?? null
   },
   async update(key: string, value: string | null): Promise<true> {
-    await db.run('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)', [key, value])
+    const storeVaultPath = key === 'vaultPath' && value ? findAppBridge()?.storeVaultPath : undefined
+    if (storeVaultPath) await storeVaultPath(value!)
+    else await db.run('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)', [key, value])
     return true
   },
 })
