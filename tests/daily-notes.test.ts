@@ -28,7 +28,7 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await yorv.press('Control+d')
   await yorv.untilWritingIn('Sailed home')
 
-  await yorv.press('Control+End')
+  // The cursor is at the end.
   await yorv.type('/mood')
   await page.getByText('Log Mood').first().waitFor()
   await yorv.press('Enter')

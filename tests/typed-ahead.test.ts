@@ -36,6 +36,13 @@ test('what is typed right after the keys that open something stands in it, and n
     await yorv.untilWritingIn('first')
   }
 
+  // A task that was not captured is still there.
+  await yorv.press('Control+Shift+I')
+  const task = page.getByRole('textbox', { name: 'what needs doing?' })
+  await expect.poll(() => task.inputValue()).toBe('heron')
+  await yorv.press('Escape')
+  await yorv.untilWritingIn('first')
+
   await yorv.whileStalled(async () => {
     await yorv.press('Control+n')
     await yorv.type('Heron')

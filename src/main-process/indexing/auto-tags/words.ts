@@ -21,10 +21,13 @@ export const isTelling = (word: string): boolean => word.length >= 2 && !STOP_WO
 /** Words that may become tags. */
 export const isTagWord = (word: string): boolean => word.length >= 3 && isTelling(word)
 
+/** Every task and daily note has one, and no two notes belong together by it. */
+const DATE = /^\d+(?:-+\d+)+$/
+
 /** The words of a text in lower case. Letters of every language count, or "Übung" would suggest "bung". */
 export function tokenizeForTags(text: string): string[] {
   const words = text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+(?:-+[\p{L}\p{M}\p{N}]+)*/gu) ?? []
-  return words.filter((word) => word.length >= 3 && !STOP_WORDS.has(word))
+  return words.filter((word) => word.length >= 3 && !STOP_WORDS.has(word) && !DATE.test(word))
 }
 
 export function slugifyTag(text: string): string {

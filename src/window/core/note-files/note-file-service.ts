@@ -1,5 +1,6 @@
 import { NoteModel } from '#shared/database/index.ts'
 import {
+  fittingStem,
   forwardSlashPath,
   isLockedFilePath,
   LOCKED_FILE_SUFFIX,
@@ -83,6 +84,7 @@ export const NoteFileService = {
   async rename(db: RuntimeDatabase, fs: FsDriver, path: string, newName: string): Promise<FileOperationResult> {
     const fileName = renamedFile(path, newName)
     if (!fileName) return refuse('The new name is not valid.')
+    if (fittingStem(fileName, '') !== fileName) return refuse('This name is too long.')
     const oldPath = forwardSlashPath(path)
     const newPath = `${pathDirName(path)}/${fileName}`
     try {

@@ -85,6 +85,14 @@ test.each([
   expect([...fake.files.keys()]).toEqual([`/v/${expected ?? name}`])
 })
 
+test('a name that no disk takes is refused in plain words', async () => {
+  openVault({ 'a.md': '' })
+  expect(await NoteFileService.rename(db, fs, '/v/a.md', 'ü'.repeat(127))).toEqual({
+    success: false,
+    error: 'This name is too long.',
+  })
+})
+
 test('nothing is renamed or moved onto another note', async () => {
   openVault({ 'a.md': '', 'b.md': '', 'F/a.md': '' })
   expect([

@@ -35,11 +35,14 @@ function untilFocusIsTaken(): Promise<void> {
   })
 }
 
-/** The note that was just opened takes the cursor as soon as it is shown, from whatever field has it. */
-export function writeIn(path: string): void {
+/**
+ * The note that was just opened takes the cursor as soon as it is shown, from whatever field has it: where it was left,
+ * or at the start. `goesOn` puts it at the end instead of the start, since words before a heading would break it.
+ */
+export function writeIn(path: string, goesOn = false): void {
   const state = appStore.getState()
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
-  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId)
+  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, goesOn)
   // Other kinds of files have no text to write in.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
   holdKeysFor(isText ? untilFocusIsTaken() : undefined)

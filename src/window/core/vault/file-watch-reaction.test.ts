@@ -109,6 +109,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
     send: (name: string, payload: unknown) => handlers[name]!(payload),
     paths: () => records.map(({ path }) => path),
     created: () => records.map((record) => +record.created),
+    modified: () => records.map((record) => +record.modified),
     change: (changes: Partial<NoteRecord>) => (records = records.map((record) => ({ ...record, ...changes }))),
     logged: () => log.splice(0),
   }
@@ -228,6 +229,15 @@ test('notes that arrive while another one goes are indexed', async () => {
   release()
   await settle()
   expect(logged()).toEqual(['tasks', 'index /v/a.md', 'index /v/b.md'])
+})
+
+test('a note that another program deletes and makes anew is as new as its file', async () => {
+  const { send, modified } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
+  await settle()
+  // Both come together, and are told as one new file.
+  send('added', entry('/v/a.md', 2000))
+  await settle(300)
+  expect(modified()).toEqual([2000])
 })
 
 test('a renamed note leaves nothing under its old path', async () => {

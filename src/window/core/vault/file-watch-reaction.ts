@@ -296,7 +296,14 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     added.clear()
     if (!isLive || !entries.length) return
     const work: IndexWork = { stale: [], unread: [] }
-    notes.mergeNotes(entries.map((entry) => compare(entry, work)))
+    const records = entries.map((entry) => compare(entry, work))
+    notes.mergeNotes(records)
+    // Many programs save a file by deleting it and making a new one: its record is known, but old.
+    const replaced = records.filter(({ path, modified }) => {
+      const known = findNote(getNotes(), path)
+      return known && !known.isDirectory && +known.modified !== +modified
+    })
+    if (replaced.length) notes.applyFileChanges(replaced.map(({ path, modified }) => ({ path, modified })))
     inBackground(updateIndex(work))
   }
 

@@ -24,6 +24,8 @@ interface EditorFocusRequest {
   path: string
   tabId: string
   requestId: number
+  /** A cursor that stands at the start goes to the end. */
+  goesOn: boolean
 }
 
 interface EditorPanelsState {
@@ -50,7 +52,7 @@ export interface EditorPanelsStore extends EditorPanelsState {
   updateOutlineHeadings(headings: OutlineHeading[]): void
   setPendingScrollLine(line: number | null): void
   setNewlyCreatedNotePath(path: string | null): void
-  requestEditorFocus(path: string, tabId: string): void
+  requestEditorFocus(path: string, tabId: string, goesOn?: boolean): void
   /** A newer request stays. */
   consumeEditorFocus(requestId: number): void
   reset(): void
@@ -100,10 +102,10 @@ const createEditorPanelsStore = () =>
           pendingScrollVersion: pendingScrollVersion + (pendingScrollLine === null ? 0 : 1),
         })),
       setNewlyCreatedNotePath: (newlyCreatedNotePath) => set({ newlyCreatedNotePath }),
-      requestEditorFocus: (path, tabId) =>
+      requestEditorFocus: (path, tabId, goesOn = false) =>
         set((state) => {
           const requestId = state.editorFocusRequestId + 1
-          return { editorFocusRequestId: requestId, pendingEditorFocus: { path, tabId, requestId } }
+          return { editorFocusRequestId: requestId, pendingEditorFocus: { path, tabId, requestId, goesOn } }
         }),
       consumeEditorFocus: (requestId) =>
         set((state) => (state.pendingEditorFocus?.requestId === requestId ? { pendingEditorFocus: null } : state)),

@@ -28,6 +28,9 @@ export function followRequests(editor: MarkdownEditor): () => void {
     }
     if (!pendingEditorFocus || pendingEditorFocus.tabId !== editor.tabId || pendingEditorFocus.path !== path) return
     frame = requestAnimationFrame(() => {
+      const { doc, selection } = editor.view.state
+      if (pendingEditorFocus.goesOn && selection.main.head === 0)
+        editor.view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
       editor.view.focus()
       consumeEditorFocus(pendingEditorFocus.requestId)
     })

@@ -1,5 +1,5 @@
 import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { IconButton, TextArea } from '#core/ui/index.ts'
@@ -8,12 +8,28 @@ import styles from './kanban.module.css'
 
 interface EditorProps {
   text: string
-  onDone(text: string | null): void
+  onSave(text: string): void
+  onClose(): void
 }
 
-function CardEditor({ text, onDone }: EditorProps) {
+function CardEditor({ text, onSave, onClose }: EditorProps) {
   const [typed, setTyped] = useState(text)
-  const save = () => onDone(typed.trim() && typed.trim() !== text ? typed.trim() : null)
+  const isDone = useRef(false)
+  const finish = () => {
+    if (!isDone.current && typed.trim() && typed.trim() !== text) onSave(typed.trim())
+    isDone.current = true
+  }
+  // Whoever goes on to another note has not cancelled.
+  const leave = useEffectEvent(finish)
+  useEffect(() => () => leave(), [])
+  const save = () => {
+    finish()
+    onClose()
+  }
+  const cancel = () => {
+    isDone.current = true
+    onClose()
+  }
   return (
     <>
       <TextArea
@@ -24,14 +40,14 @@ function CardEditor({ text, onDone }: EditorProps) {
         onChange={setTyped}
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') onDone(null)
+          if (event.key === 'Escape') cancel()
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           event.preventDefault()
           save()
         }}
       />
       <footer>
-        <IconButton icon={X} label="Cancel" onClick={() => onDone(null)} />
+        <IconButton icon={X} label="Cancel" onClick={cancel} />
         <IconButton icon={Check} label="Save" onClick={save} />
       </footer>
     </>
@@ -52,14 +68,13 @@ export function KanbanCard({ task, canMoveLeft, canMoveRight, onUpdateText, onDe
   const textButton = useRef<HTMLButtonElement>(null)
 
   if (isEditing) {
-    const done = (text: string | null) => {
+    const close = () => {
       flushSync(() => setEditing(false))
       textButton.current?.focus()
-      if (text) onUpdateText(text)
     }
     return (
       <Card id={task.id} className={styles.editing}>
-        <CardEditor text={task.text} onDone={done} />
+        <CardEditor text={task.text} onSave={onUpdateText} onClose={close} />
       </Card>
     )
   }

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { Button, IconButton, NameField, TextArea } from '#core/ui/index.ts'
 import { KanbanCard } from './kanban-card.tsx'
@@ -39,6 +39,9 @@ function Composer({ isOpen, onOpen, onAdd }: ComposerProps) {
     setText('')
     onOpen(false)
   }
+  // What was typed when the board is left becomes a card, too.
+  const leave = useEffectEvent(add)
+  useEffect(() => () => void leave(), [])
   if (!isOpen) return null
   return (
     <div className={styles.composer}>

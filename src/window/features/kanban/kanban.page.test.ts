@@ -92,6 +92,20 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await untilBoth([['d'], ['e', 'c'], ['b', 'a']])
 })
 
+test('what is still being typed when the board is left is kept, unless it was cancelled', async () => {
+  const { stored, lane } = await showBoard([card('a', 0, 0), card('b', 1, 0)])
+  const { page } = bench
+  await lane(0).getByRole('button', { name: 'a', exact: true }).click()
+  await page.keyboard.type(' to z')
+  await lane(1).getByRole('button', { name: 'b', exact: true }).click()
+  await page.keyboard.type(' or not')
+  await page.keyboard.press('Escape')
+  await lane(2).getByRole('button', { name: 'Add task' }).click()
+  await page.keyboard.type('half a thought')
+  await page.getByRole('button', { name: 'Back to boards' }).click()
+  await expect.poll(stored).toEqual([['a to z'], ['b'], ['half a thought']])
+})
+
 test('what could not be written is told, and comes back', async () => {
   const writeNoteText = () => Promise.reject(new Error('disk full'))
   const { shown, lane } = await showBoard([card('a', 0, 0)], { writeNoteText })

@@ -69,7 +69,10 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
           label="Note Title"
           placeholder="Enter note title..."
           value={title}
-          onChange={setTitle}
+          onChange={(typed) => {
+            setTitle(typed)
+            onError(null)
+          }}
         />
       </div>
       <div className={styles.labelled}>

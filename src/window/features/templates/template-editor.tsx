@@ -11,21 +11,43 @@ interface TemplateEditorProps {
   onSaved(): void
 }
 
+interface Unsaved {
+  /** What the template held when it was opened: once that has changed, the text would undo it. */
+  base?: string
+  name: string
+  content: string
+}
+
+/** What was written and not saved is there again the next time; a new template has no path. */
+const unsaved = new Map<string | undefined, Unsaved>()
+
 const EXAMPLE = '# {{title}}\n\nCreated: {{date}}\n\n## Notes'
 const STARTER = '# {{title}}\n\nCreated: {{date}} {{time}}\n\n## Notes\n\n'
 
 export function TemplateEditor({ template, onError, onSaved }: TemplateEditorProps) {
-  const [name, setName] = useState(template?.name ?? '')
-  const [content, setContent] = useState(template?.content ?? STARTER)
+  const { path, content: base } = template ?? {}
+  const [text, setText] = useState(() => {
+    const kept = unsaved.get(path)
+    return kept && kept.base === base ? kept : { base, name: template?.name ?? '', content: base ?? STARTER }
+  })
+  const { name, content } = text
   const [isSaving, setSaving] = useState(false)
+
+  function write(changes: Partial<Unsaved>) {
+    const next = { ...text, ...changes }
+    setText(next)
+    unsaved.set(path, next)
+    onError(null)
+  }
 
   async function save() {
     setSaving(true)
     onError(null)
     const result = await templatesApi.update(name.trim(), content, template)
     setSaving(false)
-    if (result.success) onSaved()
-    else onError(result.error || 'Failed to save template')
+    if (!result.success) return onError(result.error || 'Failed to save template')
+    unsaved.delete(path)
+    onSaved()
   }
 
   return (
@@ -37,7 +59,7 @@ export function TemplateEditor({ template, onError, onSaved }: TemplateEditorPro
           label="Template Name"
           placeholder="e.g. Meeting Notes, Project Brief..."
           value={name}
-          onChange={setName}
+          onChange={(typed) => write({ name: typed })}
         />
       </div>
       <div className={styles.labelled}>
@@ -52,7 +74,7 @@ export function TemplateEditor({ template, onError, onSaved }: TemplateEditorPro
           spellCheck={false}
           placeholder={EXAMPLE}
           value={content}
-          onChange={setContent}
+          onChange={(typed) => write({ content: typed })}
         />
       </div>
       <footer>

@@ -23,9 +23,14 @@ const titleOf = (step: Step): string => {
 
 export default function TemplatesModal({ onClose }: { onClose(): void }) {
   const { templates, reload, error, setError } = useTemplates()
-  const [step, setStep] = useState(SELECT)
+  const [step, showStep] = useState(SELECT)
   const [targetFolder, setTargetFolder] = useState('')
   const [isLoadingDefaults, setLoadingDefaults] = useState(false)
+  /** What went wrong in one step says nothing of the next. */
+  function setStep(next: Step) {
+    setError(null)
+    showStep(next)
+  }
   const write = (template?: NoteTemplate) => setStep({ mode: 'editor', template })
 
   async function loadDefaults() {
@@ -98,7 +103,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
           onCreated={(path) => {
             onClose()
             notesController.open(path, true, 'command_palette')
-            writeIn(path)
+            writeIn(path, true)
           }}
         />
       )}

@@ -11,7 +11,7 @@ import { leaveNote, newNote, newNoteByEvent, openDailyNote, openSearch, startSea
 
 async function writeDailyNote() {
   const path = await openDailyNote()
-  if (path) writeIn(path)
+  if (path) writeIn(path, true)
   else leaveNote()
 }
 

@@ -18,6 +18,9 @@ import styles from './capture.module.css'
 
 const LONGEST_TEXT = 1000
 
+/** What was typed and not captured is there again the next time, however the card was closed. */
+let unsaved = ''
+
 interface TaskQuickCaptureModalProps {
   /** Becomes one line. */
   initialText?: string
@@ -28,6 +31,7 @@ interface TaskQuickCaptureModalProps {
 /** A task from anywhere in the window, and at once what else is on. */
 export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps) {
   const { initialText = '', captureSource = 'task_quick_capture_modal', onClose } = props
+  const [initialValue] = useState(() => initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT) || unsaved)
   const [tab, setTab] = useState<CaptureView>('today')
   const [hasCaptured, setCaptured] = useState(false)
   useEffect(() => tasksController.quickCaptureOpened(), [])
@@ -56,8 +60,9 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
       </TaskCaptureHeader>
       <TaskInput
         autoFocus
-        initialValue={initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT)}
+        initialValue={initialValue}
         placeholder="what needs doing?"
+        onText={(text) => initialText || (unsaved = text)}
         onCommit={capture}
       />
       <TaskViewTabs tab={tab} onChange={setTab} />

@@ -21,6 +21,8 @@ export interface TaskInputProps {
   initialValue?: string
   /** Shows the key "n" while the field has no focus. */
   showKeyHint?: boolean
+  /** Hears what is typed, and an empty text once that is a task. */
+  onText?(text: string): void
   /** `tasksController.create` in most places. When it fails, the field shows the error and has its text back. */
   onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
 }
@@ -80,7 +82,7 @@ function FieldChips({ priority, due, time, recurrence, tags }: QuickAddFields) {
 /** One line in which a task is typed in plain words. Its parent creates the task. */
 export function TaskInput(props: TaskInputProps) {
   const { variant = 'default', placeholder = 'Read Atomic Habits tomorrow !high #reading' } = props
-  const { autoFocus = false, initialValue = '', showKeyHint = false, onCommit } = props
+  const { autoFocus = false, initialValue = '', showKeyHint = false, onText, onCommit } = props
   const [draft, setDraft] = useState<Draft>({ text: initialValue })
   const [initial, setInitial] = useState(initialValue)
   const [isFocused, setFocused] = useState(false)
@@ -110,6 +112,7 @@ export function TaskInput(props: TaskInputProps) {
     try {
       const result = await onCommit(fields)
       if (result.success) {
+        onText?.('')
         setCaptured(true)
         clearTimeout(flash.current)
         flash.current = window.setTimeout(() => setCaptured(false), CAPTURED_MS)
@@ -161,7 +164,10 @@ export function TaskInput(props: TaskInputProps) {
         dir={draft.text ? 'auto' : undefined}
         spellCheck={false}
         autoComplete="off"
-        onChange={(event) => setDraft({ ...draft, text: event.target.value })}
+        onChange={({ target }) => {
+          setDraft({ ...draft, text: target.value })
+          onText?.(target.value)
+        }}
         onKeyDown={onKeyDown}
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
