@@ -4,7 +4,9 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 const bench = screenBench()
 
 test('a template that was not saved is still there, and an error goes with its cause', async () => {
-  const { files } = await bench.show('features/templates/templates-modal.tsx', { notes: { 'Templates - Yorv/Trip.md': 'Pack\n' } })
+  const { files } = await bench.show('features/templates/templates-modal.tsx', {
+    notes: { 'Templates - Yorv/Trip.md': 'Pack\n' },
+  })
   const { page } = bench
   const create = page.getByRole('button', { name: 'Create Custom' })
   const name = page.getByLabel('Template Name')
