@@ -15,7 +15,9 @@ let setVaultPath: (path: string) => void
 beforeEach(() => {
   folder = tempFolder()
   index = openIndexDatabase(`${folder}/yorv.db`)
-  const channels = { handle: (_name: string, handler: typeof store) => (store = handler) }
+  const channels = {
+    handle: (name: string, handler: typeof store) => void (name.endsWith('store-vault-path') && (store = handler)),
+  }
   setVaultPath = createVaultChoice(index, channels as unknown as Channels['registry']).setVaultPath
 })
 afterEach(() => void index.getDb().close())

@@ -27,11 +27,10 @@ const realPath = (path: string) => {
 }
 
 /** Whoever chooses the disk as vault would give pages all files of the machine. */
-function assertFitsAsVault(path: unknown): asserts path is string {
-  const fits = typeof path === 'string' && isAbsolute(path)
-  const [home, folder] = [realPath(homedir()), fits ? realPath(path) : '/']
-  if (!fits || (home !== folder && isPathInside(home, folder)))
-    throw new Error('This folder holds more than notes. Choose one of your own.')
+function canBeVault(path: unknown): path is string {
+  if (typeof path !== 'string' || !isAbsolute(path)) return false
+  const [home, folder] = [realPath(homedir()), realPath(path)]
+  return home === folder || !isPathInside(home, folder)
 }
 
 /** The open vault decides which files pages can reach. They choose it here, and can't by writing into the index. */
@@ -49,8 +48,9 @@ export function createVaultChoice(index: IndexDatabase, channels: Channels['regi
       isChoosing = false
     }
   }
+  channels.handle('runtime:can-be-vault', (_page, path) => canBeVault(path))
   channels.handle('runtime:store-vault-path', (_page, path) => {
-    assertFitsAsVault(path)
+    if (!canBeVault(path)) throw new Error('This folder holds more than notes. Choose one of your own.')
     return getTransactionScope(connection).step(() => setVaultPath(path))
   })
   return { setVaultPath }

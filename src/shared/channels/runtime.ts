@@ -42,6 +42,7 @@ export const runtimeChannels = {
   broadcastInboxCapturesChanged: request<() => void>()('runtime:broadcast-inbox-captures-changed'),
   /** The only way to open another vault for good; refuses folders that hold more than the user's own files. */
   storeVaultPath: request<(path: string) => void>()('runtime:store-vault-path'),
+  canBeVault: request<(path: string) => boolean>()('runtime:can-be-vault'),
   /** Only statements that read or change rows. */
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
   runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),

@@ -20,7 +20,9 @@ export interface SwitchVaultSteps<Entry> {
   resumeOldVault(): Promise<unknown>
 }
 
-export type SwitchVaultResult = { success: true } | { success: false; reason: 'missing' | 'busy' | 'unsaved' }
+export type SwitchVaultResult =
+  | { success: true }
+  | { success: false; reason: 'missing' | 'busy' | 'refused' | 'unsaved' }
 
 /**
  * Nothing of the old vault may reach the new one: its tabs, its index rows and its texts are gone before the new

@@ -110,6 +110,10 @@ export function createVaultController(options: VaultControllerOptions = {}) {
 
     async switchToVault(path: string): Promise<SwitchVaultResult> {
       if (!mayLeaveVault()) return { success: false, reason: 'busy' }
+      if (!(await operations.canBeVault(path))) {
+        uiController.showToast('This folder holds more than notes. Choose one of your own.', 'error')
+        return { success: false, reason: 'refused' }
+      }
       const oldVault = state().vaultPath
       const steps: SwitchVaultSteps<ScannedEntry> = {
         pathExists: operations.pathExists,

@@ -8,7 +8,7 @@ import { scanVaultOnce } from './scan-vault.ts'
 
 /** What a platform does for vault folders; any member may be missing. */
 export type VaultPort = Partial<
-  Pick<AppBridge, 'pathExists' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching'>
+  Pick<AppBridge, 'pathExists' | 'canBeVault' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching'>
 > & {
   scanVault?(vaultPath: string): Promise<ScannedEntry[]>
   /** Makes the index ready for another vault; answers whether nothing of the old one is left in it. */
@@ -20,6 +20,7 @@ export function getVaultPort(): VaultPort {
   return (
     getPlatformPort<VaultPort>('vault') ?? {
       pathExists: bridge?.pathExists,
+      canBeVault: bridge?.canBeVault,
       selectFolder: bridge?.selectFolder,
       createFreshVault: bridge?.createFreshVault,
       startWatching: bridge?.startWatching,
@@ -35,6 +36,8 @@ type FreshVault = Awaited<ReturnType<AppBridge['createFreshVault']>>
 export const vaultOperations = {
   pathExists: async (port: VaultPort, path: string): Promise<boolean> =>
     port.pathExists ? port.pathExists(path) : true,
+  /** False for folders that hold more than the user's own files. */
+  canBeVault: async (port: VaultPort, path: string): Promise<boolean> => (await port.canBeVault?.(path)) ?? true,
   async selectFolder(port: VaultPort): Promise<string | null> {
     const folder = await port.selectFolder?.()
     return folder ? forwardSlashPath(folder) : null
