@@ -76,6 +76,28 @@ test('a write counts only on the text that its writer has read, however quickly 
   expect(await text()).toBe(`mine${'+'.repeat(50)}`)
 })
 
+test('another program that goes on writing gets one copy, as long as that loses no line', async () => {
+  const copies = async () => {
+    const names = (await readdir(vault)).filter((name) => name.includes('other program')).toSorted()
+    return Promise.all(names.map((name) => text(join(vault, name))))
+  }
+  const replace = async (theirs: string) => {
+    await writeFile(note, theirs)
+    const { version } = (await readNoteText(note))!
+    return writeNoteText(note, 'mine', { expected: version, keepsOther: true })
+  }
+  expect(await replace('one\n')).toHaveProperty('keptAs')
+  // The user has been told of the copy.
+  expect(await replace('zero\none\ntwo\n')).not.toHaveProperty('keptAs')
+  expect(await copies()).toEqual(['zero\none\ntwo\n'])
+  await replace('two\nthree\n')
+  await replace('two\nthree\nfour\n')
+  expect(await copies()).toEqual(['two\nthree\nfour\n', 'zero\none\ntwo\n'])
+  await writeFile(join(vault, 'a (other program 2).md'), 'two\nchanged by the user\n')
+  await replace('two\nchanged by the user\nfive\n')
+  expect(await copies()).toHaveLength(3)
+})
+
 test.each([
   ['Latin-1', Buffer.from('Caf\xe9', 'latin1')],
   ['UTF-16', Buffer.from('\uFEFFCafé', 'utf16le')],

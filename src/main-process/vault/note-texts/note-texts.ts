@@ -101,19 +101,51 @@ async function writeHeld(path: string, text: string, isNew = false): Promise<str
 
 const LONGEST_TITLE = 200
 
-/** A copy of the file as it is, under a free name beside it. */
-async function keepBesideHeld(path: string): Promise<string> {
+/** The latest copy of each note, and the state in which it was left. */
+const latestCopies = new Map<string, { copy: string; state: string | null }>()
+
+const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim())
+
+/** Whether all lines of the old text are in the new one, in their order. */
+function holdsLinesOf(newText: string, oldText: string): boolean {
+  const wanted = linesOf(oldText)
+  let found = 0
+  for (const line of linesOf(newText)) if (line === wanted[found]) found++
+  return found === wanted.length
+}
+
+/** A program that writes every second would leave hundreds of copies. */
+async function renewCopyHeld(path: string, bytes: Uint8Array): Promise<boolean> {
+  const latest = latestCopies.get(path)
+  const isUntouched = () => latest !== undefined && latest.state !== null && stateOf(latest.copy) === latest.state
+  if (!latest || !isUntouched()) return false
+  const [older, newer] = [await readBytesHeld(latest.copy), await readBytesHeld(path)].map(
+    (content) => decodeNote(content).text,
+  )
+  if (!holdsLinesOf(newer!, older!) || !isUntouched()) return false
+  if (newer === older) return true
+  await files.writeFileBytes(latest.copy, bytes)
+  latest.state = stateOf(latest.copy)
+  return true
+}
+
+/** Keeps the file as it is in a copy beside it. Returns the copy's path if it is a new one. */
+async function keepBesideHeld(path: string): Promise<string | undefined> {
   const bytes = await files.readFileBytes(path)
+  // A copy that can't be read, since it is locked for instance, is none to use again.
+  if (await renewCopyHeld(path, bytes).catch(() => false)) return
   const suffix = noteFileSuffix(path)
   const title = basename(path, suffix)
   // The longest names leave no room for more.
   const short = Buffer.byteLength(title) > LONGEST_TITLE ? safeFileName(title) : title
   const start = `${dirname(path)}/${short} (other program`
-  return takeFreeName(
+  const copy = await takeFreeName(
     `${start})${suffix}`,
     (count) => `${start} ${count + 1})${suffix}`,
-    (copy) => unlessTaken(copy, files.writeFileBytesNoReplace(copy, bytes)),
+    (free) => unlessTaken(free, files.writeFileBytesNoReplace(free, bytes)),
   )
+  latestCopies.set(path, { copy, state: stateOf(copy) })
+  return copy
 }
 
 /** A note may have been deleted; but a disk that was taken out leaves an empty folder, or none. */
