@@ -8,6 +8,10 @@ const paths = [
   'C.md',
   'C# notes.md',
   'Pictures/lamp.png',
+  'Home/lamp.png',
+  'Book- Dune.md',
+  'Home/What-.md',
+  'AC-DC.md',
   'Safe/Will.md.yorv-lock',
   'Notes.md',
   'Old/notes.md',
@@ -41,6 +45,20 @@ test.each([
 ])('[[%s]] leads to %s, %s', (target, path, anchor) => {
   const place = names.locate(target)
   expect([place?.file.path.slice('/v/'.length), place?.anchor]).toEqual([path, anchor])
+})
+
+test.each([
+  ['Plan', 'Home/Garden.md', 'Home/Plan.md'],
+  ['plan', 'Work/Garden.md', 'Work/Plan.md'],
+  ['Plan', 'Garden.md', 'Work/Plan.md'],
+  ['Work/Plan', 'Home/Garden.md', 'Work/Plan.md'],
+  ['lamp.png', 'Home/Garden.md', 'Home/lamp.png'],
+  ['lamp.png', 'Work/Garden.md', 'Pictures/lamp.png'],
+  ['Book: Dune', 'Garden.md', 'Book- Dune.md'],
+  ['Home/What?', 'Garden.md', 'Home/What-.md'],
+  ['AC/DC', 'Garden.md', 'AC-DC.md'],
+])('[[%s]] in %s leads to %s', (target, from, path) => {
+  expect(names.find(target, `/v/${from}`)?.path).toBe(`/v/${path}`)
 })
 
 test('a link with a folder finds a note that came later, and not one that has gone', () => {

@@ -1,4 +1,11 @@
-import { foldPathText, forwardSlashPath, stripLockedSuffix, withoutNoteSuffix } from '#shared/paths/index.ts'
+import {
+  foldPathText,
+  forwardSlashPath,
+  pathDirName,
+  safeFileName,
+  stripLockedSuffix,
+  withoutNoteSuffix,
+} from '#shared/paths/index.ts'
 import { TextMap } from '../lib/text-map.ts'
 
 interface NamedFile {
@@ -16,11 +23,23 @@ const keyOf = (name: string) => foldPathText(linkName(name))
 /** All that a link may call the file. */
 const spellingsOf = (path: string) => [path, stripLockedSuffix(path), linkName(path)].map(composed)
 
+interface Meaning<File> {
+  file: File | undefined
+  /** For links without a folder: in the folder of the note that holds the link comes its own file. */
+  byFolder: ReadonlyMap<string, File>
+}
+
+/** What became of the link when a note was made from it: a file can't be called "Book: Dune". */
+const asFileNames = (written: string) => [
+  written.split('/').map(safeFileName).join('/'),
+  `/${safeFileName(written.slice(1))}`,
+]
+
 /** The vault's files by the names that links give them, in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
-  /** What links with a folder mean: thousands of notes may have one name, and each drawing of the link asks. */
-  readonly #found = new Map<string, File | undefined>()
+  /** What links mean: thousands of notes may have one name, and each drawing of the link asks. */
+  readonly #found = new Map<string, Meaning<File>>()
 
   add(file: File): void {
     this.#found.clear()
@@ -50,25 +69,44 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     return this.#files.get(lowerName) ?? []
   }
 
-  /** The file that a link means: by its name, or by the end of its path. Of several the one written in the same way. */
-  find(target: string): File | undefined {
-    const written = `/${composed(forwardSlashPath(target.trim())).replace(/^(?:\.{0,2}\/)+/, '')}`
-    if (this.#found.has(written)) return this.#found.get(written)
+  /**
+   * The file that a link means: by its name, or by the end of its path. Of several the one written in the same way; for
+   * a link without a folder first the one beside the note that holds it.
+   */
+  find(target: string, notePath?: string | null): File | undefined {
+    const path = forwardSlashPath(target.trim())
+    const written = `/${composed(path).replace(/^(?:\.{0,2}\/)+/, '')}`
+    let meaning = this.#found.get(written)
+    if (!meaning) {
+      meaning = this.#meaningOf(written)
+      for (const name of meaning.file ? [] : asFileNames(written))
+        if (!meaning.file && name !== written) meaning = this.#meaningOf(name)
+      this.#found.set(written, meaning)
+    }
+    const beside = notePath && !path.includes('/') ? meaning.byFolder.get(pathDirName(notePath)) : undefined
+    return beside ?? meaning.file
+  }
+
+  #meaningOf(written: string): Meaning<File> {
     const wanted = written.toLowerCase()
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
     const meantOf = (key: string) =>
       this.filesNamed(key).filter(({ path }) => spellingsOf(path).some((one) => one.toLowerCase().endsWith(wanted)))
     let meant = meantOf(linkName(name))
     if (!meant.length) meant = meantOf(name)
-    const file = meant.find(({ path }) => spellingsOf(path).some((one) => one.endsWith(written))) ?? meant[0]
-    if (meant.length > 1 || name.length < wanted.length - 1) this.#found.set(written, file)
-    return file
+    const isWrittenSo = ({ path }: File) => spellingsOf(path).some((one) => one.endsWith(written))
+    const byFolder = new Map<string, File>()
+    for (const file of meant) {
+      const folder = pathDirName(file.path)
+      if (!byFolder.has(folder) || isWrittenSo(file)) byFolder.set(folder, file)
+    }
+    return { file: meant.find(isWrittenSo) ?? meant[0], byFolder }
   }
 
   /** Where a link leads. A "#" in it may belong to the note's name; else a heading or a block follows. */
-  locate(target: string): { file: File; anchor: string } | undefined {
+  locate(target: string, notePath?: string | null): { file: File; anchor: string } | undefined {
     for (const end of [target.length, target.lastIndexOf('#'), target.indexOf('#')]) {
-      const file = end > 0 ? this.find(target.slice(0, end)) : undefined
+      const file = end > 0 ? this.find(target.slice(0, end), notePath) : undefined
       if (file) return { file, anchor: target.slice(end + 1).trim() }
     }
     return undefined

@@ -90,7 +90,7 @@ export async function ensureRecurringBlocksNote(): Promise<string> {
 export function attachmentPath(target: string, notePath: string): string {
   const folder = notePath.slice(0, Math.max(notePath.lastIndexOf('/'), notePath.lastIndexOf('\\')))
   const name = pathBaseName(target).includes('.') ? target : `${target}.md`
-  return vaultTree.getState().index?.names.find(target)?.path ?? `${folder}/${name}`
+  return vaultTree.getState().index?.names.find(target, notePath)?.path ?? `${folder}/${name}`
 }
 
 /** For names of notes and texts of links, which can't hold links themselves. */

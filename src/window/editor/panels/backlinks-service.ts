@@ -1,14 +1,15 @@
 import { getRuntime } from '#core/context/index.ts'
 import { createNewestOnly } from '#core/lib/index.ts'
+import { linkName } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { localTextStorage, type TextStorage } from '#core/platform/index.ts'
 import { findAppBridge, type RuntimeDatabase } from '#core/runtime/index.ts'
 import { backlinkModel } from '#core/search/backlink-model.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { editorPanelsStore, uiController, type BacklinksPanelState } from '#core/workspace/index.ts'
+import { editorPanelsStore, uiController, vaultTree, type BacklinksPanelState } from '#core/workspace/index.ts'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import { linkMention } from '#shared/markdown/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { foldPathText, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 
 const MOST_MENTIONS = 100
@@ -47,6 +48,21 @@ export function createBacklinksService({
     return mentions
   }
 
+  /** Links by name alone are those of all notes that have it: each counts for the note to which it leads. */
+  async function linksTo(notePath: string, noteName: string) {
+    const names = vaultTree.getState().index?.names
+    if (!names || names.filesNamed(foldPathText(linkName(noteName))).length < 2) {
+      const [backlinks, count] = await Promise.all([
+        backlinkModel.getBacklinks(db, notePath, noteName, MOST_BACKLINKS),
+        backlinkModel.getBacklinkCount(db, notePath, noteName),
+      ])
+      return { backlinks, count }
+    }
+    const named = await backlinkModel.getBacklinks(db, notePath, noteName)
+    const links = named.filter((link) => names.locate(link.target_name, link.source_path)?.file.path === notePath)
+    return { backlinks: links.slice(0, MOST_BACKLINKS), count: links.length }
+  }
+
   return {
     getBacklinks: (notePath: string, noteName: string) => backlinkModel.getBacklinks(db, notePath, noteName),
     getBacklinkCount: (notePath: string, noteName: string) => backlinkModel.getBacklinkCount(db, notePath, noteName),
@@ -61,12 +77,11 @@ export function createBacklinksService({
       const { setBacklinksLoading, setBacklinksData, clearBacklinks } = editorPanelsStore.getState()
       setBacklinksLoading(true)
       try {
-        const [backlinks, count, unlinkedMentions] = await Promise.all([
-          backlinkModel.getBacklinks(db, notePath, noteName, MOST_BACKLINKS),
-          backlinkModel.getBacklinkCount(db, notePath, noteName),
+        const [links, unlinkedMentions] = await Promise.all([
+          linksTo(notePath, noteName),
           getUnlinkedMentions(notePath, noteName, isWanted),
         ])
-        if (isWanted()) setBacklinksData({ backlinks, count, unlinkedMentions })
+        if (isWanted()) setBacklinksData({ ...links, unlinkedMentions })
       } catch (error) {
         if (!isWanted()) return
         console.error('[BacklinksPanelWorkflowService] loadForNote failed:', error)

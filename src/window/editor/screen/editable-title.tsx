@@ -4,6 +4,7 @@ import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isShortcutPress, Spinner } from '#core/ui/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
+import { giveFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
@@ -92,8 +93,10 @@ export function EditableTitle(props: EditableTitleProps) {
   /** What the user is told when the note keeps its name. */
   async function rename(fileName: string): Promise<string | null> {
     try {
-      const { success, error: refusal } = await notesController.rename(path, fileName)
-      return success ? null : refusal || RENAME_FAILED
+      const { success, newPath = path, error: refusal } = await notesController.rename(path, fileName)
+      if (!success) return refusal || RENAME_FAILED
+      void giveFirstName(path, newPath)
+      return null
     } catch (failure) {
       console.error('[EditableTitle] Error renaming note:', failure)
       return RENAME_FAILED
@@ -108,7 +111,10 @@ export function EditableTitle(props: EditableTitleProps) {
     try {
       // What is typed while the file gets its name belongs to the text already.
       if (document.activeElement === field.current) write(true)
-      if (!next || next === name) return stop(true)
+      if (!next || next === name) {
+        void giveFirstName(path, path)
+        return stop(true)
+      }
       // What is typed while its text is still being read can only stand in a note that keeps its place until then.
       await editor?.untilRead()
       const refusal = await rename(next + (noteFileSuffix(path) || '.md'))
@@ -142,6 +148,7 @@ export function EditableTitle(props: EditableTitleProps) {
             event.preventDefault()
             if (event.key === 'Enter') return void commit(edited)
             isCommitting.current = true
+            void giveFirstName(path, path)
             stop(false)
             requestAnimationFrame(() => (isCommitting.current = false))
           }}

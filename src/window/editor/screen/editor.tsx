@@ -137,7 +137,7 @@ function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
       shellController.onWikilinkContextMenuCommand((command, path, name) => {
         if (command === 'open-new-tab' && path)
           openPlace({ path, anchor: resolveLink(name, editor.path)?.anchor ?? '' }, true)
-        if (command === 'create-note' && name) void createAndOpenNote(name)
+        if (command === 'create-note' && name) void createAndOpenNote(name, editor.path)
       }),
       shellController.onEditorContextMenuCommand((command) => {
         if (command === 'extract-selection-to-new-note') void extractSelectionToNewNote(editor, 'context_menu')

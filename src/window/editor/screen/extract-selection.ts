@@ -4,6 +4,7 @@ import { appStore, editorPanelsStore, uiController } from '#core/workspace/index
 import { trackEvent } from '#core/telemetry/index.ts'
 import { isBelow, isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
+import { awaitFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export type ExtractSource = 'context_menu' | 'shortcut' | 'selection_toolbar' | 'palette'
@@ -51,6 +52,7 @@ export async function extractSelectionToNewNote(editor: MarkdownEditor, source: 
     return false
   }
   trackEvent('note_extract_to_new_note', { source, selection_chars: content.length, title_chars: name.length })
+  awaitFirstName(made.path, name, path)
   notesController.open(made.path, true, 'extract')
   editorPanelsStore.getState().setNewlyCreatedNotePath(made.path)
   uiController.showToast(`Extracted to ${name}`, 'success')

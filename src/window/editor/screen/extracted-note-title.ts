@@ -16,6 +16,8 @@ const marks = [
   /`{1,3}$/,
   /^(?:\*\*|__|~~|==)+/,
   /(?:\*\*|__|~~|==)+$/,
+  // Files whose names begin with a dot are hidden.
+  /^\.+/,
 ]
 
 function shorten(text: string): string {

@@ -1,9 +1,11 @@
 import { notesController } from '#core/notes/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
-import { appStore, uiController } from '#core/workspace/index.ts'
+import { appStore, uiController, vaultTree } from '#core/workspace/index.ts'
+import { forwardSlashPath, HIDDEN_NAME, pathDirName, safeFileName } from '#shared/paths/index.ts'
 import { createStore } from 'zustand'
 import type { LinkPlace } from '../extensions/links-and-menus/index.ts'
 import type { NoteSession } from '../session/note-session.ts'
+import { awaitFirstName } from './first-names.ts'
 
 /** Where the last link led, until its note is shown and scrolled there. */
 export const awaitedPlace = createStore<{ place: LinkPlace | null }>(() => ({ place: null }))
@@ -23,23 +25,51 @@ export async function openLinkedNote(session: NoteSession | null, place: LinkPla
   openPlace(place, newTab)
 }
 
-export async function createAndOpenNote(title: string): Promise<void> {
+/** The folder that a link names: as for notes, one whose path ends so. It is made when there is none. */
+async function folderOf(names: string[], notePath: string | null, vaultPath: string): Promise<string> {
+  const wanted = `/${names.join('/')}`
+  const folders = vaultTree.getState().index?.folderPaths() ?? []
+  const named = folders.filter((path) => path.toLowerCase().endsWith(wanted.toLowerCase()))
+  const near = [notePath && pathDirName(notePath), vaultPath].map((parent) => parent + wanted)
+  const known = near.find((path) => named.includes(path)) ?? named[0]
+  if (known) return known
+  let folder = vaultPath
+  for (const name of names) {
+    const path = `${folder}/${name}`
+    if (!folders.includes(path)) {
+      const made = await notesController.createFolder(folder, name)
+      if (!made.success) throw new Error(made.error)
+    }
+    folder = path
+  }
+  return folder
+}
+
+/** The note that a link names and that isn't there yet; its first name changes the link, too. */
+export async function createAndOpenNote(target: string, notePath: string | null): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
   try {
-    const request = {
+    const folders = forwardSlashPath(target).split('/').map(safeFileName)
+    const title = folders.pop()!
+    const names = folders.filter((name) => name && name !== '.' && name !== '..')
+    if (names.some((name) => name.startsWith('.'))) return uiController.showToast(HIDDEN_NAME, 'error')
+    const made = await notesController.create({
       vaultPath,
       title,
       content: '',
       isQuickCapture: true,
       defaultLocation: 'root',
+      targetDirectory: names.length ? await folderOf(names, notePath, forwardSlashPath(vaultPath)) : undefined,
       open: true,
       source: 'wikilink',
-    } as const
-    const made = await notesController.create(request)
+    })
     if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
-    else if (made.path) await featureService('folder-templates')?.fill(made.path)
+    if (!made.path) return
+    if (notePath) awaitFirstName(made.path, target, notePath)
+    await featureService('folder-templates')?.fill(made.path)
   } catch (error) {
     console.error('[Editor] Error creating note:', error)
+    uiController.showToast('Could not create the note', 'error')
   }
 }

@@ -280,10 +280,10 @@ export class MarkdownEditor {
         lock: this.#lock.of(this.#isLocked && this.#session?.isWritable ? asHeld : asLocked(this.#isLocked)),
         getNotePath: () => this.path,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),
-        resolveLink: (target) => resolveLink(target, this.path),
+        resolveLink: (target, notePath) => resolveLink(target, notePath ?? this.path),
         links: {
           open: (place, newTab) => void openLinkedNote(this.#session, place, newTab),
-          create: (title) => void createAndOpenNote(title),
+          create: (title) => void createAndOpenNote(title, this.path),
         },
       }),
       editorTheme(),

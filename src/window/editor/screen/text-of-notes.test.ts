@@ -12,6 +12,7 @@ test.each([
   ['#tag first', '#tag first'],
   ['**bold** and **more**', 'bold** and **more'],
   ['1. one', 'one'],
+  ['...and then', 'and then'],
   [' \n\t\n', 'Extracted Note'],
   [words(45), 'a'.repeat(45)],
   [words(12), words(12).slice(0, 60)],

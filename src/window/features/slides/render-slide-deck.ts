@@ -66,7 +66,7 @@ export async function renderSlideDeck(
   notePath: string | null,
   addressOf = drawnAddress,
 ): Promise<SlideDeck> {
-  const { html, css } = getSlideRenderer().render(normalizeSlideFrontMatter(markdown))
+  const { html, css } = getSlideRenderer().render(normalizeSlideFrontMatter(markdown), { notePath })
   // In a document that is never shown: nothing of it loads or runs.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   arrangeText(body)

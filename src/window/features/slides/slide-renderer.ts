@@ -11,6 +11,8 @@ import theme from './slide-theme.css?raw'
 interface InlineState {
   src: string
   pos: number
+  /** Given when the slides are rendered. */
+  env: { notePath: string | null }
   push(type: string, tag: string, nesting: number): { attrs: unknown; children: unknown; content: string }
 }
 
@@ -22,9 +24,10 @@ function embeddedPicture(state: InlineState, silent: boolean): boolean {
   const [whole, target = '', alias = ''] = embed.exec(state.src) ?? []
   if (!whole || !isImagePath(target)) return false
   if (!silent) {
+    const { notePath } = state.env
     const image = state.push('image', 'img', 0)
     image.attrs = [
-      ['src', vaultFileUrl(embeddedFile(target.trim(), (name) => resolveLink(name, null)))],
+      ['src', vaultFileUrl(embeddedFile(target.trim(), notePath, (name) => resolveLink(name, notePath)))],
       ['alt', ''],
     ]
     image.children = []

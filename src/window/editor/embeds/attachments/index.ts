@@ -1,5 +1,6 @@
 import type { EditorState } from '@codemirror/state'
 import { isDrawingPath, isMarkdownNotePath } from '#shared/paths/index.ts'
+import { shownNote } from '../../extensions/inline/picture-places.ts'
 import { linkResolver } from '../../extensions/links-and-menus/link-resolver.ts'
 import { embedLayer, touches } from '../embed-layer.ts'
 import { drawnEmbedTexts, type EmbedText } from '../embed-texts.ts'
@@ -24,6 +25,6 @@ const findAttachmentEmbeds = (state: EditorState): readonly EmbedText[] =>
 export const attachmentEmbeds = embedLayer<EmbedText>({
   find: findAttachmentEmbeds,
   draw: ({ target, alias }, state) =>
-    new AttachmentWidget(target, alias, embeddedFile(target, state.facet(linkResolver))),
+    new AttachmentWidget(target, alias, embeddedFile(target, state.facet(shownNote)(), state.facet(linkResolver))),
   isEdited: touches,
 })

@@ -50,7 +50,7 @@ export function showText(
     extensions: [
       shown,
       shownNote.of(() => path),
-      linkResolver.of(outer.state.facet(linkResolver)),
+      linkResolver.of((target, notePath = path) => outer.state.facet(linkResolver)(target, notePath)),
       noteOpener.of(outer.state.facet(noteOpener)),
       EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),
     ],

@@ -7,8 +7,11 @@ export interface LinkPlace {
   anchor: string
 }
 
-/** Null when there is no such note, undefined as long as that is unknown. */
-export type LinkResolver = (target: string) => LinkPlace | null | undefined
+/**
+ * Null when there is no such note, undefined as long as that is unknown. A text that is shown inside another note names
+ * the note that it is from.
+ */
+export type LinkResolver = (target: string, notePath?: string) => LinkPlace | null | undefined
 
 const cannotTell: LinkResolver = () => undefined
 

@@ -1,3 +1,4 @@
+import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { linkResolver, type LinkPlace } from './link-resolver.ts'
@@ -28,9 +29,13 @@ function followedTarget(event: MouseEvent, view: EditorView, rawMode: boolean): 
 }
 
 export function wikilinkClickHandler({ open, create, rawMode = false }: WikilinkOptions) {
+  let before: EditorState | undefined
   function follow(event: MouseEvent, view: EditorView): boolean {
     const target = followedTarget(event, view, rawMode)
     if (!target) return false
+    // The press has put the cursor into the link. Whoever comes back goes on writing, or follows it again.
+    if (before?.doc === view.state.doc) view.dispatch({ selection: before.selection })
+    before = undefined
     const place = view.state.facet(linkResolver)(target)
     if (place) open(place, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
     // As long as that is unknown, the note may well be there.
@@ -40,7 +45,10 @@ export function wikilinkClickHandler({ open, create, rawMode = false }: Wikilink
   return EditorView.domEventHandlers({
     click: follow,
     // The middle button makes no click.
-    mousedown: (event, view) => event.button === 1 && follow(event, view),
+    mousedown(event, view) {
+      before = view.state
+      return event.button === 1 && follow(event, view)
+    },
     contextmenu(event, view) {
       const noteName = elementUnder(event, '.cm-wikilink')?.dataset.wikilinkTarget
       const place = noteName ? view.state.facet(linkResolver)(noteName) : undefined

@@ -21,7 +21,7 @@ function Picture({ source, name, isEmbed = false }: { source: string; name: stri
   const notePath = useContext(ShownNote)
   const [failures, setFailures] = useState(0)
   const places = isEmbed
-    ? [vaultFileUrl(embeddedFile(source, (target) => resolveLink(target, notePath)))]
+    ? [vaultFileUrl(embeddedFile(source, notePath, (target) => resolveLink(target, notePath)))]
     : picturePlaces(notePath, source)
   const place = places[failures]
   useEffect(() => {

@@ -1,0 +1,53 @@
+import { linkName } from '#core/note-files/note-names.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
+import { notesController } from '#core/notes/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
+
+interface FirstLink {
+  target: string
+  notePath(): string
+  stop(): void
+}
+
+/** By the path of a note that was just made for a link, and is still to get its name from the user. */
+const firstLinks = new Map<string, FirstLink>()
+
+/** Until the new note has its name, the link that it was made for follows. */
+export function awaitFirstName(newPath: string, target: string, notePath: string): void {
+  let path = notePath
+  const stop = openEditorRegistry.register({
+    path: () => path,
+    lock() {},
+    flush: async () => {},
+    rename: (from, to) => void (path = pathAfterMove(path, from, to)),
+  })
+  firstLinks.set(newPath, { target, notePath: () => path, stop })
+}
+
+const LINK = /(\[\[\s*)([^[\]|\n]+?)(?=\s*(?:\\?\|[^\]\n]*)?\]\])/g
+
+/** Links to the target get the new name; folder, heading and shown text stay. */
+export function renameLinks(text: string, target: string, name: string): string {
+  const renamed = target.slice(0, target.lastIndexOf('/') + 1) + name
+  return text.replace(LINK, (link, start: string, written: string) =>
+    written === target || written.startsWith(`${target}#`) ? start + renamed + written.slice(target.length) : link,
+  )
+}
+
+/** The user has named the note, or left it as it is called: then the path is the same. */
+export async function giveFirstName(path: string, newPath: string): Promise<void> {
+  const link = firstLinks.get(path)
+  if (!link) return
+  firstLinks.delete(path)
+  try {
+    if (newPath === path) return
+    const name = linkName(pathBaseName(newPath))
+    await notesController.rewrite(link.notePath(), (text) => renameLinks(text, link.target, name))
+  } catch (error) {
+    console.error('[Editor] Error renaming the link to a new note:', error)
+    uiController.showToast('The note has its name, but the link to it could not be changed', 'error')
+  } finally {
+    link.stop()
+  }
+}

@@ -1,0 +1,56 @@
+import { readdir } from 'node:fs/promises'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const link = (text: string) => yorv.page.locator('.cm-wikilink', { hasText: text })
+
+test('a link to a missing note makes one note, where it says, and follows its first name', async () => {
+  yorv = await Driver.start({
+    notes: { 'List.md': 'Read [[Book: Dune]], [[Projects/Plan]] and [[Gone|that one]]\n' },
+  })
+  const { page } = yorv
+  await yorv.openNote('List', 'Read')
+  const back = async () => {
+    await page.getByRole('tab', { name: 'List' }).click()
+    await yorv.untilWritingIn('Read')
+  }
+  await link('Book: Dune').click()
+  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await yorv.press('Enter')
+  await yorv.type('Sand')
+  await yorv.untilSaved('Book- Dune.md', 'Sand')
+  await back()
+  await link('Book: Dune').click()
+  await yorv.untilWritingIn('Sand')
+
+  await back()
+  await link('Projects/Plan').click()
+  await page.locator('[aria-label="Name"][value="Plan"]:focus').waitFor()
+  await yorv.type('Big plan')
+  await yorv.press('Enter')
+  await yorv.untilSaved('List.md', 'Read [[Book: Dune]], [[Projects/Big plan]] and [[Gone|that one]]\n')
+
+  await back()
+  await link('that one').click()
+  await page.locator('[aria-label="Name"][value="Gone"]:focus').waitFor()
+  await yorv.type('Found')
+  await yorv.press('Enter')
+  await yorv.untilSaved('List.md', 'Read [[Book: Dune]], [[Projects/Big plan]] and [[Found|that one]]\n')
+  const files = (await readdir(yorv.vault, { recursive: true })).filter((name) => name.endsWith('.md'))
+  expect(files.sort()).toEqual(['Book- Dune.md', 'Found.md', 'List.md', 'Projects/Big plan.md'])
+})
+
+test('extracted text leaves a link that follows the name that the user gives the new note', async () => {
+  yorv = await Driver.start({ notes: { 'Log.md': 'Before\n...and then it rained' } })
+  await yorv.openNote('Log', 'Before')
+  await yorv.press('Control+End', 'Shift+Home')
+  await yorv.runCommand('Extract')
+  await yorv.page.locator('[aria-label="Name"][value="and then it rained"]:focus').waitFor()
+  await yorv.type('Rain')
+  await yorv.press('Enter')
+  await yorv.untilSaved('Log.md', 'Before\n[[Rain]]')
+  expect(await yorv.read('Rain.md')).toBe('...and then it rained')
+})
