@@ -154,6 +154,13 @@ test('a long table is read page by page, and the end of its note is reached at o
   await keyboard.press('PageUp')
   expect(await bench.text()).toMatch(/^[^]{0,9}\|/)
 
+  await bench.open(`|opening\n\n${longTable}\nending`, [
+    ['/tests/editor-bench/setups.ts', 'writingEditor'],
+    ['/tests/editor-bench/setups.ts', 'readOnly'],
+  ])
+  await keyboard.press('PageDown')
+  expect(await bench.run(({ scrollDOM }) => scrollDOM.scrollTop / scrollDOM.clientHeight)).toBeCloseTo(0.9, 0)
+
   await write(`|opening\n\n${longTable}\nending`, '‹Control+End›')
   await bench.page.locator('[data-row="300"]').first().waitFor()
   await expect

@@ -1,7 +1,7 @@
 import { Prec, type EditorState } from '@codemirror/state'
 import { keymap, type Command } from '@codemirror/view'
 import { findDrawnBlock, stepOver, writeBeside } from '../live-preview/index.ts'
-import { pageIntoTable, walkIntoCell } from './cell-editing.ts'
+import { pageIntoTable, pageOf, walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
 import { foundInCell } from './found-in-cell.ts'
 import { tableDecorationsField } from './table-decorations.ts'
@@ -57,7 +57,12 @@ const pageInto =
   (down: boolean): Command =>
   (view) => {
     const { readOnly, selection } = view.state
-    if (readOnly || selection.ranges.length > 1 || !selection.main.empty) return false
+    if (readOnly) {
+      // There is no cursor in its cells: who only reads scrolls.
+      view.scrollDOM.scrollTop += pageOf(view, down)
+      return true
+    }
+    if (selection.ranges.length > 1 || !selection.main.empty) return false
     const cursor = view.coordsAtPos(selection.main.head)
     return cursor !== null && pageIntoTable(view, cursor.top, down)
   }

@@ -35,7 +35,7 @@ export function walkIntoCell(view: EditorView, start: number, row: number, colum
 }
 
 /** How far a page key goes; a line of the page before stays in sight. */
-const pageOf = ({ scrollDOM, defaultLineHeight }: EditorView, down: boolean) =>
+export const pageOf = ({ scrollDOM, defaultLineHeight }: EditorView, down: boolean) =>
   (down ? 1 : -1) * Math.max(defaultLineHeight, Math.min(scrollDOM.clientHeight, innerHeight) - 2 * defaultLineHeight)
 
 /** Scrolls by a page and puts the cursor into the row that is then where it was; false if no long table is there. */
