@@ -140,7 +140,7 @@ test.each([
   expect(await shown()).toContain(seen)
 })
 
-const longTable = `| a | b |\n| - | - |\n${'| row | some words |\n'.repeat(300)}`
+const longTable = `| a | b |\n| - | - |\n${`| row | ${'some words '.repeat(30)}|\n`.repeat(300)}`
 
 test('a long table is read page by page, and the end of its note is reached at once', async () => {
   const { keyboard } = bench.page
@@ -149,7 +149,7 @@ test('a long table is read page by page, and the end of its note is reached at o
   const first = await rows()
   await keyboard.press('PageDown')
   const second = await rows()
-  expect([first > 5, second > first + 5, second < 60]).toEqual([true, true, true])
+  expect([first > 1, second > first + 1, second < 20]).toEqual([true, true, true])
   await keyboard.press('PageUp')
   await keyboard.press('PageUp')
   expect(await bench.text()).toMatch(/^[^]{0,9}\|/)
@@ -163,14 +163,13 @@ test('a long table is read page by page, and the end of its note is reached at o
 
   await write(`|opening\n\n${longTable}\nending`, '‹Control+End›')
   await bench.page.locator('[data-row="300"]').first().waitFor()
-  await expect
-    .poll(() =>
-      bench.run((view) => {
-        const { bottom } = view.scrollDOM.getBoundingClientRect()
-        return view.coordsAtPos(view.state.doc.length)!.bottom < bottom
-      }),
-    )
-    .toBe(true)
+  const isEndSeen = await bench.run(async (view) => {
+    // Rows get their real heights as they are drawn.
+    for (let frame = 0; frame < 10; frame++) await new Promise((resolve) => requestAnimationFrame(resolve))
+    const { bottom } = view.scrollDOM.getBoundingClientRect()
+    return view.coordsAtPos(view.state.doc.length)!.bottom < bottom
+  })
+  expect(isEndSeen).toBe(true)
 })
 
 const table = '|\n\n| a | b |\n| - | - |\n| one | a brass foot |\n'
