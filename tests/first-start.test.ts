@@ -187,3 +187,46 @@ test('the release notes open once after an update', async () => {
   await yorv.page.waitForTimeout(1500)
   expect(await news().count()).toBe(0)
 })
+
+test('somebody who comes back to the first screen leaves nothing of the old vault in the new one', async () => {
+  yorv = await Driver.start({
+    notes: { 'Old.md': 'heron\n- [ ] feed the heron\n' },
+    settings: { 'advanced.termsAcceptedVersion': '1.0', 'privacy.analyticsEnabled': false },
+  })
+  const counts = async () =>
+    (
+      await yorv.query(`SELECT (SELECT count(*) FROM notes_fts WHERE notes_fts MATCH 'heron') AS words,
+      (SELECT count(*) FROM action_items WHERE text LIKE '%heron%') AS tasks, (SELECT group_concat(title) FROM notes) AS titles`)
+    )[0]
+  await yorv.until('the old note', async () => (await counts())?.tasks === 1)
+
+  const returnToStart = async () => {
+    await yorv.press('Control+,')
+    const shownVersion = yorv.page.getByText(version).first()
+    const back = yorv.page.getByText('Return to Launch Screen')
+    if (!(await back.isVisible())) for (let tap = 0; tap < 5; tap++) await shownVersion.click()
+    await back.click()
+  }
+  await returnToStart()
+  await press('Start fresh')
+  await yorv.page.getByLabel('What do you want to capture?').fill('Plan')
+  await press('Save note')
+  await press('Continue')
+  for (const index of [1, 2, 3]) await yorv.page.getByLabel(`Task ${index}`).fill('Rest')
+  await press('Save 3 tasks')
+  await press('Not now')
+  await press('Open Yorv')
+  await yorv.page.locator('.cm-content', { hasText: 'Plan' }).waitFor()
+  await expect.poll(counts).toMatchObject({ words: 0, tasks: 0 })
+
+  const folder = join(yorv.folder, 'Notes')
+  await mkdir(folder)
+  await writeFile(join(folder, 'Other.md'), 'kingfisher\n')
+  await yorv.willChoose(folder)
+  await returnToStart()
+  await press('Open a markdown folder')
+  await press('Open dashboard')
+  await yorv.page.locator('.cm-content', { hasText: 'kingfisher' }).waitFor()
+  await expect.poll(counts).toEqual({ words: 0, tasks: 0, titles: 'Other' })
+  expect(await settings()).toMatchObject({ 'privacy.analyticsEnabled': false })
+})

@@ -108,7 +108,8 @@ export function createVaultController(options: VaultControllerOptions = {}) {
       if (persist) await Promise.all([stored, keepRecentVaults()])
     },
 
-    async switchToVault(path: string): Promise<SwitchVaultResult> {
+    /** With `isFirstRun`, the screens of the first run stay until they are done. */
+    async switchToVault(path: string, { isFirstRun = false } = {}): Promise<SwitchVaultResult> {
       if (!mayLeaveVault()) return { success: false, reason: 'busy' }
       if (!(await operations.canBeVault(path))) {
         uiController.showToast('This folder holds more than notes. Choose one of your own.', 'error')
@@ -124,7 +125,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         showMissingVault: () => uiController.showToast('That vault folder no longer exists', 'error'),
         beginSetup() {
           vaultSwitch.setState({ to: path })
-          state().setVaultSetupInProgress(true)
+          if (!isFirstRun) state().setVaultSetupInProgress(true)
         },
         stopWatching: operations.stopWatching,
         clearEditorStates,
@@ -147,7 +148,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         resetEditorPanels: () => editorPanelsStore.getState().reset(),
         resetTasks: () => featureService('task-lists')?.reset(),
         setVaultPath: (vault) => controller.setVaultPath(vault),
-        markOnboardingComplete: () => state().completeOnboarding(),
+        markOnboardingComplete: () => isFirstRun || state().completeOnboarding(),
         scan: operations.scan,
         replaceNotes: (entries) => notesController.replaceNotes(entries.map(noteRecordFromScan)),
         onScanError: (error) => console.error('[VaultController] Failed to scan vault:', error),

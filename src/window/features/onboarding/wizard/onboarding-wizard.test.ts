@@ -22,6 +22,7 @@ function createProgram() {
       createFreshVault: async () => ({ success: true, path: '/docs/your_yorv' }),
       selectFolder: async () => null,
       setVaultPath: async (_path, { persist = true } = {}) => void world.persisted.push(persist),
+      switchToVault: async () => ({ success: true }),
     },
     notes: {
       create: async ({ title }) => ({ success: true, path: `/docs/your_yorv/${title}.md` }),
@@ -41,7 +42,9 @@ function createProgram() {
       isPhone: () => false,
       track: (name, given) => events.push([name, given]) > 0,
     }),
-    workspace: { getState: () => ({ notes: [], completeOnboarding: () => void (world.isDone = true) }) },
+    workspace: {
+      getState: () => ({ notes: [], vaultPath: null, completeOnboarding: () => void (world.isDone = true) }),
+    },
     sync: {
       getState: () => ({
         connectToVault: async (...given) => world.connected.push(given) as never,

@@ -51,12 +51,15 @@ export interface WizardServices extends Omit<
   typeof program,
   'vault' | 'notes' | 'tasks' | 'settings' | 'experiment' | 'workspace' | 'sync'
 > {
-  vault: Methods<typeof vaultController, 'canCreateFreshVault' | 'createFreshVault' | 'selectFolder' | 'setVaultPath'>
+  vault: Methods<
+    typeof vaultController,
+    'canCreateFreshVault' | 'createFreshVault' | 'selectFolder' | 'setVaultPath' | 'switchToVault'
+  >
   notes: Methods<typeof notesController, 'create' | 'open' | 'replaceNotes'>
   tasks: Methods<typeof tasksController, 'create'>
   settings: Methods<typeof settingsService, 'setSetting'>
   experiment: Methods<typeof onboardingExperiment, 'route' | 'seed'>
-  workspace: { getState(): Pick<ReturnType<typeof appStore.getState>, 'notes' | 'completeOnboarding'> }
+  workspace: { getState(): Pick<ReturnType<typeof appStore.getState>, 'notes' | 'vaultPath' | 'completeOnboarding'> }
   sync: { getState(): Pick<ReturnType<typeof syncSessionStore.getState>, 'connectToVault' | 'refreshBindingControls'> }
 }
 
@@ -134,6 +137,15 @@ export function createOnboardingWizard(services: WizardServices = program) {
     workspace.getState().completeOnboarding()
   }
 
+  /** Another vault may be open already: nothing of it may get into this one. */
+  async function openVault(...given: Parameters<typeof vault.setVaultPath>): Promise<void> {
+    const [path] = given
+    const { vaultPath } = workspace.getState()
+    if (!vaultPath || vaultPath === path) return vault.setVaultPath(...given)
+    const { success } = await vault.switchToVault(path, { isFirstRun: true })
+    if (!success) throw new Error('The vault that is open could not be closed.')
+  }
+
   async function createOnboardingVault(withShowcase: boolean, persist = true): Promise<OnboardingVault> {
     const fail = (error: string) => ({ success: false, noteCount: 0, error }) as const
     if (!vault.canCreateFreshVault()) return fail('Vault creation is unavailable.')
@@ -147,7 +159,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
       }
       const { path } = made
       if (withShowcase) experiment.seed(`${path}/${SHOWCASE_FILE}`)
-      await vault.setVaultPath(path, { persist })
+      await openVault(path, { persist })
       const entries = await services.scanVaultNotes(path)
       notes.replaceNotes(entries)
       skipNews()
@@ -186,7 +198,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
         if (!folder) return
         const start = Date.now()
         set({ step: 'scanning' })
-        await vault.setVaultPath(folder)
+        await openVault(folder)
         const entries = await services.scanVaultNotes(folder)
         entries.sort((one, other) => other.modified.getTime() - one.modified.getTime())
         notes.replaceNotes(entries)
@@ -300,7 +312,12 @@ export function createOnboardingWizard(services: WizardServices = program) {
       const folder = activation?.localPath ?? syncFolder
       let noteCount = 0
       if (folder) {
-        await vault.setVaultPath(folder)
+        try {
+          await openVault(folder)
+        } catch (error) {
+          console.error('[Onboarding] Could not open the connected folder:', error)
+          return set({ step: 'welcome' })
+        }
         try {
           const entries = await services.scanVaultNotes(folder)
           entries.sort((one, other) => other.modified.getTime() - one.modified.getTime())
@@ -317,7 +334,6 @@ export function createOnboardingWizard(services: WizardServices = program) {
     },
 
     finishExistingVault(): void {
-      settings.setSetting('privacy.analyticsEnabled', true)
       skipNews()
       saveLook()
       complete('existing_vault', state().stats?.totalNotes ?? 0)
