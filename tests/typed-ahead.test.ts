@@ -145,3 +145,24 @@ test('what is typed and pasted after the name of a new note stands in its text, 
   await yorv.untilSaved('Stork.md', 'pasted')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 }, 300_000)
+
+test('a note of a template takes what is typed at once, and a name that is refused later is told', async () => {
+  yorv = await Driver.start({
+    notes: { 'Alpha.md': 'first\n', 'Templates - Yorv/Trip.md': '# {{title}}\n\n## Plan\n' },
+  })
+  const { page } = yorv
+  await yorv.press('Control+Shift+T')
+  await page.getByRole('dialog', { name: 'Templates' }).getByText('Trip').click()
+  await yorv.whileStalled(async () => {
+    await page.getByLabel('Note Title').fill('Oslo')
+    await yorv.press('Enter')
+    await yorv.type('heron')
+  })
+  await yorv.untilSaved('Oslo.md', '# Oslo\n\n## Plan\nheron')
+
+  await yorv.press('Control+n')
+  await page.locator('[aria-label="Name"]:focus').waitFor()
+  await yorv.type('Alpha')
+  await yorv.row('Alpha').click()
+  await page.getByText('"Untitled" keeps its name.').waitFor()
+})

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isShortcutPress, Spinner } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import { giveFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -119,8 +120,9 @@ export function EditableTitle(props: EditableTitleProps) {
       await editor?.untilRead()
       const refusal = await rename(next + (noteFileSuffix(path) || '.md'))
       if (refusal === null) return stop(true)
-      // The name stays there to be mended; the user writes on in the text.
-      setError(refusal)
+      // The name stays there to be mended; the user writes on in the text, or has gone on to another note.
+      if (field.current) setError(refusal)
+      else uiController.showToast(`"${name}" keeps its name. ${refusal}`, 'error')
     } finally {
       isCommitting.current = false
     }

@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from 'react'
 import { Folder } from 'lucide-react'
 import { Button, Spinner, TextField } from '#core/ui/index.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { SearchPicker } from '#settings/editors/search-picker.tsx'
 import { fillSimplePlaceholders } from './fill-simple-placeholders.ts'
 import type { NoteTemplate } from './template-file-service.ts'
@@ -55,7 +56,9 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
       className={styles.form}
       onSubmit={(event) => {
         event.preventDefault()
-        void create()
+        const creating = create()
+        // What is typed meanwhile belongs to the note, unless the template's scripts ask for it.
+        if (!template.content.includes('<%')) holdKeysFor(creating)
       }}
     >
       <p className={styles.chosen}>
