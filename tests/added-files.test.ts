@@ -47,3 +47,19 @@ test('files that are dropped or pasted into a note are shown in it or attached t
   await hand('dragover', ['a.zip'])
   await hint.waitFor({ state: 'hidden' })
 })
+
+test('who adds files to a protected note is told that the password does not protect them', async () => {
+  yorv = await Driver.start({ notes: { 'Diary.md': 'old\n' } })
+  const { page } = yorv
+  await yorv.protect(yorv.row('Diary'))
+  await page.getByRole('treeitem', { name: 'Diary' }).click()
+  await page.getByLabel('Password', { exact: true }).fill('correct horse')
+  await page.keyboard.press('Enter')
+  await page.locator('.cm-content', { hasText: 'old' }).click()
+  const notice = page.getByText('but not the files that you add')
+  for (const name of ['Plan.pdf', 'Lied.mp3']) {
+    await notice.waitFor({ state: 'hidden' })
+    await hand('paste', [name])
+    await notice.waitFor()
+  }
+})

@@ -50,15 +50,7 @@ async function open(name: string, words: string) {
   await yorv.page.keyboard.press('Control+Home')
 }
 
-async function protect(name: string) {
-  const { page } = yorv
-  await page.getByRole('treeitem', { name }).click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Protect with password...' }).click()
-  for (const label of ['Password', 'Confirm password']) await page.getByLabel(label, { exact: true }).fill(password)
-  for (const label of ['Answer 1', 'Answer 2']) await page.getByLabel(label).fill('Nowhere')
-  await page.keyboard.press('Enter')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-}
+const protect = (name: string) => yorv.protect(yorv.page.getByRole('treeitem', { name }), password)
 
 async function unlock(name: string) {
   await yorv.page.getByRole('treeitem', { name }).click()

@@ -38,6 +38,7 @@ async function record(): Promise<void> {
     readdirSync(join(yorv.vault, '.yorv/voice-recovery')).some((name) => name.endsWith('.recording')),
   )
 }
+const models = () => join(yorv.folder, 'config/Yorv/whisper/models')
 const newestNote = () => `Voice Notes/${readdirSync(join(yorv.vault, 'Voice Notes')).toSorted().at(-1)}`
 
 test('what is said becomes a note, here or by a service, while the user writes in it', async () => {
@@ -49,9 +50,8 @@ test('what is said becomes a note, here or by a service, while the user writes i
     },
   })
   const { page } = yorv
-  const models = join(yorv.folder, 'config/Yorv/whisper/models')
-  mkdirSync(models, { recursive: true })
-  writeFileSync(join(models, 'ggml-base-q5_1.bin'), makeTinySpeechModel([' Remember', ' the', ' milk']))
+  mkdirSync(models(), { recursive: true })
+  writeFileSync(join(models(), 'ggml-base-q5_1.bin'), makeTinySpeechModel([' Remember', ' the', ' milk']))
 
   await record()
   await page.getByRole('button', { name: 'Stop and save' }).click()
@@ -62,7 +62,7 @@ test('what is said becomes a note, here or by a service, while the user writes i
   expect(asked).toEqual([])
 
   // Without its model, this machine hands the recording to the service that has a key.
-  rmSync(models, { recursive: true })
+  rmSync(models(), { recursive: true })
   await record()
   await page.getByRole('button', { name: 'Stop and save' }).click()
   await yorv.until('the request', async () => asked.length)
@@ -86,4 +86,27 @@ test('a recording that the end of the program cuts off is there at the next star
   await yorv.until('its request', async () => asked.length > 1)
   asked[1]!.end('Half a sentence')
   await yorv.until('its text', async () => (await yorv.read(newestNote())).includes('\nHalf a sentence\n'))
+})
+
+test('a voice note that was protected before its transcript came gets it once it is unlocked', async () => {
+  const { page } = yorv
+  const waiting = asked.length
+  await record()
+  await page.getByRole('button', { name: 'Stop and save' }).click()
+  await yorv.until('the request', async () => asked.length > waiting)
+  await yorv.protect(page.getByRole('treeitem', { selected: true }))
+  asked.at(-1)!.end('Said in vain')
+  await page.getByTestId('voice-transcription-status-badge').getByText('failed').waitFor()
+
+  mkdirSync(models(), { recursive: true })
+  writeFileSync(join(models(), 'ggml-base-q5_1.bin'), makeTinySpeechModel([' Remember', ' the', ' quokkamole']))
+  await page.getByRole('button', { name: 'Open note' }).click()
+  await page.getByRole('button', { name: 'Unlock' }).click()
+  await page.getByLabel('Password', { exact: true }).fill('correct horse')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Retry' }).waitFor()
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.locator('.cm-content', { hasText: 'Remember the quokkamole' }).waitFor()
+  expect(await yorv.query('SELECT id FROM audio_recordings WHERE transcript_text IS NOT NULL')).toEqual([])
+  expect(await yorv.query("SELECT title FROM notes_fts WHERE notes_fts MATCH 'quokkamole'")).toEqual([])
 })

@@ -1,4 +1,5 @@
 import type { CronActionResult } from '#shared/channels/index.ts'
+import { dailyNotesFolderName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { ActionContext } from './action-context.ts'
 
@@ -19,7 +20,7 @@ export function createActionRunner(context: ActionContext) {
     const vault = context.getVaultPath()
     if (!vault) return failed('No vault open')
     const note = await context.createDailyNote(vault, 0, {
-      folder: getMainSetting('dailyNotes.folder'),
+      folder: dailyNotesFolderName(getMainSetting('dailyNotes.folder')),
       dateFormat: getMainSetting('dailyNotes.dateFormat'),
       templateFile: getMainSetting('dailyNotes.templateFile'),
     })

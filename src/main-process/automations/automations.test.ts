@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { DEFAULT_DAILY_NOTES_FOLDER } from '#shared/paths/index.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import type { ActionContext } from './action-context.ts'
 import { createActionRunner } from './actions.ts'
@@ -103,12 +104,17 @@ test('schedules are changed, switched off and on, and deleted with their log', a
 
 test('each action says what it did, or why it could not', async () => {
   const notices: string[] = []
+  const folders: string[] = []
+  settings['dailyNotes.folder'] = ''
   const notes = ['a', 'b'].map((title) => ({ path: `/v/${title}.md`, title, content: '' }))
   let created = true
   const context: ActionContext = {
     getVaultPath: () => '/v',
     getMainSetting: ((key: string) => settings[key]) as never,
-    createDailyNote: async () => ({ success: true, path: '/v/today.md', created }),
+    async createDailyNote(_vault, _day, { folder }) {
+      folders.push(folder)
+      return { success: true, path: '/v/today.md', created }
+    },
     generateWeeklyDigest: () => Promise.reject(new Error('locked')),
     runAutoTagging() {},
     getUntaggedNotes: async () => notes,
@@ -118,6 +124,7 @@ test('each action says what it did, or why it could not', async () => {
   expect(await execute('create_daily_note', {})).toEqual({ success: true, summary: 'Created daily note: /v/today.md' })
   created = false
   expect(await execute('create_daily_note', {})).toEqual({ success: true, summary: 'Daily note already exists' })
+  expect(folders[0]).toBe(DEFAULT_DAILY_NOTES_FOLDER)
   expect(await execute('auto_tag', {})).toEqual({ success: true, summary: 'Tagged 2 of 2 notes' })
   expect(await execute('ai_brief', {})).toEqual({ success: false, error: 'locked' })
   expect(await execute('dance', {})).toEqual({ success: false, error: 'Unknown action type: dance' })

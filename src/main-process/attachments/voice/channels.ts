@@ -143,6 +143,9 @@ export function registerVoiceHandlers(given: Given): void {
     { schema: transcriptDraftSchema, reason: null },
     async (_page, input) => {
       const { id, transcript, provider } = input
+      const recording = index.getAudioRecording(id)
+      // Its words are written into the protected note and nowhere else.
+      if (recording && isProtected(recording.note_path)) return { success: true }
       const saved = await step(() => index.saveTranscriptDraft(id, transcript, provider))
       return saved ? { success: true } : { success: false, error: 'Transcription is not running.' }
     },

@@ -6,4 +6,5 @@ export { noteMoveEvents } from './note-move-events.ts'
 export { notesController } from './notes-controller.ts'
 
 export { showInFolder } from './show-in-folder.ts'
+export { tellOfOpenFiles } from './tell-open-files.ts'
 export { protectedFilesService, type ProtectedItemInfo } from './protected-files-service.ts'

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { AudioRecording } from '#shared/channels/attachments.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { createAppStore } from './app-store.ts'
+import { recordingStatusStore } from './recording-status-store.ts'
 import { readDroppedNotePath } from './tab-drag.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -115,6 +117,25 @@ test('only a protected note that was unlocked by itself is locked with its tab',
   state().closeOtherTabs(state().tabs[2]!.id)
   expect(state().unlockedProtectedRoots).toEqual(['/v/Secret'])
   await vi.waitFor(() => expect(locked).toEqual(['/v/own.md.yorv-lock']))
+})
+
+test('a recording belongs to its note wherever that goes, and to its vault', () => {
+  const store = createAppStore()
+  store.getState().setVaultPath('/v')
+  const { setStatus, hydrateFromRecords } = recordingStatusStore.getState()
+  const place = () => recordingStatusStore.getState().statusByRecordingId.get('a')?.notePath
+  setStatus('a', 'running', null, '/v/a.md')
+  store.getState().renameOpenNote('/v/a.md', '/v/a.md.yorv-lock')
+  setStatus('a', 'failed', 'locked', '/v/a.md')
+  expect(place()).toBe('/v/a.md.yorv-lock')
+  hydrateFromRecords([{ id: 'a', note_path: '/v/b.md', transcript_status: 'pending' } as AudioRecording])
+  expect(recordingStatusStore.getState().statusByRecordingId.get('a')).toEqual({
+    status: 'failed',
+    error: 'locked',
+    notePath: '/v/b.md',
+  })
+  store.getState().setVaultPath('/other')
+  expect(place()).toBeUndefined()
 })
 
 test('only notes of the vault are opened by a drop', () => {

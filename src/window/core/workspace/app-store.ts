@@ -6,6 +6,7 @@ import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { keepEditorStates, renameEditorStates } from './editor-states.ts'
 import { appendNotes, changeNote, withSamePlaces } from './note-list.ts'
 import * as panes from './pane-changes.ts'
+import { recordingStatusStore } from './recording-status-store.ts'
 import { renamePaths } from './rename-paths.ts'
 import * as tabs from './tab-changes.ts'
 import { tabsOfPane, type PaneId } from './tab-list.ts'
@@ -165,7 +166,10 @@ export const createAppStore = () =>
 
       setHasChanges: (hasChanges) => set({ hasChanges }),
       setVaultSetupInProgress: (vaultSetupInProgress) => set({ vaultSetupInProgress }),
-      setVaultPath: (path) => apply((state) => enterVault(state, path)),
+      setVaultPath(path) {
+        if (path !== get().vaultPath) recordingStatusStore.getState().forgetAll()
+        apply((state) => enterVault(state, path))
+      },
       setNotes: (notes) => set({ notes }),
       addNote: (note) => set(({ notes }) => ({ notes: appendNotes(notes, [note]) })),
       updateNoteContent: (path, content) =>
@@ -237,6 +241,7 @@ export const createAppStore = () =>
       renameOpenNote(oldPath, newPath) {
         openEditorRegistry.rename(oldPath, newPath)
         renameEditorStates(oldPath, newPath)
+        recordingStatusStore.getState().followMove(oldPath, newPath)
         set((state) => renamePaths(state, oldPath, newPath))
       },
     }

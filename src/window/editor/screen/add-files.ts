@@ -1,5 +1,5 @@
 import { ChangeSet } from '@codemirror/state'
-import { droppedFilePath } from '#core/notes/index.ts'
+import { droppedFilePath, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -82,7 +82,8 @@ export async function addFiles(editor: MarkdownEditor, files: readonly File[], a
     ...(await addToText({ editor, notePath, files: shown }, at)),
     ...(await attach({ editor, notePath, files: others })),
   ]
-  if (!problems.length) return
+  // What went wrong matters more.
+  if (!problems.length) return tellOfOpenFiles(notePath)
   console.error('[EditorPane] Error adding files:', problems)
   uiController.showToast(problems.join('. '), 'error')
 }

@@ -4,7 +4,7 @@ import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { recordingStatusStore, uiStore } from '#core/workspace/index.ts'
 import { noteParts } from '#editor/screen/note-parts.ts'
-import { isMarkdownNotePath } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
@@ -18,7 +18,7 @@ overlays.add({ id: 'voice-transcriptions', load: () => import('./voice-transcrip
 noteParts.title.add({
   id: 'voice-transcript',
   place: 'after',
-  suits: isMarkdownNotePath,
+  suits: (path) => isMarkdownNotePath(stripLockedSuffix(path)),
   load: () => import('./voice-transcript-banner.tsx'),
 })
 

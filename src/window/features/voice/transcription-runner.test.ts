@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { VoicePort } from '#core/platform/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import type { AudioRecording } from '#shared/channels/attachments.ts'
 import { createTranscriptionRunner } from './transcription-runner.ts'
 import type { VoiceTranscriptionSettings } from './transcription-settings.ts'
@@ -74,6 +75,33 @@ test('what this machine can not do goes to a service with a key, and fails witho
   await without.runner.runTranscriptionForRecording('a')
   expect(without.statuses).toEqual([['running'], ['failed', NOT_READY]])
   expect(without.port.transcribeInCloud).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['spawn_failed: out of memory', 'a.md', 'Local Whisper failed: out of memory'],
+  ['Could not read audio file from disk.', 'a.md', 'Could not read audio file from disk.'],
+  ['model_missing', 'a.md.yorv-lock', expect.stringContaining('protected notes are never sent')],
+])('%s in %s is told as what it is', async (reason, note_path, told) => {
+  const openaiApiKey = note_path === 'a.md' ? '' : '__STORED__'
+  appStore.setState({ unlockedProtectedRoots: ['a.md.yorv-lock'] })
+  const { runner, local, statuses, port } = prepare({
+    row: { note_path },
+    settings: { provider: 'whisperLocal', openaiApiKey },
+  })
+  local.mockRejectedValue(new Error(reason))
+  await runner.runTranscriptionForRecording('a')
+  expect(statuses).toEqual([['running'], ['failed', told]])
+  expect(port.transcribeInCloud).not.toHaveBeenCalled()
+})
+
+test('a locked note waits for its password before anything is written down', async () => {
+  appStore.setState({ unlockedProtectedRoots: [] })
+  const { runner, local, statuses } = prepare({
+    row: { note_path: 'a.md.yorv-lock' },
+    settings: { provider: 'whisperLocal' },
+  })
+  await runner.runTranscriptionForRecording('a')
+  expect([statuses, local.mock.calls]).toEqual([[['failed', expect.stringContaining('locked')]], []])
 })
 
 test('half an hour of speech keeps its claim until it is written down', async () => {

@@ -3,8 +3,9 @@ import { notesController } from '#core/notes/index.ts'
 import { getVoicePort } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
+import { appStore, recordingStatusStore, uiController } from '#core/workspace/index.ts'
 import type { SavedVoiceNote } from '#shared/channels/attachments.ts'
+import { isBelow } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import { createTranscriptionRunner, type TranscriptionRunner } from './transcription-runner.ts'
 import { isTranscriptionProviderReady, readVoiceTranscriptionSettings } from './transcription-settings.ts'
@@ -60,7 +61,11 @@ function createVoiceController() {
     (runner ??= createTranscriptionRunner({
       adapter: getVoicePort(),
       readSettings: readVoiceTranscriptionSettings,
-      onStatusChange: setStatus,
+      onStatusChange(id, status, error, notePath) {
+        const { vaultPath } = appStore.getState()
+        // Work for the vault that was open before may still end.
+        if (!vaultPath || !notePath || isBelow(notePath, vaultPath)) setStatus(id, status, error, notePath)
+      },
       onTranscriptApplied: (id) => void generateInsights(id),
     }))
 

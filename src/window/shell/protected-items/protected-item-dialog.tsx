@@ -21,7 +21,10 @@ function textsOf({ mode, isDirectory }: ProtectedItemTarget) {
     const notice = isDirectory
       ? 'Yorv will encrypt every file in this folder on disk. The folder stays where it is; its contents unlock with your password.'
       : 'Yorv will replace this file with an encrypted container. Use a password you can remember.'
-    return { title: 'Protect with password', action: 'Protect', notice }
+    const openFiles = isDirectory
+      ? 'Recordings and other files attached to its notes are stored elsewhere, and are not encrypted.'
+      : 'Recordings, pictures and other files that belong to it are not encrypted, and its copies share them.'
+    return { title: 'Protect with password', action: 'Protect', notice, openFiles }
   }
   if (mode === 'remove') {
     const notice = `Yorv will restore this ${kind} as plaintext on disk and remove the encryption.`
@@ -40,7 +43,7 @@ const METHODS = [
 /** Asks for what protects, opens or frees a note or folder. It stays open until that has worked. */
 export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCallbacks & { onClose(): void }) {
   const { mode, path, info, isDirectory, onClose } = props
-  const { title, action, notice } = textsOf(props)
+  const { title, action, notice, openFiles } = textsOf(props)
   const warningId = useId()
   const [error, setError] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
@@ -84,6 +87,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
           <b className="cut">{info?.kind === 'folder' ? info.label : nameOf(path)}</b>
         </p>
         {notice && <p>{notice}</p>}
+        {openFiles && <p>{openFiles}</p>}
         {mode !== 'protect' && info?.hasRecovery && (
           <Segments label="Method" value={input.method} choices={METHODS} onChange={(method) => change({ method })} />
         )}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AppBridge } from '#shared/channels/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench } from '#tests/screen-bench/index.ts'
@@ -27,7 +28,7 @@ async function drop(files: [name: string, type: string][]) {
   }, files)
 }
 
-test('dropped files are attached, but no pictures; a removed one is gone although its copy was', async () => {
+async function showPanel(answers: Partial<AppBridge> = {}) {
   let id = 0
   const stored: string[] = []
   const { index } = await bench.show(panel, {
@@ -46,8 +47,20 @@ test('dropped files are attached, but no pictures; a removed one is gone althoug
           .run(...Object.values(row))
         return { success: true, attachment: row }
       },
+      ...answers,
     },
   })
+  return { stored, database: index.getDb() }
+}
+
+async function remove(name: string) {
+  const file = bench.page.getByRole('listitem').filter({ hasText: name })
+  await file.hover()
+  await file.getByRole('button', { name: 'Remove attachment' }).click()
+}
+
+test('dropped files are attached, but no pictures; a removed one is gone although its copy was', async () => {
+  const { stored, database } = await showPanel()
   const { page } = bench
   await page.getByRole('button', { name: 'Add attachment' }).waitFor()
   await drop([
@@ -59,11 +72,36 @@ test('dropped files are attached, but no pictures; a removed one is gone althoug
   expect(stored).toEqual(['a.pdf', 'b.pdf'])
   await page.getByText('Resources (2)').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
-  const file = page.getByRole('listitem').filter({ hasText: 'a.pdf' })
-  await file.hover()
-  await file.getByRole('button', { name: 'Remove attachment' }).click()
+  await remove('a.pdf')
   await page.getByText('Resources (1)').waitFor()
-  expect(index.getDb().prepare('SELECT file_name FROM note_attachments').pluck().all()).toEqual(['b.pdf'])
+  expect(database.prepare('SELECT file_name FROM note_attachments').pluck().all()).toEqual(['b.pdf'])
+})
+
+test('a removed recording goes where deleted notes go, unless a copy of its note plays it', async () => {
+  const deleted: string[] = []
+  const { database } = await showPanel({
+    runtimeFsExists: async () => true,
+    async deleteFile(path) {
+      if (path.endsWith('stuck.webm')) return { success: false, error: 'The disk is read-only' }
+      deleted.push(path)
+      return { success: true }
+    },
+  })
+  const { page } = bench
+  await page.getByRole('button', { name: 'Add attachment' }).waitFor()
+  await drop(['own.webm', 'shared.webm', 'stuck.webm'].map((name) => [name, 'audio/webm']))
+  await page.getByText('Resources (3)').waitFor()
+  const addText = database.prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+  for (const note of [path, '/vault/Copy.md']) addText.run(note, '', '![[.yorv/attachments/shared.webm]]')
+  addText.run(path, '', '![[.yorv/attachments/own.webm]]')
+  await remove('own.webm')
+  await page.getByText('Resources (2)').waitFor()
+  await remove('shared.webm')
+  await page.getByText('Resources (1)').waitFor()
+  await remove('stuck.webm')
+  await page.getByText('The disk is read-only').waitFor()
+  expect(deleted).toEqual(['/vault/.yorv/attachments/own.webm'])
+  await page.getByText('Resources (1)').waitFor()
 })
 
 test('what cannot be previewed opens with its program; a failed choice is told, a closed dialog is not', async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createNewestOnly } from '#core/lib/index.ts'
+import { tellOfOpenFiles } from '#core/notes/index.ts'
 import { refreshBus } from '#core/vault/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import { errorText } from '#shared/result.ts'
@@ -60,7 +61,10 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
     setAttachments((before) => edit(before ?? []))
     onChange?.()
   }
-  const added = (attachment: NoteAttachment) => change((before) => [attachment, ...before])
+  function added(attachment: NoteAttachment) {
+    change((before) => [attachment, ...before])
+    tellOfOpenFiles(notePath)
+  }
 
   async function choose() {
     if (isBusy) return
@@ -103,7 +107,7 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
       await attachmentsService.remove(attachment)
       change((before) => before.filter(({ id }) => id !== attachment.id))
     } catch (error) {
-      console.warn('[Attachments] Could not remove an attachment:', error)
+      tell('error', `Could not remove ${attachment.file_name}: ${errorText(error) || 'unknown error'}`)
     }
   }
 

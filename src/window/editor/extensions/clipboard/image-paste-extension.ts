@@ -1,9 +1,14 @@
 import { notesController } from '#core/notes/notes-controller.ts'
+import { tellOfOpenFiles } from '#core/notes/tell-open-files.ts'
 import { imageServiceInstance } from '#core/platform/image-service.ts'
 import { imagePaste } from './image-paste.ts'
 
 export const imagePasteExtension = (getNotePath: () => string | null) =>
   imagePaste(getNotePath, {
-    save: (bytes, fileName, notePath) => imageServiceInstance.save(bytes, fileName, notePath ?? undefined),
+    async save(bytes, fileName, notePath) {
+      const saved = await imageServiceInstance.save(bytes, fileName, notePath ?? undefined)
+      if (saved.success) tellOfOpenFiles(notePath)
+      return saved
+    },
     editNote: notesController.rewrite,
   })

@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { canvasController } from '#core/drawings/index.ts'
-import { notesController } from '#core/notes/index.ts'
+import { notesController, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
@@ -49,6 +49,7 @@ export const insertMermaidTemplate = (view: EditorView): boolean =>
 export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   const { path, view } = editor
   const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
+  if (chosen.success) tellOfOpenFiles(path)
   if (!chosen.success || editor.path !== path || view.state.readOnly) return
   view.dispatch(view.state.replaceSelection(`${imageLink(chosen.relativePath)}\n`), { scrollIntoView: true })
   view.focus()
