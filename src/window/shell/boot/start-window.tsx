@@ -3,12 +3,13 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { fileWatcher } from '#core/vault/index.ts'
 import { startTranslations } from '#core/language/index.ts'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
 import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
 import { captureCrashException, registerCrashReporter } from '#core/telemetry/index.ts'
-import { changeUiLanguage, followSettings, setLanguageChangeHandler } from '#core/settings/index.ts'
+import { changeUiLanguage, followSettings, setLanguageChangeHandler, settingsStore } from '#core/settings/index.ts'
 import { appStore, activePath } from '#core/workspace/index.ts'
 import { App } from './app.tsx'
 import { saveAll } from '../commands/actions.ts'
@@ -29,6 +30,10 @@ function followVaultPath() {
   })
 }
 
+/** Whoever logs out goes to a menu first; after that, there may be no time left for saving. */
+const secureTexts = () =>
+  settingsStore.getState().getSetting('editor.autoSaveDelay') ? saveAll() : openEditorRegistry.keepCopies()
+
 /** Not tied to what is drawn: it runs once for the window, however often its root is drawn anew. */
 function startMainWindow() {
   showKeptWorkspace()
@@ -38,8 +43,8 @@ function startMainWindow() {
   if (active) void fileViewFor(active)?.load()
   keepWorkspace()
   giveMemoryBack()
-  // Whoever logs out goes to a menu first; after that, there may be no time left for saving.
-  for (const leaving of ['blur', 'pagehide']) addEventListener(leaving, () => void saveAll())
+  addEventListener('pagehide', () => void saveAll())
+  addEventListener('blur', () => void secureTexts())
   document.addEventListener('visibilitychange', () => document.hidden && void saveAll())
   void loadStored().then(fileWatcher)
 }
