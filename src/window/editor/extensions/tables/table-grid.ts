@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { detectLineDirection } from '../setup/line-direction.ts'
 import { setCellText } from './cell-text.ts'
+import { columnWidths, isNumeric } from './table-columns.ts'
 import type { TableAlignment, TableContent } from './table-model.ts'
 
 export interface TableGrid extends TableContent {
@@ -24,30 +25,6 @@ interface Part {
   size: number
   /** The rows are made when they come near the page. */
   isDrawn: boolean
-}
-
-const isNumber = /^[-+−±~≈(]?\s*(?:\p{Sc}\s*)?\p{Nd}[\p{Nd}.,٫٬'’\s]*(?:[%‰٪)]\s*)?\p{Sc}?$/u
-
-function isNumeric([, ...rows]: readonly string[][], column: number): boolean {
-  let found = false
-  for (const row of rows) {
-    const text = row[column]
-    if (!text) continue
-    if (!isNumber.test(text)) return false
-    found = true
-  }
-  return found
-}
-
-/** Columns of a long table are as wide as their texts are long, whichever rows are drawn. */
-function columnWidths({ rows, columnCount }: TableGrid): string {
-  const widths = Array.from({ length: columnCount }, () => 5)
-  for (const row of rows) {
-    for (let column = 0; column < columnCount; column++) {
-      widths[column] = Math.max(widths[column]!, Math.min(40, row[column]?.length ?? 0))
-    }
-  }
-  return widths.map((width) => `minmax(0, ${width}fr)`).join(' ')
 }
 
 const isSameRow = (a: readonly string[], b: readonly string[]) =>
