@@ -24,7 +24,7 @@ async function identityOf(folder: string): Promise<string | null> {
 }
 
 /** A disk that was taken out leaves an empty folder, or none. */
-async function holdsNotes(folder: string): Promise<boolean> {
+export async function holdsNotes(folder: string): Promise<boolean> {
   const names = await readdir(folder).catch((): string[] => [])
   return names.some((name) => !name.startsWith('.'))
 }

@@ -170,6 +170,12 @@ test('a vault that was taken away has not lost its notes, and is heard of again 
   expect(await eventsOf(() => writeFileSync(at('sub/new.md'), ''))).toEqual(['file-added sub/new.md'])
 })
 
+test('an empty folder at the start, where a disk is missing, costs no row of the index', async () => {
+  rmSync(addNote('note.md'))
+  expect(await watcher.startWatching(vault)).toBe(true)
+  expect(index.getNote(at('note.md'))).toBeDefined()
+})
+
 test('a folder that is replaced at once is no news to the user, whoever notices it first', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   addNote('note.md')

@@ -8,6 +8,7 @@ import { keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
 import type { Observation } from './observation-queue.ts'
+import { holdsNotes } from './follow-folder.ts'
 import { beginWatch, type BegunWatch } from './open-watch.ts'
 import type { SyncWriteMarks } from './sync-write-marks.ts'
 import { createRootCheck } from './vault-observation.ts'
@@ -240,7 +241,7 @@ export function createVaultWatcher({
     }
     try {
       // A backup may still be on its way back, and only the rows know what notes had besides their text.
-      if (!returned.has(vaultPath)) await removeMissing()
+      if (!returned.has(vaultPath) && (await holdsNotes(vaultPath))) await removeMissing()
     } catch (error) {
       console.error('[fileWatcher] Reconciliation stopped; metadata preserved:', error)
       // Its folder is followed on, which may be what has changed.

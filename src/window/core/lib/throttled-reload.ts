@@ -11,11 +11,11 @@ export function throttledReload(load: () => unknown, { pause = 0, every }: { pau
   async function run(): Promise<void> {
     timer = undefined
     isLoading = true
-    const started = Date.now()
+    const started = performance.now()
     try {
       await load()
     } finally {
-      const ended = Date.now()
+      const ended = performance.now()
       next = Math.max(started + every, ended + REST * (ended - started))
       isLoading = false
       if (isWanted) request()
@@ -24,7 +24,7 @@ export function throttledReload(load: () => unknown, { pause = 0, every }: { pau
 
   function request(): void {
     isWanted = isLoading
-    if (!isLoading) timer ??= setTimeout(run, Math.max(pause, next - Date.now()))
+    if (!isLoading) timer ??= setTimeout(run, Math.max(pause, next - performance.now()))
   }
 
   return {

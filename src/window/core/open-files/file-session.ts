@@ -61,7 +61,7 @@ export abstract class FileSession<Content extends object> {
   #copyPath: string | null = null
   #saving: Promise<boolean> | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
-  #unsavedSince = 0
+  #unsavedSince: number | null = null
 
   constructor(path: string, ports: FileSessionPorts) {
     this.path = path
@@ -127,8 +127,8 @@ export abstract class FileSession<Content extends object> {
 
   #schedule(delay = this.saveDelay): void {
     clearTimeout(this.#timer)
-    this.#unsavedSince ||= Date.now()
-    const left = this.#unsavedSince + Math.max(delay, LONGEST_UNSAVED_MS) - Date.now()
+    this.#unsavedSince ??= performance.now()
+    const left = this.#unsavedSince + Math.max(delay, LONGEST_UNSAVED_MS) - performance.now()
     this.#timer = setTimeout(() => void this.save('timer'), Math.min(delay, left))
   }
 
@@ -146,7 +146,7 @@ export abstract class FileSession<Content extends object> {
 
   async #save(trigger: SaveTrigger): Promise<boolean> {
     clearTimeout(this.#timer)
-    this.#unsavedSince = 0
+    this.#unsavedSince = null
     try {
       this.#savedEdits = await this.#write()
       this.hasFailed = false

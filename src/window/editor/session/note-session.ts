@@ -81,7 +81,7 @@ export class NoteSession {
   #locked = false
   #timer: ReturnType<typeof setTimeout> | undefined
   /** When the first key was pressed that no save holds. */
-  #unsavedSince = 0
+  #unsavedSince: number | null = null
   #copyTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Takes the note as it stands in the file. */
@@ -138,7 +138,7 @@ export class NoteSession {
 
   #save(trigger: SaveTrigger): Promise<boolean> {
     clearTimeout(this.#timer)
-    this.#unsavedSince = 0
+    this.#unsavedSince = null
     const { path } = this
     const edits = this.#edits
     this.#ports.onSaving(path, true)
@@ -273,8 +273,8 @@ export class NoteSession {
   #schedule(delay = this.#ports.saveDelay()) {
     clearTimeout(this.#timer)
     if (!delay) return
-    this.#unsavedSince ||= Date.now()
-    const left = this.#unsavedSince + Math.max(delay, longestUnsaved) - Date.now()
+    this.#unsavedSince ??= performance.now()
+    const left = this.#unsavedSince + Math.max(delay, longestUnsaved) - performance.now()
     this.#timer = setTimeout(() => void this.save('auto'), Math.min(delay, left))
   }
 
