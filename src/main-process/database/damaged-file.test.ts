@@ -98,6 +98,20 @@ test('a bad page costs only its rows, and only of what the notes do not tell', (
   expect(count('sqlite_master', "name = 'foundation_record_projection'")).toBe(0)
 })
 
+test('a bad page that leads to others does not cost their rows', () => {
+  open()
+  const add = index.getDb().prepare('INSERT INTO scratchpad_entries (content, created_at) VALUES (?, 1)')
+  for (let at = 0; at < 300; at++) add.run('x'.repeat(500))
+  const root = index.getDb().prepare("SELECT rootpage FROM sqlite_master WHERE name = 'scratchpad_entries'").pluck()
+  const page = root.get() as number
+  index.getDb().close()
+  overwritePages(page - 1)
+  suspectDamage(file)
+  open()
+  expect(index.getScratchpadCount()).toBe(300)
+  expect(readdirSync(folder).filter((name) => name.includes('pages'))).toEqual([])
+})
+
 test('a damaged word index is left to be made anew: all else stays', async () => {
   open()
   const ADD = 'INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)'
