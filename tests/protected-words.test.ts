@@ -104,7 +104,10 @@ test('pictures of a protected folder are seen while it is unlocked, and no file 
   const svg =
     '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><title>quokkamole</title><circle r="30" fill="teal"/></svg>'
   yorv = await Driver.start({
-    notes: { 'Plan.md': 'Boats\n\n![[boat.png]]\n\n![](Secret/sail.svg)\n', 'Secret/sail.svg': svg },
+    notes: {
+      'Plan.md': 'Boats\n\n![[boat.png]]\n\n![](Secret/sail.svg)\n\n| a |\n| --- |\n| ![](Secret/boat.png) |\n',
+      'Secret/sail.svg': svg,
+    },
   })
   const picture = new PNG({ width: 40, height: 40 })
   picture.data = randomBytes(picture.data.length)
@@ -118,12 +121,13 @@ test('pictures of a protected folder are seen while it is unlocked, and no file 
   const untilShown = () =>
     yorv.until('the pictures', async () => {
       const widths = pictures.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
-      return (await widths).join() === '40,40'
+      return (await widths).join() === '40,40,40'
     })
   const untilLocked = () => note.filter({ hasText: /locked: boat.png.*protected and locked/s }).waitFor()
   await untilLocked()
 
   await unlock('Secret')
+  await untilShown()
   await page.getByRole('treeitem', { name: 'boat.png' }).click()
   await page.locator('.file-image img').waitFor()
   await yorv.openNote('Plan', 'Boats')

@@ -1,4 +1,4 @@
-import { assetPlaces } from '#shared/asset-address.ts'
+import { assetPath, assetPlaces, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { isUnlocked } from '../workspace/is-unlocked.ts'
@@ -33,12 +33,25 @@ export function hideWhenLocked(image: HTMLImageElement, url: string): void {
   else image.setAttribute(attribute, path)
 }
 
-appStore.subscribe(({ unlockedProtectedRoots }, before) => {
-  if (unlockedProtectedRoots === before.unlockedProtectedRoots) return
-  for (const image of document.querySelectorAll<HTMLImageElement>(`img[${attribute}]`)) {
-    if (isUnlocked(image.getAttribute(attribute)!)) continue
-    image.removeAttribute(attribute)
+/** Addresses of hidden pictures that nobody else would show again, such as those of tables. */
+const hidden = new WeakMap<HTMLImageElement, string>()
+
+function follow(image: HTMLImageElement): void {
+  const source = image.getAttribute('src') ?? hidden.get(image) ?? ''
+  const isFile = source.startsWith(assetPath)
+  const path =
+    image.getAttribute(attribute) ?? (isFile ? protectedFileAt(vaultAssetUrl(source.slice(assetPath.length))) : null)
+  if (path === null) return
+  if (isUnlocked(path)) {
+    hidden.delete(image)
+    if (isFile && image.complete && !image.naturalWidth) image.src = source
+  } else if (image.hasAttribute('src')) {
+    if (isFile) hidden.set(image, source)
     image.removeAttribute('src')
     image.dispatchEvent(new Event('error'))
   }
+}
+
+appStore.subscribe(({ unlockedProtectedRoots }, before) => {
+  if (unlockedProtectedRoots !== before.unlockedProtectedRoots) for (const image of document.images) follow(image)
 })

@@ -1,6 +1,6 @@
 import { canvasController } from '#core/drawings/index.ts'
 import { linkName } from '#core/note-files/note-names.ts'
-import { notesController } from '#core/notes/index.ts'
+import { notesController, tellOfOpenFiles } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { awaitText } from '../extensions/awaited-text.ts'
@@ -17,6 +17,7 @@ export async function slashCreateCanvas({ view, from, pos: to, notePath }: Slash
   const drawing = await canvasController.create(notePath, `${name} - Canvas`)
   await finish(drawing.success ? `![[${drawing.relativePath}]]\n` : typed)
   if (!drawing.success) return false
+  tellOfOpenFiles(notePath, drawing.filePath)
   const opensAtOnce = settingsStore.getState().getSetting('editor.canvasAutoOpen')
   canvasController.createdViaSlash(opensAtOnce)
   if (opensAtOnce) notesController.open(drawing.filePath, true, 'slash_canvas')

@@ -60,6 +60,7 @@ export async function insertNewDrawing(editor: MarkdownEditor): Promise<void> {
   if (view.state.readOnly) return
   const made = await canvasController.create(path)
   if (!made.success) return uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+  tellOfOpenFiles(path, made.filePath)
   if (editor.path === path) {
     insertBlock(view, `![[${pathBaseName(made.relativePath)}]]\n`)
     view.focus()
