@@ -41,7 +41,8 @@ async function showBoard(tasks: object[], answers = {}) {
     // The toolkit lets go of it in a task of its own.
     await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
-  return { untilBoth, shown, stored, lane: (index: number) => lanes.nth(index) }
+  const file = () => files.get('/vault/_kanban/Plan.md')
+  return { untilBoth, shown, stored, file, lane: (index: number) => lanes.nth(index) }
 }
 
 test('cards are written one after the other, and moved by mouse, keys and buttons', async () => {
@@ -93,7 +94,7 @@ test('cards are written one after the other, and moved by mouse, keys and button
 })
 
 test('what is still being typed when the board is left is kept, unless it was cancelled', async () => {
-  const { stored, lane } = await showBoard([card('a', 0, 0), card('b', 1, 0)])
+  const { stored, lane, file } = await showBoard([card('a', 0, 0), card('b', 1, 0)])
   const { page } = bench
   await lane(0).getByRole('button', { name: 'a', exact: true }).click()
   await page.keyboard.type(' to z')
@@ -102,8 +103,11 @@ test('what is still being typed when the board is left is kept, unless it was ca
   await page.keyboard.press('Escape')
   await lane(2).getByRole('button', { name: 'Add task' }).click()
   await page.keyboard.type('half a thought')
+  await page.getByRole('heading').getByRole('button').click()
+  await page.keyboard.type('Voyage')
   await page.getByRole('button', { name: 'Back to boards' }).click()
   await expect.poll(stored).toEqual([['a to z'], ['b'], ['half a thought']])
+  await expect.poll(file).toContain('"name": "Voyage"')
 })
 
 test('what could not be written is told, and comes back', async () => {

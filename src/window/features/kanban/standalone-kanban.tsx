@@ -1,5 +1,5 @@
 import { ArrowLeft, Check, FileX, Trash2, X } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoardData } from '#core/kanban/index.ts'
 import { showInFolder } from '#core/notes/index.ts'
@@ -21,6 +21,15 @@ const columnOf = (id: string) => Number(id.slice('column-'.length))
 
 function BoardName({ name, onRename }: { name: string; onRename(name: string): void }) {
   const [typed, setTyped] = useState<string | null>(null)
+  const cancel = () => setTyped(null)
+  const confirm = () => {
+    if (!typed?.trim()) return
+    if (typed.trim() !== name) onRename(typed.trim())
+    cancel()
+  }
+  // Whoever goes on to another note has not cancelled.
+  const leave = useEffectEvent(confirm)
+  useEffect(() => () => leave(), [])
   if (typed === null)
     return (
       <h1>
@@ -29,12 +38,6 @@ function BoardName({ name, onRename }: { name: string; onRename(name: string): v
         </button>
       </h1>
     )
-  const cancel = () => setTyped(null)
-  const confirm = () => {
-    if (!typed.trim()) return
-    if (typed.trim() !== name) onRename(typed.trim())
-    cancel()
-  }
   return (
     <div className={styles.rename}>
       <TextField
