@@ -95,6 +95,22 @@ export function readFieldValue(field: CollectionField, raw: unknown): ParsedFiel
   return value === null ? { value, invalid: text } : { value }
 }
 
+/** An address as people type it. */
+const WITHOUT_SCHEME = /^[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+(?:[/?#:]\S*)?$/u
+
+/** What the user made of a value in its text field; what can't be read stays text. */
+export function readTypedValue(field: CollectionField, typed: string, before: FieldValue): FieldValue {
+  if (field.type === 'url' && WITHOUT_SCHEME.test(typed)) return `https://${typed}`
+  if (field.type === 'tags' && Array.isArray(before)) {
+    // Between commas, one that holds a comma itself would become two.
+    const whole = before.filter((tag) => tag.includes(','))
+    const marked = whole.reduce((text, tag, index) => text.replace(tag, () => `\0${index}`), typed)
+    return parseTagsValue(marked).map((tag) => (tag.startsWith('\0') ? (whole[Number(tag.slice(1))] ?? tag) : tag))
+  }
+  const { value, invalid } = readFieldValue(field, typed)
+  return invalid === undefined ? value : typed
+}
+
 export const formatLink = (target: string): string => JSON.stringify(`[[${target}]]`)
 
 /** A value as YAML; undefined when there is none, which removes the key. */

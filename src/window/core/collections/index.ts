@@ -1,5 +1,5 @@
 export { collectionsController } from './collections-controller.ts'
-export { displayFieldValue, ratingMax, readFieldValue } from './field-values.ts'
+export { displayFieldValue, ratingMax, readTypedValue } from './field-values.ts'
 export { useCollections } from './use-collections.ts'
 export { COLLECTION_TEMPLATES } from './collection-templates.ts'
 export type {

@@ -1,11 +1,8 @@
-import { readFieldValue, type CollectionField, type FieldValue } from '#core/collections/index.ts'
+import { readTypedValue, type CollectionField, type FieldValue } from '#core/collections/index.ts'
 import { useDraft } from '#core/ui/index.ts'
 import styles from './entry.module.css'
 
 const PLACEHOLDERS: Partial<Record<CollectionField['type'], string>> = { tags: 'Comma separated', url: 'https://' }
-
-/** An address as people type it. */
-const WITHOUT_SCHEME = /^[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+(?:[/?#:]\S*)?$/u
 
 interface EntryTextInputProps {
   field: CollectionField
@@ -16,11 +13,7 @@ interface EntryTextInputProps {
 export function EntryTextInput({ field, value, onSave }: EntryTextInputProps) {
   const shown = Array.isArray(value) ? value.join(', ') : String(value ?? '')
   const draft = useDraft(shown, (typed) => {
-    const trimmed = typed.trim()
-    const text = field.type === 'url' && WITHOUT_SCHEME.test(trimmed) ? `https://${trimmed}` : trimmed
-    if (text === shown) return
-    const read = readFieldValue(field, text)
-    onSave(read.invalid === undefined ? read.value : text)
+    if (typed.trim() !== shown) onSave(readTypedValue(field, typed.trim(), value))
   })
   return (
     <label className="field">
