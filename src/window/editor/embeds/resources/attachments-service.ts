@@ -1,6 +1,7 @@
-import { droppedFilePath } from '#core/notes/index.ts'
+import { droppedFilePath, mayDelete } from '#core/notes/index.ts'
 import { getPlatformPort } from '#core/platform/index.ts'
 import { findAppBridge, getRuntimeAdapters, requireAppBridge } from '#core/runtime/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
@@ -68,15 +69,21 @@ export const attachmentsService = {
     return () => void listeners.delete(listener)
   },
 
-  /** The file goes where deleted notes go, unless another note needs it. Throws if it can't. */
-  async remove(attachment: NoteAttachment): Promise<void> {
+  /**
+   * The file goes where deleted notes go, unless another note needs it. False when the user wants to keep what would be
+   * gone for good.
+   */
+  async remove(attachment: NoteAttachment): Promise<boolean> {
     const { db, fs } = getRuntimeAdapters()
     const path = attachment.file_path
     if ((await fs.exists(path)) && !(await isNamedElsewhere(attachment))) {
+      const isForGood = !settingsStore.getState().getSetting('files.trashInsteadOfDelete')
+      if (isForGood && !(await mayDelete('item', attachment.file_name))) return false
       const { success, error } = await requireAppBridge().deleteFile(path)
       if (!success) throw new Error(error)
     }
     await db.run('DELETE FROM note_attachments WHERE id = ?', [attachment.id])
+    return true
   },
 
   open: async (id: number): Promise<IpcResult> =>

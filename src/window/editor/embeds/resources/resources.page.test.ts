@@ -28,11 +28,12 @@ async function drop(files: [name: string, type: string][]) {
   }, files)
 }
 
-async function showPanel(answers: Partial<AppBridge> = {}) {
+async function showPanel(answers: Partial<AppBridge> = {}, settings = {}) {
   let id = 0
   const stored: string[] = []
   const { index } = await bench.show(panel, {
     props: { path },
+    settings,
     answers: {
       async addAttachmentFromBuffer(_path, _bytes, name) {
         stored.push(name)
@@ -102,6 +103,27 @@ test('a removed recording goes where deleted notes go, unless a copy of its note
   await page.getByText('The disk is read-only').waitFor()
   expect(deleted).toEqual(['/vault/.yorv/attachments/own.webm'])
   await page.getByText('Resources (1)').waitFor()
+})
+
+test('without a trash, a removed file is asked for first', async () => {
+  const asked: string[] = []
+  const answers: Partial<AppBridge> = {
+    runtimeFsExists: async () => true,
+    async showConfirmDialog({ message }) {
+      return asked.push(message) - 1
+    },
+    deleteFile: async () => ({ success: asked.length === 2 }),
+  }
+  await showPanel(answers, { 'files.trashInsteadOfDelete': false })
+  const { page } = bench
+  await page.getByRole('button', { name: 'Add attachment' }).waitFor()
+  await drop([['own.webm', 'audio/webm']])
+  await page.getByText('Resources (1)').waitFor()
+  await remove('own.webm')
+  await expect.poll(() => asked).toEqual([expect.stringContaining('"own.webm" permanently')])
+  await remove('own.webm')
+  await page.getByText('Resources (1)').waitFor({ state: 'detached' })
+  expect(asked).toHaveLength(2)
 })
 
 test('what cannot be previewed opens with its program; a failed choice is told, a closed dialog is not', async () => {

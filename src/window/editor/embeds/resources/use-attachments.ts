@@ -104,8 +104,8 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
 
   async function remove(attachment: NoteAttachment) {
     try {
-      await attachmentsService.remove(attachment)
-      change((before) => before.filter(({ id }) => id !== attachment.id))
+      if (await attachmentsService.remove(attachment))
+        change((before) => before.filter(({ id }) => id !== attachment.id))
     } catch (error) {
       tell('error', `Could not remove ${attachment.file_name}: ${errorText(error) || 'unknown error'}`)
     }
