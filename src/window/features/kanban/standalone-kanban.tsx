@@ -91,10 +91,16 @@ interface BoardProps extends Omit<ReturnType<typeof useBoard>, 'board' | 'state'
   path: string
 }
 
-function Board({ board, path, isSaving, change, addTask, deleteTask }: BoardProps) {
+function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: BoardProps) {
   const page = useRef<HTMLDivElement>(null)
   const columns = COLUMNS.map((column) => cardsOfColumn(board.tasks, column))
   const order = Object.fromEntries(columns.map((tasks, column) => [columnId(column), tasks.map(({ id }) => id)]))
+
+  async function remove() {
+    if (!(await deleteBoard(path))) return
+    forget()
+    navigationController.openKanbanManager()
+  }
 
   function drop(id: string, to: CardPlace, from: CardPlace) {
     kanbanController.cardMoved({ method: 'drag' })
@@ -122,11 +128,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask }: BoardProp
           {isSaving && 'Saving...'}
         </span>
         <ColorButton color={board.color} onChoose={(color) => change((shown) => ({ ...shown, color }))} />
-        <IconButton
-          icon={Trash2}
-          label="Delete board"
-          onClick={() => void deleteBoard(path).then((isGone) => isGone && navigationController.openKanbanManager())}
-        />
+        <IconButton icon={Trash2} label="Delete board" onClick={() => void remove()} />
       </header>
       <CardBoard order={order} onDrop={drop} textOf={(id) => board.tasks.find((task) => task.id === id)?.text ?? ''}>
         {columns.map((tasks, column) => (

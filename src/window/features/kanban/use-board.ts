@@ -14,6 +14,7 @@ export function useBoard(path: string) {
   const [state, setState] = useState<'loading' | 'shown' | 'missing' | 'damaged'>('loading')
   const [isSaving, setSaving] = useState(false)
   const changes = useRef({ running: 0, failed: false })
+  const isDeleted = useRef(false)
   // A protected board disappears when it is locked.
   const unlockedRoots = appStore(({ unlockedProtectedRoots }) => unlockedProtectedRoots)
 
@@ -51,12 +52,15 @@ export function useBoard(path: string) {
     board,
     state,
     isSaving,
+    /** What was still being typed on a deleted board has nowhere to go. */
+    forget: () => void (isDeleted.current = true),
     change(edit: BoardChange) {
+      if (isDeleted.current) return
       setBoard((shown) => shown && edit(shown))
       void write(kanbanController.saveBoard(path, edit))
     },
     addTask: async (text: string, column: number) =>
-      (await write(kanbanController.addTask(path, text, column))).success,
+      isDeleted.current || (await write(kanbanController.addTask(path, text, column))).success,
     deleteTask(id: string) {
       setBoard((shown) => shown && { ...shown, tasks: shown.tasks.filter((task) => task.id !== id) })
       void write(kanbanController.deleteTask(path, id))
