@@ -65,6 +65,29 @@ test("a time in today's daily note is announced in good time, once", async () =>
   expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
 })
 
+test('a task that begins before its reminder would come is announced at the next check', async () => {
+  settings = { 'advanced.dueTodayReminder': false }
+  start()
+  await vi.advanceTimersByTimeAsync(90_000)
+  const updated_at = new Date().toISOString()
+  const sqlTime = updated_at.replace('T', ' ').slice(0, 19)
+  open = [
+    row('i', '08:40 Call ⏳ 2026-01-14', { updated_at }),
+    row('j', '08:50 Write ⏳ 2026-01-14', { updated_at: sqlTime }),
+    row('k', '08:29 Begun ⏳ 2026-01-14', { updated_at }),
+    row('l', '08:45 Older ⏳ 2026-01-14', { updated_at: '2026-01-13T08:00:00Z' }),
+  ]
+  await vi.advanceTimersByTimeAsync(60_000)
+  const announced = [
+    [expect.stringMatching(/^Task due at 0?8:40/), 'Call'],
+    [expect.stringMatching(/^Task due at 0?8:50/), 'Write'],
+  ]
+  expect(shown()).toEqual(announced)
+  open = open.map((task) => ({ ...task, updated_at: new Date().toISOString() }))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(shown()).toEqual([...announced, [expect.stringMatching(/^Task due at 0?8:45/), 'Older']])
+})
+
 test('a machine that wakes after a weekend announces what begins soon', async () => {
   settings = { 'advanced.dueTodayReminder': false }
   open = [row('f', '09:00 Standup ⏳ 2026-01-19'), row('g', '10:00 Review ⏳ 2026-01-19')]

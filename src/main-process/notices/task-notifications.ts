@@ -102,12 +102,16 @@ export function createNotices({
   async function remind(tasks: Tasks, since: Date, now: Date, leadMinutes: number) {
     // The machine may have slept for days. Tomorrow's first tasks may be announced today.
     const days = daysBetween(localDateKey(since), localDateKey(now)) + 2
-    for (const reminder of planTaskReminders(tasks, since, { leadMinutes, days })) {
+    // A new task reaches the index a moment after the time in its row.
+    const from = new Date(since.getTime() - INTERVAL)
+    for (const reminder of planTaskReminders(tasks, from, { leadMinutes, days })) {
       const { key, at } = reminder
       if (reminder.kind !== 'timed' || at > now || shown.has(key)) continue
       shown.add(key)
-      const start = new Date(at.getTime() + leadMinutes * 60_000)
-      const time = start.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+      const time = new Date(2000, 0, 1, 0, reminder.start).toLocaleTimeString([], {
+        hour: 'numeric',
+        minute: '2-digit',
+      })
       await sendDesktopNotification(translate('notifications.taskDueAt', { time }), reminder.title, reminder.taskId)
     }
   }

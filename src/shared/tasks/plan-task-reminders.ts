@@ -1,4 +1,5 @@
 import { addDaysToDate, localDateKey, parseLocalDate } from '../paths/date-keys.ts'
+import type { ActionItem } from './action-item.ts'
 import { isOpenTaskType, plannedDateOf, type TaskInfo } from './task-information.ts'
 
 interface TimedReminder {
@@ -37,6 +38,17 @@ function timeOf(date: string, minutes: number): Date {
   return time
 }
 
+/** SQLite writes UTC without saying so. NaN for a row without a time. */
+const changeTime = ({ updated_at }: ActionItem): number =>
+  Date.parse(/^\S+ \S+$/.test(updated_at) ? `${updated_at.replace(' ', 'T')}Z` : updated_at)
+
+/** Some minutes before the task. One that was made or moved after that is announced at once, unless it has begun. */
+function reminderTime({ task }: TaskInfo, date: string, start: number, leadMinutes: number): Date {
+  const at = timeOf(date, start - leadMinutes)
+  const changed = changeTime(task)
+  return changed > +at && changed < +timeOf(date, start) ? new Date(changed) : at
+}
+
 /** The reminders of the coming days, the next one first: one for each task with a time, one a day for all others. */
 export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: ReminderPlan): PlannedReminder[] {
   const today = localDateKey(now)
@@ -49,7 +61,7 @@ export function planTaskReminders(infos: readonly TaskInfo[], now: Date, plan: R
     if (!isOpenTaskType(info) || info.blocked || !date || date < today || date > lastDay || (start && start > date))
       continue
     if (info.time) {
-      const at = timeOf(date, info.time.start - plan.leadMinutes)
+      const at = reminderTime(info, date, info.time.start, plan.leadMinutes)
       const { id } = info.task
       const key = `t:${id}:${date}:${info.time.start}`
       if (at > now) reminders.push({ kind: 'timed', key, at, taskId: id, title: info.title, start: info.time.start })
