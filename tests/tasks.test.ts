@@ -52,7 +52,7 @@ test('late tasks move to today together, and a task that can not be written come
   await page.getByRole('button', { name: 'Select all' }).click()
   await page.getByRole('button', { name: 'Move 5 to today' }).click()
   await page.getByRole('toolbar', { name: 'Selected tasks' }).waitFor({ state: 'detached' })
-  const moved = (text: string) => text.replaceAll(`[due:: ${late}]  `, `📅 ${today}`).replaceAll(late, today)
+  const moved = (text: string) => text.replaceAll(`[due:: ${late}]`, `📅 ${today}`).replaceAll(late, today)
   expect([await yorv.read('Boat.md'), await yorv.read('House.md')]).toEqual([
     moved(notes['Boat.md']),
     moved(notes['House.md']),

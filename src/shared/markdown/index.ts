@@ -7,6 +7,7 @@ export {
   PRIORITY_EMOJI,
   taskStatusOf,
   toCleanText,
+  writtenTaskTags,
   type TaskFields,
   type TaskPriority,
   type TaskStatusType,
@@ -30,13 +31,21 @@ export {
 } from './note-tasks.ts'
 export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata } from './task-metadata.ts'
 export { parseTimeBlockLine, type TimeBlockLine } from './schedule.ts'
-export { END_OF_DAY, formatBlockTime, parseMinutesOfDay, withTaskTime, type TaskTime } from './time-range.ts'
+export {
+  END_OF_DAY,
+  formatBlockTime,
+  parseMinutesOfDay,
+  parseTimeRangePrefix,
+  withTaskTime,
+  type TaskTime,
+} from './time-range.ts'
 export {
   formatNewTaskLine,
   formatTaskLine,
   newTaskId,
   normalizeNewTaskLine,
   rewriteTaskLine,
+  withGlobalFilter,
   type TaskLineChanges,
 } from './write-task-line.ts'
 export { backticksAround, fenceWalker } from './fences.ts'

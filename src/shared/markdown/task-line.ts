@@ -29,6 +29,8 @@ export interface ParsedTaskLine {
   fields: TaskFields
   /** A closing " ^id", with its blank; empty when there is none. */
   blockLink: string
+  /** The blanks at the line's end: two are a line break. */
+  trailing: string
   /** The id of an "@task:" token, which older notes carry. */
   legacyId: string | null
 }
@@ -230,6 +232,7 @@ export function parseTaskLine(line: string): ParsedTaskLine | null {
   const match = TASK_LINE.exec(line)
   if (!match) return null
   let body = match[4]!.trimEnd()
+  const trailing = body && match[4]!.slice(body.length).replace('\r', '')
   const blockLink = BLOCK_LINK.exec(body)?.[0] ?? ''
   if (blockLink) body = body.slice(0, -blockLink.length).trimEnd()
 
@@ -262,6 +265,7 @@ export function parseTaskLine(line: string): ParsedTaskLine | null {
     description: body && tags ? `${body} ${tags}` : body || tags,
     fields,
     blockLink,
+    trailing,
     legacyId: legacy.legacyId,
   }
 }
@@ -271,10 +275,12 @@ export function normalizeTaskText(text: string): string {
   return text.trim().replace(/\s+/g, ' ').toLowerCase()
 }
 
+/** The tags of a description as they are written, with "#", in order. */
+export const writtenTaskTags = (description: string): string[] => description.match(EVERY_TAG) ?? []
+
 /** The tags of a description, lower-case and without "#", in order. */
-export function extractTaskTags(description: string): string[] {
-  return Array.from(description.matchAll(EVERY_TAG), (match) => match[0].slice(1).toLowerCase())
-}
+export const extractTaskTags = (description: string): string[] =>
+  writtenTaskTags(description).map((tag) => tag.slice(1).toLowerCase())
 
 /** The text to show: without tags and without the text that marks tasks as such. */
 export function toCleanText(description: string, globalFilter = ''): string {

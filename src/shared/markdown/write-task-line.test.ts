@@ -10,6 +10,7 @@ test.each([
     '  > 1) [/] Call #a 🆔 z ⛔ x,y ⏫ 🔁 every week 🏁 delete ➕ 2025-01-06 🛫 2025-01-05 ⏳ 2025-01-04 📅 2025-01-03 ❌ 2025-01-07 ✅ 2025-01-02 ^b-1',
   ],
   ['* [ ] Mail @task:Ab3dE5f7 !high due:2025-05-01', { description: ' Post ' }, '* [ ] Post ⏫ 📅 2025-05-01'],
+  ['- [ ] a 📅 2025-01-01 ^b  ', { due: null }, '- [ ] a ^b  '],
   ['- [ ] a 🔺 📅 2025-01-01', { priority: null, due: null }, '- [ ] a'],
   ['- a', {}, null],
 ])('%j is rewritten', (line, changes, written) => expect(rewriteTaskLine(line, changes)).toBe(written))

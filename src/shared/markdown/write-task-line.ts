@@ -7,7 +7,8 @@ export type WritableTaskLine = Omit<ParsedTaskLine, 'legacyId'>
 export type TaskLineChanges = Partial<TaskFields> & { description?: string }
 
 /** Only the emoji form is written, always in the same order. */
-export function formatTaskLine({ prefix, marker, symbol, description, fields, blockLink }: WritableTaskLine): string {
+export function formatTaskLine(line: WritableTaskLine): string {
+  const { prefix, marker, symbol, description, fields, blockLink, trailing } = line
   const { priority, dependsOn } = fields
   const written: [emoji: string, value: string | null][] = [
     ['🆔 ', fields.id],
@@ -23,7 +24,7 @@ export function formatTaskLine({ prefix, marker, symbol, description, fields, bl
     ['✅ ', fields.done],
   ]
   const fieldText = written.map(([emoji, value]) => (value ? ` ${emoji}${value}` : '')).join('')
-  return `${prefix}${marker} [${symbol}] ${toOneLine(description + fieldText)}`.trimEnd() + blockLink
+  return `${prefix}${marker} [${symbol}] ${toOneLine(description + fieldText)}`.trimEnd() + blockLink + trailing
 }
 
 export function formatNewTaskLine(description: string, fields: Partial<TaskFields> = {}): string {
@@ -34,6 +35,7 @@ export function formatNewTaskLine(description: string, fields: Partial<TaskField
     description: description.trim(),
     fields: { ...emptyTaskFields(), ...fields },
     blockLink: '',
+    trailing: '',
   })
 }
 
@@ -50,13 +52,18 @@ export function rewriteTaskLine(line: string, { description, ...fields }: TaskLi
 
 const HAS_CHECKBOX = /^(?:[-*+]|\d+[.)])\s+\[.\]/u
 
+/** Adds the text that marks tasks as such, where one is set and the description lacks it. */
+export const withGlobalFilter = (description: string, globalFilter: string): string =>
+  description.includes(globalFilter) ? description : `${description} ${globalFilter}`
+
 /** Makes an open task of whatever was typed; null when it says nothing. */
-export function normalizeNewTaskLine(text: string): string | null {
+export function normalizeNewTaskLine(text: string, globalFilter = ''): string | null {
   const typed = toOneLine(text.trim())
   const parsed = parseTaskLine(HAS_CHECKBOX.test(typed) ? typed : `- [ ] ${typed}`)
   if (!parsed?.description) return null
   const fields = { ...parsed.fields, created: null, done: null, cancelled: null }
-  return formatTaskLine({ ...parsed, prefix: '', marker: '-', symbol: ' ', fields })
+  const description = withGlobalFilter(parsed.description, globalFilter)
+  return formatTaskLine({ ...parsed, prefix: '', marker: '-', symbol: ' ', description, fields })
 }
 
 const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'

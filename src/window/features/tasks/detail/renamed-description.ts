@@ -1,5 +1,5 @@
 import type { TaskInfo } from '#core/tasks/index.ts'
-import { extractTaskTags, withTaskTime } from '#shared/markdown/index.ts'
+import { extractTaskTags, withGlobalFilter, withTaskTime, writtenTaskTags } from '#shared/markdown/index.ts'
 
 /**
  * The description of a task with another title. A title shows neither tags nor the text that marks tasks, so they are
@@ -10,8 +10,8 @@ export function renamedDescription(info: TaskInfo, typed: string, globalFilter: 
   const title = typed.replace(/\s+/g, ' ').trim()
   if (!title || title === info.title) return null
   const typedTags = extractTaskTags(title)
-  const words = [title, ...info.tags.filter((tag) => !typedTags.includes(tag)).map((tag) => `#${tag}`)].join(' ')
-  const isMissing = info.description.includes(globalFilter) && !words.toLowerCase().includes(globalFilter.toLowerCase())
-  const description = isMissing ? `${words} ${globalFilter}` : words
+  const others = writtenTaskTags(info.description).filter((tag) => !typedTags.includes(tag.slice(1).toLowerCase()))
+  const words = [title, ...others].join(' ')
+  const description = info.description.includes(globalFilter) ? withGlobalFilter(words, globalFilter) : words
   return info.time ? withTaskTime(description, info.time) : description
 }

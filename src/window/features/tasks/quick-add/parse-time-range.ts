@@ -17,9 +17,10 @@ function guessMeridiem(hour: number): Meridiem | null {
 }
 
 const TIME = String.raw`(\d{1,2})(?::(\d{2}))?(?:\s*(am|pm))?`
-const END = String.raw`(?=\s|[,.;!?]|$)`
-const RANGE = new RegExp(String.raw`(?<!\S)((?:at|from)\s+)?${TIME}\s*(?:-|–|—|to|until)\s*${TIME}${END}`, 'i')
-const POINT = new RegExp(String.raw`(?<!\S)(at\s+)?${TIME}${END}`, 'gi')
+/** What is read out of a text is a word of its own: white space follows, or punctuation and then white space. */
+export const MARKER_END = String.raw`(?=[,.;:!?…)\]}"'”’»،؛؟、。，！？]*(?:\s|$))`
+const RANGE = new RegExp(String.raw`(?<!\S)((?:at|from)\s+)?${TIME}\s*(?:-|–|—|to|until)\s*${TIME}${MARKER_END}`, 'i')
+const POINT = new RegExp(String.raw`(?<!\S)(at\s+)?${TIME}${MARKER_END}`, 'gi')
 
 const meridiemOf = (token: string | undefined) => (token ? (token.toLowerCase() as Meridiem) : null)
 

@@ -93,10 +93,10 @@ test('the detail of a task writes each field to its line', async () => {
   // A task is one line, and what was typed counts also when the panel closes at once.
   await field('Title').fill('Call\nthe bank')
   await page.keyboard.press('Escape')
-  await expect.poll(() => linesNow()[0]).toContain('10:00 - 10:30 Call the bank #finance ⛔')
+  await expect.poll(() => linesNow()[0]).toContain('10:00 - 10:30 Call the bank #Finance ⛔')
   const id = /🆔 ([a-z0-9]{6})$/.exec(linesNow()[1]!)?.[1]
   expect(linesNow()).toEqual([
-    `- [ ] 10:00 - 10:30 Call the bank #finance ⛔ ${id} ⏳ ${TODAY}`,
+    `- [ ] 10:00 - 10:30 Call the bank #Finance ⛔ ${id} ⏳ ${TODAY}`,
     `- [ ] Find the contract 🆔 ${id}`,
     '- [ ] Tidy the desk',
   ])
