@@ -1,4 +1,5 @@
 export type { ActionItem, ListedActionItem } from './action-item.ts'
+export { idsLeadingTo } from './link-circles.ts'
 export { matchTasksToRows } from './match-tasks.ts'
 export { planTaskReminders, type PlannedReminder } from './plan-task-reminders.ts'
 export type { TaskMutation, TaskMutationAnswer } from './task-mutation.ts'
@@ -12,6 +13,7 @@ export {
   toTaskInfo,
   markBlocked,
   toTaskInfos,
+  waitingLinks,
   type TaskInfo,
   type TaskInfoContext,
 } from './task-information.ts'

@@ -36,6 +36,16 @@ test('a task waits for the open ones it depends on', () => {
   expect([blocked('open'), blocked('archived'), blocked('done')]).toEqual([true, true, false])
 })
 
+test('tasks that wait for each other are shown, as long as they wait for nothing else', () => {
+  const blocked = (...texts: string[]) =>
+    infos('2024-05-10', ...texts.map((text) => row(text))).flatMap((info) => (info.blocked ? [info.title] : []))
+  const circle = ['A 🆔 a ⛔ b', 'B 🆔 b ⛔ c', 'C 🆔 c ⛔ a', 'Self 🆔 s ⛔ s']
+  expect(blocked(...circle, 'After ⛔ a')).toEqual(['After'])
+  expect(blocked(...circle, 'First 🆔 f', 'B too 🆔 b ⛔ f')).toEqual(['B too'])
+  const chain = Array.from({ length: 20_000 }, (_, at) => `T${at} 🆔 t${at} ⛔ t${at + 1}`)
+  expect(blocked(...chain)).toHaveLength(chain.length - 1)
+})
+
 test('titles leave out the time, the tags and the filter', () => {
   const [info, bare] = infos('2024-05-10', row('09:00 - 10:00 Call #work #task Ann'), row('#task'))
   expect([info!.title, info!.time, bare!.title]).toEqual(['Call Ann', { start: 540, end: 600 }, '#task'])

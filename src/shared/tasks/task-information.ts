@@ -12,6 +12,7 @@ import {
 import { parseTimeRangePrefix, type TaskTime } from '../markdown/time-range.ts'
 import { addDaysToDate } from '../paths/date-keys.ts'
 import type { ActionItem } from './action-item.ts'
+import { circlesOf } from './link-circles.ts'
 
 export interface TaskInfoContext {
   /** A date key, as all dates here. */
@@ -40,7 +41,7 @@ export interface TaskInfo<Task extends ActionItem = ActionItem> {
   slipped: boolean
   /** Its planned day lies further back. */
   lapsed: boolean
-  /** It waits for an open task. */
+  /** It waits for an open task, as `markBlocked` finds out. */
   blocked: boolean
 }
 
@@ -52,11 +53,7 @@ export const plannedDateOf = ({ scheduled, fields }: TaskInfo): string | null =>
 
 const DAYS_UNTIL_LAPSED = 7
 
-export function toTaskInfo<Task extends ActionItem>(
-  task: Task,
-  context: TaskInfoContext,
-  openIds?: ReadonlySet<string>,
-): TaskInfo<Task> {
+export function toTaskInfo<Task extends ActionItem>(task: Task, context: TaskInfoContext): TaskInfo<Task> {
   const { today, globalFilter } = context
   const symbol = TASK_STATUS_SYMBOLS[task.status] ?? ' '
   const type = taskStatusOf(symbol)
@@ -87,7 +84,7 @@ export function toTaskInfo<Task extends ActionItem>(
     overdue: open && due !== null && due < today,
     slipped: missed && !lapsed,
     lapsed,
-    blocked: openIds !== undefined && fields.dependsOn.some((id) => openIds.has(id)),
+    blocked: false,
   }
 }
 
@@ -100,12 +97,29 @@ export function toTaskInfos<Task extends ActionItem>(
   return infos
 }
 
-/** Changes the list, but none of its entries: others may hold them. */
+/** The ids of open tasks, each with those that the task waits for. Several tasks may have the same id. */
+export function waitingLinks(infos: readonly TaskInfo[]): Map<string, string[]> {
+  const links = new Map<string, string[]>()
+  for (const info of infos) {
+    const { id, dependsOn } = info.fields
+    if (!id || !isOpenTaskType(info)) continue
+    const others = links.get(id)
+    if (others) others.push(...dependsOn)
+    else links.set(id, [...dependsOn])
+  }
+  return links
+}
+
+/**
+ * Changes the list, but none of its entries: others may hold them. Tasks that wait for each other would be hidden for
+ * ever, so they don't keep each other from being done.
+ */
 export function markBlocked(infos: TaskInfo[]): void {
-  const openIds = new Set<string | null>()
-  for (const info of infos) if (info.fields.id && isOpenTaskType(info)) openIds.add(info.fields.id)
+  const circles = circlesOf(waitingLinks(infos))
   infos.forEach((info, at) => {
-    const blocked = info.fields.dependsOn.some((id) => openIds.has(id))
+    const { id: own, dependsOn } = info.fields
+    const circle = own && isOpenTaskType(info) ? circles.get(own) : undefined
+    const blocked = dependsOn.some((id) => circles.has(id) && circles.get(id) !== circle)
     if (blocked !== info.blocked) infos[at] = { ...info, blocked }
   })
 }

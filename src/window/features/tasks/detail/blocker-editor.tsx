@@ -3,11 +3,15 @@ import { useMemo, useState } from 'react'
 import { isOpenTaskType, useTaskInfos, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
 import { IconButton, TextField } from '#core/ui/index.ts'
 import { newTaskId } from '#shared/markdown/index.ts'
+import { idsLeadingTo, waitingLinks } from '#shared/tasks/index.ts'
 import styles from './task-detail.module.css'
 
 const OFFERED = 6
 
-/** Open tasks whose title holds the text, except for the task itself and those that it waits for. */
+/**
+ * Open tasks whose title holds the text, except for the task itself and those that it waits for. Those that wait for it
+ * are among them, so that nobody searches in vain.
+ */
 export function findBlockers(infos: readonly TaskInfo[], info: TaskInfo, typed: string): TaskInfo[] {
   const wanted = typed.trim().toLowerCase()
   const found: TaskInfo[] = []
@@ -38,6 +42,10 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
     return dependsOn.map((id) => ({ id, blocker: named.get(id) }))
   }, [infos, dependsOn])
   const offered = useMemo(() => findBlockers(infos, info, typed), [infos, info, typed])
+  const waiting = useMemo(() => {
+    const { id } = info.fields
+    return id && offered.length ? idsLeadingTo(waitingLinks(infos), id) : null
+  }, [infos, info, offered])
 
   async function waitFor(other: TaskInfo) {
     setTyped('')
@@ -71,13 +79,24 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
           dir={typed ? 'auto' : undefined}
           onChange={setTyped}
         />
-        {offered.map((other) => (
-          <button key={other.task.id} type="button" className="row" onClick={() => void waitFor(other)}>
-            <span className="cut" dir="auto">
-              {other.title}
-            </span>
-          </button>
-        ))}
+        {offered.map((other) => {
+          // Neither could be done before the other.
+          const isWaiting = Boolean(other.fields.id && waiting?.has(other.fields.id))
+          return (
+            <button
+              key={other.task.id}
+              type="button"
+              className="row"
+              disabled={isWaiting}
+              onClick={() => void waitFor(other)}
+            >
+              <span className="cut" dir="auto">
+                {other.title}
+              </span>
+              {isWaiting && <span className="hint end">waits for this one</span>}
+            </button>
+          )
+        })}
       </dd>
     </>
   )
