@@ -1,4 +1,4 @@
-import type { KanbanBoardData, KanbanTask } from './board-file.ts'
+import { BOARD_COLUMN_STATUS, type KanbanBoardData, type KanbanTask } from './board-file.ts'
 
 /** Makes the next board from the present one. It may run several times, for the page and for the file. */
 export type BoardChange = (board: KanbanBoardData) => KanbanBoardData
@@ -37,6 +37,21 @@ export function changeCard(id: string, change: Partial<Pick<KanbanTask, 'text' |
   return (board) => {
     if (!board.tasks.some((task) => task.id === id)) return board
     return { ...board, tasks: board.tasks.map((task) => (task.id === id ? { ...task, ...change, updatedAt } : task)) }
+  }
+}
+
+/** Moves cards to the columns that stand for their status among other tasks, each to the end. */
+export function withCardStatuses(statuses: ReadonlyMap<string, string>): BoardChange {
+  const updatedAt = new Date().toISOString()
+  return (board) => {
+    let changed = board
+    for (const card of board.tasks) {
+      const column = board.columns.findIndex((_, index) => BOARD_COLUMN_STATUS(index) === statuses.get(card.id))
+      if (column < 0 || column === card.column) continue
+      const moved = { ...card, column, position: nextPosition(changed, column), updatedAt }
+      changed = { ...changed, tasks: changed.tasks.map((task) => (task === card ? moved : task)) }
+    }
+    return changed
   }
 }
 

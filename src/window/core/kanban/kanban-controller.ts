@@ -4,7 +4,7 @@ import { sendWindowEvent } from '../registry/window-events.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
-import type { BoardChange } from './board-changes.ts'
+import { withCardStatuses, type BoardChange } from './board-changes.ts'
 import { indexBoardsOfFolder } from './board-index.ts'
 import {
   AddKanbanTaskService,
@@ -64,6 +64,9 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
     },
     getBoard: (path: string) => LoadKanbanBoardService.call(db, fs, path),
     saveBoard: (path: string, change: BoardChange) => notified(SaveKanbanBoardService.call(db, fs, path, change)),
+    /** As in a list of tasks, where a card's column shows as its status. */
+    setCardStatuses: (path: string, statuses: ReadonlyMap<string, string>) =>
+      notified(SaveKanbanBoardService.call(db, fs, path, withCardStatuses(statuses))),
     deleteBoard: (path: string) => notified(DeleteKanbanBoardService.call(db, path)),
     addTask: (path: string, text: string, column: number) =>
       notified(AddKanbanTaskService.call(db, fs, path, text, column)),

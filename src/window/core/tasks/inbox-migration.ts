@@ -4,6 +4,7 @@ import {
   parseTaskLine,
   TASK_STATUS_SYMBOLS,
   toOneLine,
+  withGlobalFilter,
   type DbTaskStatus,
 } from '#shared/markdown/index.ts'
 import { localDateKey } from '#shared/paths/index.ts'
@@ -22,7 +23,7 @@ const dayOf = (moment: string) =>
   localDateKey(new Date(/^\S+ \S+$/.test(moment) ? `${moment.replace(' ', 'T')}Z` : moment))
 
 /** Null for a row that says nothing. */
-function legacyInboxTaskLine({ status, text, completed_at }: ActionItem): string | null {
+function legacyInboxTaskLine({ status, text, completed_at }: ActionItem, globalFilter: string): string | null {
   const known: DbTaskStatus = status === 'migrated' ? 'open' : status
   const parsed = parseTaskLine(`- [${TASK_STATUS_SYMBOLS[known]}] ${toOneLine(text)}`)
   if (!parsed?.description) return null
@@ -30,7 +31,8 @@ function legacyInboxTaskLine({ status, text, completed_at }: ActionItem): string
     status === finished ? (written ?? (completed_at && dayOf(completed_at))) : null
   const { fields } = parsed
   const dates = { done: dateFor('done', fields.done), cancelled: dateFor('cancelled', fields.cancelled) }
-  return formatTaskLine({ ...parsed, fields: { ...fields, ...dates } })
+  const description = withGlobalFilter(parsed.description, globalFilter)
+  return formatTaskLine({ ...parsed, description, fields: { ...fields, ...dates } })
 }
 
 const identityOf = (line: string) => {
@@ -42,12 +44,13 @@ const identityOf = (line: string) => {
 export function planInboxMigration(
   rows: readonly ActionItem[],
   text: string | null,
+  globalFilter: string,
 ): { content: string | null; added: number } {
   const known = new Set((text ?? '').split('\n').flatMap(identityOf))
   let content = text ?? NEW_INBOX
   let added = 0
   for (const row of rows) {
-    const line = legacyInboxTaskLine(row)
+    const line = legacyInboxTaskLine(row, globalFilter)
     const [identity] = line ? identityOf(line) : []
     if (!line || identity === undefined || known.has(identity)) continue
     known.add(identity)

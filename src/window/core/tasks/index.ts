@@ -6,7 +6,8 @@ export {
   type ActionItem,
   type TaskInfo,
 } from '#shared/tasks/index.ts'
-export { identityOfTaskText } from './note-lines.ts'
+export { identityOfTaskText, replaceLines } from './note-lines.ts'
+export { isBoardCard } from './change-notes.ts'
 export { describeRepeatText, parseRepeatText } from './repeat-text.ts'
 export { type TaskChange } from './task-changes.ts'
 export { bucketTasksByDay, type DayTaskBucket, type TimedTask } from './task-buckets.ts'

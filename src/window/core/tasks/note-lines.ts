@@ -55,13 +55,77 @@ function locateTaskLines<Task extends Locatable>(lines: readonly string[], tasks
   return found
 }
 
+const HEADING = /^(#{1,6})\s(.*)$/s
+const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s/
+
+/** How deep a line stands, in columns, and within which quotes. */
+function depthOf(line: string): { quote: string; indent: string; depth: number } {
+  const [, quote = '', indent = ''] = /^((?:\s*>)*)(\s*)/.exec(line)!
+  return { quote, indent, depth: indent.replaceAll('\t', '    ').length }
+}
+
+/** The number of the first line behind an item and all that is indented below it, with the whole of a code block there. */
+function endOfItem(lines: readonly string[], item: number, depth = depthOf(lines[item]!).depth): number {
+  const { quote } = depthOf(lines[item]!)
+  const isFenced = fenceWalker()
+  let end = item + 1
+  let wasCode = false
+  for (let index = end; index < lines.length; index++) {
+    const line = depthOf(lines[index]!)
+    const isCode = isFenced(lines[index]!)
+    const isBlank = line.quote.length + line.indent.length === lines[index]!.length
+    if (isBlank && !isCode) continue
+    if (!(isCode && wasCode) && (line.quote !== quote || line.depth <= depth)) break
+    wasCode = isCode
+    end = index + 1
+  }
+  return end
+}
+
 /** What stands in a line's place: several lines, or none at all. Null gives the edit up. */
 export type LineEdit = (line: string) => string[] | null
+
+/**
+ * What stands in the place of each line when some are replaced. What was indented below one that goes moves out to its
+ * depth; otherwise it would belong to the line above.
+ */
+export function replaceLines(
+  lines: readonly string[],
+  replaced: ReadonlyMap<number, readonly string[]>,
+): (readonly string[])[] {
+  const result = lines.map((line, index) => replaced.get(index) ?? [line])
+  // From below, so that what was below two of them moves out twice.
+  for (const index of [...replaced.keys()].sort((one, other) => other - one)) {
+    const end = replaced.get(index)!.length ? index : endOfItem(lines, index)
+    const below = lines.slice(index + 1, end).find((line) => line.trim())
+    if (below === undefined) continue
+    const [parent, child] = [depthOf(lines[index]!), depthOf(below)]
+    const moveOut = (line: string) => {
+      const { quote, indent, depth } = depthOf(line)
+      if (quote !== parent.quote || depth <= parent.depth) return line
+      const more = indent.startsWith(child.indent)
+        ? indent.slice(child.indent.length)
+        : ' '.repeat(Math.max(depth - child.depth, 0))
+      return quote + parent.indent + more + line.slice(quote.length + indent.length)
+    }
+    for (let at = index + 1; at < end; at++) result[at] = result[at]!.map(moveOut)
+    // Text without a mark of its own would go on with the paragraph above.
+    const above = lines[index - 1] ?? ''
+    if (above.trim() && !HEADING.test(above) && !LIST_ITEM.test(below.slice(child.quote.length)))
+      result[index] = [parent.quote]
+  }
+  return result
+}
 
 export function replaceLine(text: string, index: number, edit: LineEdit): string | null {
   const lines = text.split('\n')
   const edited = index in lines ? edit(lines[index]!) : null
-  return edited && lines.toSpliced(index, 1, ...edited).join('\n')
+  return (
+    edited &&
+    replaceLines(lines, new Map([[index, edited]]))
+      .flat()
+      .join('\n')
+  )
 }
 
 /** All edits at once; null when none of the tasks is there any more. */
@@ -72,13 +136,10 @@ export function replaceTaskLines(text: string, edits: ReadonlyMap<ActionItem, Li
     const edited = edits.get(task)!(lines[index]!)
     if (edited) replaced.set(index, edited)
   }
-  return replaced.size ? lines.flatMap((line, index) => replaced.get(index) ?? [line]).join('\n') : null
+  return replaced.size ? replaceLines(lines, replaced).flat().join('\n') : null
 }
 
-const HEADING = /^(#{1,6})\s(.*)$/s
-const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s/
-
-/** Behind the last list item below the heading, which is added when the note has none. */
+/** Behind the last list item below the heading and its lines. The heading is added when the note has none. */
 export function insertTaskUnderHeading(
   text: string,
   task: string,
@@ -101,7 +162,7 @@ export function insertTaskUnderHeading(
     const next = headings.findIndex((found, line) => line > at && found !== null && found[1]!.length <= level)
     const end = next < 0 ? lines.length : next
     const lastItem = prose.findLastIndex((line, number) => number > at && number < end && LIST_ITEM.test(line))
-    index = Math.max(at, lastItem) + 1
+    index = lastItem < 0 ? at + 1 : Math.min(endOfItem(lines, lastItem, 0), end)
     lines.splice(index, 0, task)
   }
   return { content: lines.join('\n'), index }

@@ -3,9 +3,12 @@ import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { addDaysToDate, dailyNoteDateResolver } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import { kanbanController } from '../kanban/kanban-controller.ts'
+import { settingsStore } from '../settings/settings-store.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
+import { uiController } from '../workspace/ui-controller.ts'
 import { bucketTasksByDay, dueTaskInfos, toTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
 import { tasksOfDays, tasksOfNote } from './task-parts.ts'
 
@@ -165,7 +168,8 @@ test('late tasks get today as their due date, others are planned for it', async 
   ])
 })
 
-test('several tasks change in one write of each note, and nothing else does', async () => {
+test('several tasks change in one write of each note, also when one note fails, and nothing else does', async () => {
+  const toast = vi.spyOn(uiController, 'showToast').mockImplementation(() => '')
   const notes = {
     'a.md': '- [ ] Same 🔁 every day\n- [ ] Same\n\n\tText \r\nend\r\n- [ ] Gone',
     'b.md': '* [ ] Other\n',
@@ -174,14 +178,86 @@ test('several tasks change in one write of each note, and nothing else does', as
   fake.files.set('/v/a.md', note('a.md')!.replace('\r\n- [ ] Gone', ''))
   const write = vi.spyOn(fake.bridge, 'runtimeTaskMutation')
   const ids = stored().map(({ id }) => id)
-  await expect(tasks.bulkMutate(ids, { status: 'done' })).rejects.toThrow('The task is no longer in its note')
+  const gone = idOf('Gone')
+  expect(await tasks.bulkMutate(ids, { status: 'done' })).toEqual([gone])
+  expect(toast).toHaveBeenCalledWith('Could not change every task in "a": The task is no longer in its note', 'error')
   const done = '✅ 2025-03-05'
   expect(note('a.md')).toBe(
     `- [ ] Same 🔁 every day\n- [x] Same 🔁 every day ${done}\n- [x] Same ${done}\n\n\tText \r\nend`,
   )
-  expect([write.mock.calls.length, note('b.md')]).toEqual([1, notes['b.md']])
+  expect([write.mock.calls.length, note('b.md')]).toEqual([2, `* [x] Other ${done}\n`])
   await tasks.bulkMutate([idOf('Other')], { status: 'cancelled' })
   expect(note('b.md')).toBe('* [-] Other ❌ 2025-03-05\n')
+})
+
+test('notes that can not be written are named, and only their tasks stay selected', async () => {
+  const toast = vi.spyOn(uiController, 'showToast').mockImplementation(() => '')
+  const names = ['One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Last']
+  await openVault(Object.fromEntries(names.map((name) => [`${name}.md`, `- [ ] of ${name}`])))
+  const write = fake.bridge.runtimeTaskMutation
+  vi.spyOn(fake.bridge, 'runtimeTaskMutation').mockImplementation(async (mutation) => {
+    if (!mutation.path.includes('Last')) throw new Error('Permission denied')
+    return write(mutation)
+  })
+  const infos = toTaskInfos(stored(), { today, globalFilter: '', dailyNoteDate: () => null })
+  expect(await tasks.moveToToday(infos, 'list')).toHaveLength(7)
+  expect(toast.mock.calls).toEqual([
+    [
+      'Could not change every task in "One", "Two", "Three", "Four", "Five" and 2 more notes: Permission denied',
+      'error',
+    ],
+  ])
+  expect([note('One.md'), note('Last.md')]).toEqual(['- [ ] of One', `- [ ] of Last ⏳ ${today}`])
+})
+
+test('what stands below a task stays its own, and belongs to nobody else once the task is gone', async () => {
+  const below = '  - [ ] Ask\n    - [ ] Again\n\n  ```\ncode\n  ```\n'
+  await openVault({
+    'a.md': `## Tasks\n- [ ] One\n- [ ] Two\n${below}\nText`,
+    'b.md': '- [ ] Top\n\t- [ ] Same\n\t- [ ] Plan\n\t\tin words\n\n\t\t- [ ] Draw\n\t- [ ] Last',
+    'c.md': '> - [ ] Quoted\n>   - [ ] Below\n>\n> - [ ] Next\n',
+  })
+  await tasks.create('New', null, { notePath: 'a.md' })
+  expect(note('a.md')).toBe(`## Tasks\n- [ ] One\n- [ ] Two\n${below}- [ ] New\n\nText`)
+  await tasks.bulkMutate(['Two', 'Ask', 'Plan', 'Quoted'].map(idOf), { delete: true })
+  expect([note('a.md'), note('b.md'), note('c.md')]).toEqual([
+    '## Tasks\n- [ ] One\n- [ ] Again\n\n```\ncode\n```\n- [ ] New\n\nText',
+    '- [ ] Top\n\t- [ ] Same\n\n\tin words\n\n\t- [ ] Draw\n\t- [ ] Last',
+    '> - [ ] Below\n>\n> - [ ] Next\n',
+  ])
+})
+
+test('a new task is one also where only marked lines are', async () => {
+  await openVault({ 'a.md': 'Text' })
+  const { settings } = settingsStore.getState()
+  settingsStore.setState({ settings: { ...settings, 'tasks.globalFilter': ' #Task ' } })
+  try {
+    const made = [
+      await tasks.create('Call 📅 2025-03-09', null, { notePath: 'a.md' }),
+      await tasks.create('Write #Task now', null, { notePath: 'a.md' }),
+    ]
+    expect(made).toMatchObject([{ task: { clean_text: 'Call' } }, { task: { clean_text: 'Write now' } }])
+    expect(note('a.md')).toBe('Text\n\n## Tasks\n- [ ] Call #Task 📅 2025-03-09\n- [ ] Write #Task now\n')
+  } finally {
+    settingsStore.setState({ settings })
+  }
+})
+
+test('a card in a list of tasks moves on its board', async () => {
+  await openVault({})
+  await fake.bridge.runtimeFsMkdir('/v')
+  const made = await kanbanController.createBoard('Refit')
+  await kanbanController.addTask(made.filePath!, 'Paint', 0)
+  await kanbanController.addTask(made.filePath!, 'Sail', 2)
+  await tasks.loadAll()
+  await tasks.mutate(idOf('Paint'), { status: 'done' })
+  const { data } = await kanbanController.getBoard(made.filePath!)
+  expect(data!.tasks.map(({ text, column, position }) => [text, column, position])).toEqual([
+    ['Paint', 2, 1],
+    ['Sail', 2, 0],
+  ])
+  expect(statuses()).toEqual({ Paint: 'done', Sail: 'done' })
+  await expect(tasks.mutate(idOf('Paint'), { priority: 'low' })).rejects.toThrow('only be changed on its board')
 })
 
 test('of equal lines the nearest one changes', async () => {

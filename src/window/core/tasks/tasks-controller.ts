@@ -1,10 +1,17 @@
-import { normalizeNewTaskLine, TASK_STATUS_SYMBOLS, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
+import {
+  normalizeNewTaskLine,
+  TASK_STATUS_SYMBOLS,
+  taskExclusionOf,
+  withTaskTime,
+  type TaskTime,
+} from '#shared/markdown/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
-import { forwardSlashPath, isBelow, noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
+import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
+import { kanbanController } from '../kanban/kanban-controller.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
@@ -14,7 +21,8 @@ import type { FileOperationResult } from '../note-files/file-operation-result.ts
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
-import { createEditTasks, TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
+import { createNoteChanges, resolveNotePath, unchangedNotesText } from './change-notes.ts'
+import { createEditTasks, TASK_GONE, type TaskEdit } from './edit-tasks.ts'
 import { followTaskEvents } from './follow-task-events.ts'
 import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
 import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, replaceTaskLines } from './note-lines.ts'
@@ -34,6 +42,7 @@ export interface TasksControllerOptions extends TaskRefreshOptions {
   vaultDir(): string | null
   /** Finds the daily note of a day, or makes it. */
   ensureDailyNote(date: string): Promise<{ success: boolean; path?: string; error?: string }>
+  setCardStatuses: typeof kanbanController.setCardStatuses
   createNote(request: { title: string; content: string; targetFolder: string }): Promise<FileOperationResult>
   taskCreated(): void
   showFailure(message: string): void
@@ -67,7 +76,6 @@ interface MigrateTaskResult {
 }
 
 const MANY_TASKS = 20_000
-const ABSOLUTE = /^(?:\/|[A-Za-z]:[\\/])/
 const CHECKBOX = /^([\s>]*(?:[-*+]|\d+[.)]) +)\[.\]/u
 const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'dashboard_v2_tasks_bulk_action'])
 
@@ -80,11 +88,8 @@ function createTasksController(options: TasksControllerOptions) {
   const refreshNoteTasks = createTaskRefresh(options)
   const taskOf = (id: string) => store.getState().tasks.get(id)
 
-  function resolveNotePath(path: string): string {
-    const vault = vaultDir()?.replace(/[\\/]+$/, '')
-    if (!vault || ABSOLUTE.test(path) || isBelow(forwardSlashPath(path), forwardSlashPath(vault))) return path
-    return `${vault}/${path}`
-  }
+  const globalFilter = () => taskExclusionOf(options.getSettings()).globalFilter
+  const notePathOf = (path: string) => resolveNotePath(path, vaultDir())
 
   /** Rows and lists follow the note at once. Answers its rows, null when the edit left it alone. */
   async function rewriteTasks(path: string, edit: NoteEdit): Promise<ActionItem[] | null> {
@@ -99,7 +104,19 @@ function createTasksController(options: TasksControllerOptions) {
     return refreshNoteTasks(made.path, content)
   }
 
-  const editTasks = createEditTasks({ store, vaultDir, rewriteTasks })
+  const changeTasks = createNoteChanges({
+    vaultDir,
+    editTasks: createEditTasks({ store, vaultDir, rewriteTasks }),
+    setCardStatuses: options.setCardStatuses,
+    trackEvent: report,
+  })
+
+  /** Returns the tasks that are as they were; the user has been told of their notes. */
+  async function changeMany(edits: readonly TaskEdit[], source: string) {
+    const { changed, unchanged } = await changeTasks(edits, source)
+    if (unchanged.length) options.showFailure(unchangedNotesText(unchanged))
+    return { changed, failed: unchanged.flatMap(({ tasks }) => tasks.map(({ id }) => id)) }
+  }
 
   function reportDeletion(telemetry: TaskTelemetry | undefined): void {
     if (!telemetry) return
@@ -111,37 +128,9 @@ function createTasksController(options: TasksControllerOptions) {
   async function mutate(id: string, change: TaskChange, telemetry?: TaskTelemetry, source = 'unknown'): Promise<void> {
     const task = taskOf(id)
     if (!task) return console.warn('[tasksController] mutate: unknown id', id)
-    const [failure] = (await changeTasks([{ task, change }], source)).failures
-    if (failure) throw failure
+    const [failure] = (await changeTasks([{ task, change }], source)).unchanged
+    if (failure) throw failure.error
     reportDeletion(telemetry)
-  }
-
-  /** Each note is written once. Goes on after a failure, unless told to stop there. */
-  async function changeTasks(edits: readonly TaskEdit[], source: string, stopsAtFailure = false) {
-    const notes = new Map<string, TaskEdit[]>()
-    for (const edit of edits) {
-      const path = resolveNotePath(edit.task.note_path)
-      const others = notes.get(path)
-      if (others) others.push(edit)
-      else notes.set(path, [edit])
-    }
-    const changed: EditedTask[] = []
-    const failures: unknown[] = []
-    for (const [path, tasks] of notes) {
-      if (stopsAtFailure && failures.length) break
-      try {
-        const edited = await editTasks(path, tasks)
-        changed.push(...edited)
-        if (edited.length < tasks.length) throw new Error(TASK_GONE)
-      } catch (error) {
-        console.error(`[tasksController] ${tasks[0]!.change.delete ? 'delete' : 'mutate'} failed, rolling back:`, error)
-        failures.push(error)
-      }
-    }
-    for (const { task, change, repeating } of changed) {
-      if (change.status === 'done' && task.status !== 'done') report('task_marked_done', { source, repeating })
-    }
-    return { changed, failures }
   }
 
   const editsOf = (ids: readonly string[], change: TaskChange): TaskEdit[] =>
@@ -165,7 +154,7 @@ function createTasksController(options: TasksControllerOptions) {
     line: string,
     { notePath, date = todayDateString() }: NewTaskPlace,
   ): Promise<CreateTaskResult> {
-    let path = notePath && resolveNotePath(notePath)
+    let path = notePath && notePathOf(notePath)
     if (!path) {
       const daily = await options.ensureDailyNote(date)
       if (!daily.success || !daily.path) return { success: false, error: daily.error || "Could not open today's note" }
@@ -187,10 +176,10 @@ function createTasksController(options: TasksControllerOptions) {
     const rows = vault ? await taskRepository.legacyInbox(db) : []
     if (!vault || !rows.length) return
     const path = `${vault}/${TASK_INBOX}.md`
-    let { content, added } = planInboxMigration(rows, null)
+    let { content, added } = planInboxMigration(rows, null, globalFilter())
     if ((await options.readNote(path)) !== null) {
       await rewriteTasks(path, (text) => {
-        ;({ content, added } = planInboxMigration(rows, text))
+        ;({ content, added } = planInboxMigration(rows, text, globalFilter()))
         return content
       })
     } else if (content !== null) {
@@ -293,7 +282,7 @@ function createTasksController(options: TasksControllerOptions) {
     identityOf: ({ text }: ActionItem): string => identityOfTaskText(text) ?? text,
 
     async create(text: string, telemetry?: TaskTelemetry | null, place: NewTaskPlace = {}): Promise<CreateTaskResult> {
-      const line = normalizeNewTaskLine(text)
+      const line = normalizeNewTaskLine(text, globalFilter())
       if (!line) return { success: false, error: 'empty task text' }
       try {
         const result = await addTask(line, place)
@@ -323,26 +312,26 @@ function createTasksController(options: TasksControllerOptions) {
       report('planner_task_scheduled', { method, timed: target.time !== null, moved_day: moved })
     },
 
-    async moveToToday(infos: readonly TaskInfo[], source: string): Promise<void> {
+    /** Both return the ids of the tasks that could not be changed, after the user was told. */
+    async moveToToday(infos: readonly TaskInfo[], source: string): Promise<string[]> {
       const today = todayDateString()
       const edits = infos.flatMap(({ task, fields }) =>
         editsOf([task.id], fields.due && fields.due < today ? { due_date: today } : { scheduled: today }),
       )
-      const { changed, failures } = await changeTasks(edits, source)
+      const { changed, failed } = await changeMany(edits, source)
       if (changed.length) report('task_moved_to_today', { source, count: changed.length })
-      if (failures.length) options.showFailure(`Could not move every task to today: ${errorText(failures[0])}`)
+      return failed
     },
-
     async bulkMutate(
       ids: readonly string[],
       change: TaskChange,
       telemetry?: BulkTelemetry | null,
       source = 'bulk',
-    ): Promise<void> {
-      const { failures } = await changeTasks(editsOf(ids, change), source, true)
-      if (failures.length) throw failures[0]
-      if (!telemetry || !BULK_EVENTS.has(telemetry.event)) return
-      report(telemetry.event, { count: telemetry.count, action: telemetry.action })
+    ): Promise<string[]> {
+      const { failed } = await changeMany(editsOf(ids, change), source)
+      if (!failed.length && telemetry && BULK_EVENTS.has(telemetry.event))
+        report(telemetry.event, { count: telemetry.count, action: telemetry.action })
+      return failed
     },
 
     /** For lines that are shown without their rows. Changes the one nearest to the line number. */
@@ -355,7 +344,7 @@ function createTasksController(options: TasksControllerOptions) {
       if (!['open', 'in_progress', 'done'].includes(status)) return false
       const symbol = TASK_STATUS_SYMBOLS[status]
       try {
-        const written = await rewriteTasks(resolveNotePath(notePath), (text) => {
+        const written = await rewriteTasks(notePathOf(notePath), (text) => {
           const equal = text.split('\n').flatMap((line, index) => (line === lineText ? [index] : []))
           const index = nearest(equal, (lineNumber ?? 0) - 1)
           return index === undefined ? null : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol))
@@ -374,7 +363,7 @@ function createTasksController(options: TasksControllerOptions) {
       const { text: taskText, status } = task
       try {
         const carried = new Map([[task, (line: string) => [line.replace(CHECKBOX, '$1[>]')]]])
-        const rows = await rewriteTasks(resolveNotePath(task.note_path), (text) => replaceTaskLines(text, carried))
+        const rows = await rewriteTasks(notePathOf(task.note_path), (text) => replaceTaskLines(text, carried))
         return rows ? { success: true, taskText, status } : { success: false, taskText, status, error: TASK_GONE }
       } catch (error) {
         return { success: false, taskText, status, error: errorText(error) }
@@ -415,6 +404,7 @@ export const tasksController = createTasksController({
   ensureDailyNote: (date) => dailyNotesController.ensureDate(date),
   createNote: ({ title, content, targetFolder }) =>
     notesController.create({ title, content, targetDirectory: targetFolder, isQuickCapture: false }),
+  setCardStatuses: (path, statuses) => kanbanController.setCardStatuses(path, statuses),
   showFailure: (message) => uiController.showToast(message, 'error'),
   taskCreated: () => onboardingExperiment.taskAction('task_created'),
   trackEvent,

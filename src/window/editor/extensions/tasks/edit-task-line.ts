@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { setTaskLineStatus } from '#core/tasks/index.ts'
+import { replaceLines, setTaskLineStatus } from '#core/tasks/index.ts'
 import { changeBetween } from '#shared/notes/index.ts'
 import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
 import { previewModeFacet } from '../live-preview/index.ts'
@@ -19,10 +19,25 @@ export type TaskLineEdit =
 export const canEditTasks = ({ state }: EditorView) =>
   state.facet(EditorView.editable) && (!state.readOnly || state.facet(previewModeFacet))
 
+/** What is indented below the task moves out to its depth. */
 export function deleteTaskLine(view: EditorView, position: number): void {
   const { doc } = view.state
-  const { from, to } = doc.lineAt(position)
-  view.dispatch({ changes: { from, to: Math.min(to + 1, doc.length) } })
+  const { number } = doc.lineAt(position)
+  const first = Math.max(number - 1, 1)
+  const lines = [doc.line(first)]
+  for (let next = first + 1; next <= doc.lines; next++) {
+    const line = doc.line(next)
+    if (next > number && /^[^\s>]/.test(line.text)) break
+    lines.push(line)
+  }
+  const texts = lines.map(({ text }) => text)
+  const changes = replaceLines(texts, new Map([[number - first, []]])).flatMap(([text], index) => {
+    const { from, to } = lines[index]!
+    if (text === undefined) return [{ from, to: Math.min(to + 1, doc.length) }]
+    const change = changeBetween(texts[index]!, text)
+    return text === texts[index] ? [] : [{ from: from + change.from, to: from + change.to, insert: change.insert }]
+  })
+  view.dispatch({ changes })
 }
 
 /** Puts lines in the place of the one at the position. */

@@ -93,6 +93,11 @@ Clear due date, Reschedule, Clear scheduled date, Go to source note, Delete task
   expect(await bench.text()).toBe('x\n- [/] a ⏳ 2025-01-02 📅 2025-02-03|')
   await choose('Delete task')
   expect(await bench.text()).toBe('x\n|')
+
+  await bench.open('- [ ] a\n  - [ ] b  \n    - [ ] c|\n\n      d\n- e', editor)
+  await boxes().nth(1).click({ button: 'right' })
+  await menuRow('Delete task').click()
+  expect(await bench.text()).toBe('- [ ] a\n  - [ ] c|\n\n    d\n- e')
 })
 
 test('a menu that outlives its line changes nothing', async () => {

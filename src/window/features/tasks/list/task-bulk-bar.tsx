@@ -40,14 +40,8 @@ export const TaskBulkBar = ({ count, confirmDelete, ...on }: TaskBulkBarProps) =
         >
           today
         </Button>
-        <Button
-          kind="plain"
-          icon={Ban}
-          data-tip="Mark cancelled. The lines stay in their notes."
-          aria-label={`Cancel ${count} tasks`}
-          onClick={on.onCancelTasks}
-        >
-          cancel
+        <Button kind="plain" icon={Ban} data-tip="The lines stay in their notes." onClick={on.onCancelTasks}>
+          mark cancelled
         </Button>
         <Button kind="plain" className="deletes" icon={Trash2} onClick={on.onDeleteRequest}>
           delete

@@ -1,6 +1,7 @@
 import { ChevronRight, FileSymlink } from 'lucide-react'
 import { useRef, useState, type MouseEvent, type ReactNode } from 'react'
 import {
+  isBoardCard,
   openTaskSource,
   tasksController,
   useTaskGroups,
@@ -12,11 +13,10 @@ import {
   type TaskView,
 } from '#core/tasks/index.ts'
 import { Icon, IconButton } from '#core/ui/index.ts'
-import { uiController } from '#core/workspace/index.ts'
-import { errorText } from '#shared/result.ts'
 import { TaskDetail } from '../detail/task-detail.tsx'
 import { changeTask } from '../pickers/change-task.ts'
 import { TaskRow } from '../row/task-row.tsx'
+import { confirmBulkChange, type BulkChange } from './confirm-bulk-change.ts'
 import { limitSections } from './limit-sections.ts'
 import { sectionsInView } from './sections-in-view.ts'
 import { TaskBulkBar } from './task-bulk-bar.tsx'
@@ -42,6 +42,9 @@ export interface TaskListProps {
   /** Shows the task in its note; a window without notes has to ask another one. */
   onOpenSource?(task: ActionItem): void
 }
+
+/** Cards change only on their board. */
+const selectable = (infos: readonly TaskInfo[]) => infos.flatMap(({ task }) => (isBoardCard(task) ? [] : [task.id]))
 
 function useCompleting() {
   const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set())
@@ -87,11 +90,11 @@ function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: Headi
         )}
       </h2>
       <span className="number">{items.length}</span>
-      {(key === 'overdue' || key === 'earlier') && (
+      {(key === 'overdue' || key === 'earlier') && selectable(items).length > 0 && (
         <button
           type="button"
           className={styles.all}
-          data-tip="Select every task here, then mark them done, move them to today, cancel or delete them"
+          data-tip="Select every task here, then mark them done or cancelled, move them to today or delete them"
           onClick={onSelectAll}
         >
           Select all
@@ -140,17 +143,16 @@ export function TaskList(props: TaskListProps) {
     setAskingToDelete(false)
   }
 
-  function press(event: MouseEvent, { task: { id } }: TaskInfo) {
-    if (event.ctrlKey || event.metaKey) {
+  function press(event: MouseEvent, { task }: TaskInfo) {
+    const { id } = task
+    if (isBoardCard(task)) onOpenSource(task)
+    else if (event.ctrlKey || event.metaKey) {
       event.preventDefault()
       toggleSelected(id)
     } else if (event.shiftKey) {
       event.preventDefault()
       const visible = shown.flatMap((section) => (isFolded(section) ? [] : section.items))
-      selection.extendTo(
-        id,
-        visible.map(({ task }) => task.id),
-      )
+      selection.extendTo(id, selectable(visible))
     } else if (selection.ids.has(id)) toggleSelected(id)
     else {
       clearSelection()
@@ -164,20 +166,27 @@ export function TaskList(props: TaskListProps) {
     setFolded(next)
   }
 
+  /** What could not be changed stays selected. */
+  function keepSelected(failed: readonly string[]) {
+    clearSelection()
+    if (failed.length) selection.replace(failed)
+  }
+
   async function changeSelected(change: TaskChange, action: string) {
     const there = new Set(selected.map(({ task }) => task.id))
     const ids = [...selection.ids].filter((id) => there.has(id))
-    try {
-      await tasksController.bulkMutate(ids, change, { event: bulkEvent, count: ids.length, action })
-      clearSelection()
-    } catch (error) {
-      uiController.showToast(`Could not change every task: ${errorText(error)}`, 'error')
-    }
+    keepSelected(await tasksController.bulkMutate(ids, change, { event: bulkEvent, count: ids.length, action }))
   }
 
   async function moveToToday() {
-    await tasksController.moveToToday(selected, density === 'page' ? 'task_list_bulk' : 'right_bar_bulk')
-    clearSelection()
+    const source = density === 'page' ? 'task_list_bulk' : 'right_bar_bulk'
+    keepSelected(await tasksController.moveToToday(selected, source))
+  }
+
+  async function changeIfConfirmed(change: BulkChange) {
+    if (!(await confirmBulkChange(selected, change))) return
+    if (change === 'today') await moveToToday()
+    else await changeSelected({ status: change }, change === 'done' ? 'done' : 'cancel')
   }
 
   return (
@@ -194,7 +203,7 @@ export function TaskList(props: TaskListProps) {
               onSelectAll={() => {
                 setDetailId(null)
                 setAskingToDelete(false)
-                selection.replace(section.items.map(({ task }) => task.id))
+                selection.replace(selectable(section.items))
               }}
               onOpenSource={onOpenSource}
             />
@@ -227,9 +236,9 @@ export function TaskList(props: TaskListProps) {
           count={selected.length}
           confirmDelete={isAskingToDelete}
           onClear={clearSelection}
-          onDone={() => void changeSelected({ status: 'done' }, 'done')}
-          onToday={() => void moveToToday()}
-          onCancelTasks={() => void changeSelected({ status: 'cancelled' }, 'cancel')}
+          onDone={() => void changeIfConfirmed('done')}
+          onToday={() => void changeIfConfirmed('today')}
+          onCancelTasks={() => void changeIfConfirmed('cancelled')}
           onDeleteRequest={() => setAskingToDelete(true)}
           onDeleteConfirm={() => void changeSelected({ delete: true }, 'delete')}
           onDeleteCancel={() => setAskingToDelete(false)}

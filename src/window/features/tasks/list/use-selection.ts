@@ -17,7 +17,8 @@ export function useSelection(scope: string, list: RefObject<HTMLElement | null>,
   const clear = () => setSelection(none)
 
   const escape = useEffectEvent((event: KeyboardEvent) => {
-    const layer = event.target instanceof Element && event.target.closest('[role="menu"], [role="dialog"]')
+    const layer =
+      event.target instanceof Element && event.target.closest('[role="menu"], [role="dialog"], [role="alertdialog"]')
     if (event.key !== 'Escape' || event.isComposing || (layer && !layer.contains(list.current))) return
     event.stopPropagation()
     clear()

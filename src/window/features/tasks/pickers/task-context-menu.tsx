@@ -1,6 +1,15 @@
-import { CalendarArrowDown, CalendarClock, CalendarDays, CircleCheck, FileText, RotateCcw, Trash2 } from 'lucide-react'
+import {
+  CalendarArrowDown,
+  CalendarClock,
+  CalendarDays,
+  CircleCheck,
+  FileText,
+  RotateCcw,
+  SquareKanban,
+  Trash2,
+} from 'lucide-react'
 import { useState } from 'react'
-import { openTaskSource, tasksController, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
+import { isBoardCard, openTaskSource, tasksController, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
 import { Menu, type MenuEntry } from '#core/ui/index.ts'
 import { changeTask } from './change-task.ts'
 import { STATUS_ICONS } from './status-icons.ts'
@@ -35,32 +44,35 @@ export function TaskContextMenu({ info, position, onClose }: TaskContextMenuProp
       icon: STATUS_ICONS.in_progress,
       run: () => change({ status: 'in_progress' }),
     })
-  if (!isFinished)
+  const isCard = isBoardCard(task)
+  if (!isFinished && !isCard)
     entries.push({ label: 'Cancel', icon: STATUS_ICONS.cancelled, run: () => change({ status: 'cancelled' }) })
-  if (overdue || slipped)
+  if ((overdue || slipped) && !isCard)
     entries.push({
       label: 'Move to today',
       icon: CalendarArrowDown,
       run: () => void tasksController.moveToToday([info], SOURCE),
     })
-  entries.push(
-    'line',
-    ...priorityEntries(fields.priority, (priority) => change({ priority })),
-    'line',
-    {
-      label: fields.due ? 'Change due date' : 'Set due date',
-      icon: CalendarDays,
-      open: (entry) => setDating({ field: 'due_date', entry }),
-    },
-    {
-      label: fields.scheduled ? 'Reschedule' : 'Schedule',
-      icon: CalendarClock,
-      open: (entry) => setDating({ field: 'scheduled', entry }),
-    },
-    { label: 'Open note', icon: FileText, run: () => openTaskSource(task) },
-    'line',
-    { label: 'Delete task', icon: Trash2, danger: true, run: () => change({ delete: true }) },
-  )
+  if (isCard) entries.push('line', { label: 'Open board', icon: SquareKanban, run: () => openTaskSource(task) })
+  else
+    entries.push(
+      'line',
+      ...priorityEntries(fields.priority, (priority) => change({ priority })),
+      'line',
+      {
+        label: fields.due ? 'Change due date' : 'Set due date',
+        icon: CalendarDays,
+        open: (entry) => setDating({ field: 'due_date', entry }),
+      },
+      {
+        label: fields.scheduled ? 'Reschedule' : 'Schedule',
+        icon: CalendarClock,
+        open: (entry) => setDating({ field: 'scheduled', entry }),
+      },
+      { label: 'Open note', icon: FileText, run: () => openTaskSource(task) },
+      'line',
+      { label: 'Delete task', icon: Trash2, danger: true, run: () => change({ delete: true }) },
+    )
   return (
     <>
       <Menu entries={entries} at={{ clientX: position.x, clientY: position.y }} onClose={onClose} />

@@ -36,11 +36,13 @@ export const TaskPriorityMenu = ({ priority, onPick, anchor, onClose }: TaskPrio
 
 export interface TaskStatusMenuProps extends MenuProps {
   status: TaskStatusKey
+  /** No column of a board stands for cancelled tasks. */
+  card?: boolean
   onPick(status: TaskStatusKey): void
 }
 
-export function TaskStatusMenu({ status, onPick, anchor, onClose }: TaskStatusMenuProps) {
-  const choices = STATUS_OPTIONS.map(({ value, label }) => ({
+export function TaskStatusMenu({ status, card, onPick, anchor, onClose }: TaskStatusMenuProps) {
+  const choices = STATUS_OPTIONS.filter(({ value }) => !card || value !== 'cancelled').map(({ value, label }) => ({
     label,
     icon: STATUS_ICONS[value],
     tint: STATUS_TINTS[value],

@@ -2,7 +2,7 @@ import { Hourglass, Repeat } from 'lucide-react'
 import { Fragment, useState, type CSSProperties, type MouseEvent } from 'react'
 import { formatPlannerRange, formatPlannerTime, usePlannerTimeFormat } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { noteTitleFromPath, relativeDayLabel, tasksController, type TaskInfo } from '#core/tasks/index.ts'
+import { isBoardCard, noteTitleFromPath, relativeDayLabel, tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { Checkbox, Icon, type IconShape } from '#core/ui/index.ts'
 import { changeTask } from '../pickers/change-task.ts'
 import { isFinishedStatus, PRIORITY_TINTS, priorityOption, taskStatusKey } from '../pickers/task-choices.ts'
@@ -58,6 +58,7 @@ function RowPopup({ info, popup, onClose }: { info: TaskInfo; popup: Popup; onCl
       <TaskStatusMenu
         {...shared}
         status={taskStatusKey(info)}
+        card={isBoardCard(info.task)}
         onPick={(status) => {
           void changeTask(info, { status }, SOURCE)
           tasksController.dashboardStatusSet(status)
@@ -94,6 +95,8 @@ export function TaskRow(props: TaskRowProps) {
   const { info, onTitleClick, onActivate, onToggle, onSelect, showMetadata = true } = props
   const { focused = false, selected = false, completing = false, selectionActive = false } = props
   const { task, fields, tags, time, overdue, slipped } = info
+  // Its words, dates and place change only on its board.
+  const isCard = isBoardCard(task)
   const [popup, setPopup] = useState<Popup | null>(null)
   const timeFormat = usePlannerTimeFormat()
 
@@ -128,7 +131,7 @@ export function TaskRow(props: TaskRowProps) {
 
   const context = [
     props.showNote && <span className="cut">{noteTitleFromPath(task.note_path)}</span>,
-    !showMetadata && date && (
+    (!showMetadata || isCard) && date && (
       <span className={overdue ? styles.late : undefined}>{relativeDayLabel(date, isScheduled)}</span>
     ),
     !showMetadata && timeLabel && <span>{timeLabel}</span>,
@@ -156,7 +159,7 @@ export function TaskRow(props: TaskRowProps) {
         className={className.filter(Boolean).join(' ')}
         style={tone ? ({ '--tint': PRIORITY_TINTS[tone] } as CSSProperties) : undefined}
         data-task-id={task.id}
-        draggable={!isFinished && !isNativeMobile()}
+        draggable={!isFinished && !isCard && !isNativeMobile()}
         onDragStart={(event) => startTaskDrag(event, info)}
         onDragEnd={endTaskDrag}
         onClick={onActivate && activate}
@@ -165,7 +168,8 @@ export function TaskRow(props: TaskRowProps) {
           setPopup({ kind: 'menu', position: { x: event.clientX, y: event.clientY } })
         }}
       >
-        {onSelect && (
+        {onSelect && isCard && <span className={styles.noBox} />}
+        {onSelect && !isCard && (
           <Checkbox
             className={selected || selectionActive ? styles.shown : ''}
             label={selected ? 'Remove from selection' : 'Add to selection'}
@@ -183,7 +187,7 @@ export function TaskRow(props: TaskRowProps) {
         <button
           type="button"
           className={styles.what}
-          title={onActivate && 'Open task details'}
+          title={onActivate && (isCard ? 'Open board' : 'Open task details')}
           disabled={!onActivate && !onTitleClick}
           onClick={onActivate ? undefined : onTitleClick}
         >
@@ -205,7 +209,7 @@ export function TaskRow(props: TaskRowProps) {
             {tags.length > SHOWN_TAGS && `+${tags.length - SHOWN_TAGS}`}
           </span>
         )}
-        {(overdue || slipped) && !isFinished && (
+        {(overdue || slipped) && !isFinished && !isCard && (
           <button
             type="button"
             className={`button ${styles.today}`}
@@ -220,10 +224,10 @@ export function TaskRow(props: TaskRowProps) {
           <>
             {timeLabel && <span className="number">{timeLabel}</span>}
             <span className={styles.rank}>
-              <PriorityChip priority={fields.priority} onClick={openAt('priority')} />
+              <PriorityChip priority={isCard ? null : fields.priority} onClick={openAt('priority')} />
             </span>
             <span className={styles.due}>
-              <DueChip date={date} scheduled={isScheduled} onClick={openAt('date')} />
+              <DueChip date={isCard ? null : date} scheduled={isScheduled} onClick={openAt('date')} />
             </span>
           </>
         )}

@@ -1,0 +1,95 @@
+import { forwardSlashPath, isBelow } from '#shared/paths/index.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
+import type { ActionItem } from '#shared/tasks/index.ts'
+import type { KanbanBoardData } from '../kanban/board-file.ts'
+import type { TrackEvent } from '../telemetry/track-event.ts'
+import { TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
+import { noteTitleFromPath } from './task-groups.ts'
+
+/** A note in which some tasks, or all, are as they were. */
+export interface UnchangedNote {
+  path: string
+  tasks: readonly ActionItem[]
+  error: unknown
+}
+
+interface ChangeNotesOptions {
+  vaultDir(): string | null
+  /** Returns the tasks that were still there. */
+  editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]>
+  setCardStatuses(path: string, statuses: ReadonlyMap<string, string>): Promise<IpcResult<{ data: KanbanBoardData }>>
+  trackEvent: TrackEvent
+}
+
+const ABSOLUTE = /^(?:\/|[A-Za-z]:[\\/])/
+
+export function resolveNotePath(path: string, vaultDir: string | null): string {
+  const vault = vaultDir?.replace(/[\\/]+$/, '')
+  if (!vault || ABSOLUTE.test(path) || isBelow(forwardSlashPath(path), forwardSlashPath(vault))) return path
+  return `${vault}/${path}`
+}
+
+/** Cards stand among the tasks, but no line of a note holds them. */
+export const isBoardCard = ({ source_type }: Pick<ActionItem, 'source_type'>): boolean => source_type === 'board'
+
+const MOST_NAMED = 5
+
+/** Names the notes, so that the user can see to them. */
+export function unchangedNotesText(notes: readonly UnchangedNote[]): string {
+  const names = notes.slice(0, MOST_NAMED).map(({ path }) => `"${noteTitleFromPath(path)}"`)
+  const more = notes.length - names.length
+  if (more) names.push(`${more} more ${more === 1 ? 'note' : 'notes'}`)
+  const reasons = new Set(notes.map(({ error }) => errorText(error)))
+  const list = names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : names[0]
+  return `Could not change every task in ${list}${reasons.size === 1 ? `: ${[...reasons][0]}` : ''}`
+}
+
+/** Changes tasks of many notes. Each note is written once, and one that fails keeps no other from being changed. */
+export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackEvent }: ChangeNotesOptions) {
+  async function editCards(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
+    const statuses = new Map<string, string>()
+    for (const { task, change } of edits) {
+      const { status, ...others } = change
+      if (!status || status === 'cancelled' || Object.keys(others).length)
+        throw new Error('This card can only be changed on its board')
+      statuses.set(task.id, status)
+    }
+    const { success, data, error } = await setCardStatuses(path, statuses)
+    if (!success) throw new Error(error)
+    const ids = new Set(data.tasks.map(({ id }) => id))
+    return edits.flatMap((edit) => (ids.has(edit.task.id) ? [{ ...edit, repeating: false }] : []))
+  }
+
+  return async function changeTasks(
+    edits: readonly TaskEdit[],
+    source: string,
+  ): Promise<{ changed: EditedTask[]; unchanged: UnchangedNote[] }> {
+    const notes = new Map<string, TaskEdit[]>()
+    for (const edit of edits) {
+      const path = resolveNotePath(edit.task.note_path, vaultDir())
+      const others = notes.get(path)
+      if (others) others.push(edit)
+      else notes.set(path, [edit])
+    }
+    const changed: EditedTask[] = []
+    const unchanged: UnchangedNote[] = []
+    for (const [path, wanted] of notes) {
+      let edited: EditedTask[] = []
+      let error: unknown = new Error(TASK_GONE)
+      try {
+        edited = await (isBoardCard(wanted[0]!.task) ? editCards : editTasks)(path, wanted)
+        changed.push(...edited)
+      } catch (failure) {
+        error = failure
+      }
+      if (edited.length === wanted.length) continue
+      console.error(`[tasksController] ${wanted[0]!.change.delete ? 'delete' : 'mutate'} failed, rolling back:`, error)
+      const done = new Set(edited.map(({ task }) => task))
+      unchanged.push({ path, tasks: wanted.flatMap(({ task }) => (done.has(task) ? [] : [task])), error })
+    }
+    for (const { task, change, repeating } of changed) {
+      if (change.status === 'done' && task.status !== 'done') trackEvent('task_marked_done', { source, repeating })
+    }
+    return { changed, unchanged }
+  }
+}
