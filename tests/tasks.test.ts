@@ -65,3 +65,41 @@ test('late tasks move to today together, and a task that can not be written come
   expect(await page.locator('[data-task-input]').inputValue()).toBe('Call the harbour !high')
   expect(await accessibilityFaults(page)).toEqual([])
 })
+
+test('many tasks change only after a question, a card on its board, and a marked task keeps its mark', async () => {
+  const late = addDaysToDate(today, -2)
+  const lines = Array.from({ length: 21 }, (_, index) => `- [ ] Step ${index} #Task 📅 ${late}\n`).join('')
+  const card = { id: 'c1', text: `Paint 📅 ${late}`, column: 0, position: 0, createdAt: '', updatedAt: '' }
+  const board = { version: 1, name: 'Refit', color: 'blue', columns: ['Todo', 'Doing', 'Done'], tasks: [card] }
+  yorv = await Driver.start({
+    notes: { 'Steps.md': lines, '_kanban/Refit.md': `\`\`\`yorv-kanban\n${JSON.stringify(board)}\n\`\`\`\n` },
+    settings: { 'tasks.globalFilter': '#Task' },
+  })
+  const { page } = yorv
+  // The boards are read when they are listed.
+  await yorv.press('Control+Shift+K')
+  await page.getByText('Refit').last().waitFor()
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  const task = (text: string) => page.getByRole('listitem').filter({ hasText: text }).first()
+  await task('Paint').getByRole('checkbox', { name: 'Mark done' }).click()
+  await yorv.until('the card in the last column', async () =>
+    (await yorv.read('_kanban/Refit.md')).includes('"column": 2'),
+  )
+
+  await task('Step 0').getByTitle('Open task details').click()
+  await page.getByLabel('Title').fill('Begin')
+  await yorv.press('Escape')
+  const renamed = lines.replace('Step 0', 'Begin')
+  await yorv.untilSaved('Steps.md', renamed)
+
+  await page.getByRole('button', { name: 'Select all' }).click()
+  await page.getByRole('button', { name: 'mark cancelled' }).click()
+  await page.getByRole('alertdialog', { name: 'Mark 21 tasks cancelled?' }).waitFor()
+  await yorv.press('Escape')
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  expect(await yorv.read('Steps.md')).toBe(renamed)
+  await page.getByRole('button', { name: 'mark cancelled' }).click()
+  await page.getByRole('button', { name: 'Mark cancelled', exact: true }).last().click()
+  const cancelled = renamed.replaceAll('[ ]', '[-]').replaceAll(late, `${late} ❌ ${today}`)
+  await yorv.untilSaved('Steps.md', cancelled)
+})

@@ -8,7 +8,7 @@ import {
   type SeriesOccurrence,
   type TimeBlock,
 } from '#core/planner/index.ts'
-import type { TimedTask } from '#core/tasks/index.ts'
+import { isBoardCard, type TimedTask } from '#core/tasks/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import { PlannerItemRow } from '../day-panel/planner-item-row.tsx'
@@ -211,6 +211,8 @@ export const TaskItem = memo(function TaskItem({ entry, lane, lanes }: ItemProps
   const { timeFormat } = settings
   const { info, start, end } = entry
   const isDone = isDoneTask(info)
+  // Its day and time change only on its board.
+  const isCard = isBoardCard(info.task)
   const text = `${info.title}, ${formatPlannerRange(start, end, timeFormat)}`
   return (
     <GridItem
@@ -222,11 +224,11 @@ export const TaskItem = memo(function TaskItem({ entry, lane, lanes }: ItemProps
       press={{
         start,
         end,
-        isLocked: false,
+        isLocked: isCard,
         item: { kind: 'task', entry },
         look: { sourceKey: taskKey(info), title: info.title, isTask: true },
       }}
-      canResize
+      canResize={!isCard}
       onOpen={() => actions.openTask(info)}
     >
       <PlannerItemRow

@@ -5,7 +5,7 @@ import {
   type SeriesOccurrence,
   type TimeBlock,
 } from '#core/planner/index.ts'
-import type { TaskInfo } from '#core/tasks/index.ts'
+import { isBoardCard, openTaskSource, type TaskInfo } from '#core/tasks/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import type { CreateTarget, PlannerCardRetarget, PlannerCardTarget } from '../cards/card-target.ts'
 import { clampPlannerValue, minutesToPixels, PLANNER_HOUR_HEIGHT } from '../planner-view.ts'
@@ -127,6 +127,7 @@ export function createPlannerActions() {
 
     openTask({ task }: TaskInfo): void {
       closeCard()
+      if (isBoardCard(task)) return openTaskSource(task)
       screen.setState({ taskId: task.id, dayPanel: null, carriedAt: null })
     },
 

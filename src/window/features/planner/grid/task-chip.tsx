@@ -1,5 +1,5 @@
 import { isNativeMobile } from '#core/platform/index.ts'
-import type { TaskInfo } from '#core/tasks/index.ts'
+import { isBoardCard, type TaskInfo } from '#core/tasks/index.ts'
 import { endTaskDrag, startTaskDrag } from '#features/tasks/index.ts'
 import { PlannerTaskCheckbox } from '../day-panel/planner-task-checkbox.tsx'
 import { isDoneTask } from '../planner-view.ts'
@@ -10,7 +10,7 @@ import styles from './head.module.css'
 export function TaskChip({ info, day }: { info: TaskInfo; day?: string }) {
   const { actions } = usePlannerParts()
   const isDone = isDoneTask(info)
-  const canDrag = !isDone && !isNativeMobile()
+  const canDrag = !isDone && !isBoardCard(info.task) && !isNativeMobile()
   const tip = `${info.title}${day ? `, ${day}` : ''}${canDrag ? '. Drag onto the grid to give it a time.' : ''}`
   const state = isDone ? styles.done : info.overdue ? styles.overdue : info.slipped ? styles.slipped : ''
   return (
