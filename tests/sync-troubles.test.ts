@@ -62,6 +62,15 @@ test('after full storage, an expired sign-in, a new epoch and with a new account
   await untilSynced(yorv)
   expect(requestsSince(asked).filter(({ body }) => body.includes('"kind":"delete"'))).toHaveLength(0)
 
+  service.expireTokens()
+  await yorv.write('More.md', 'Some more words.\n')
+  await shows('Your sync sign-in has expired.')
+  await settings.getByRole('button', { name: 'Sign in again' }).click()
+  expect(await settings.getByLabel('Email', { exact: true }).inputValue()).toBe(ACCOUNT.email)
+  await signIn(yorv)
+  await unlock(yorv)
+  await untilSynced(yorv)
+
   service.raiseEpoch(
     service
       .requests()

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
+import { sameSyncRoot } from '#shared/sync/binding/index.ts'
 import { createLocalFileSystem, inspectSyncRoot, withLockedFileAccess } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { type ObservationPorts, VaultObservationQueue } from './observation-queue.ts'
@@ -11,10 +12,7 @@ const files = createLocalFileSystem()
 export async function createRootCheck(vault: string): Promise<() => Promise<void>> {
   const root = await inspectSyncRoot(vault)
   return async () => {
-    const now = await inspectSyncRoot(vault)
-    if (now.identity !== root.identity || now.canonicalPath !== root.canonicalPath) {
-      throw new Error('vault_observation_root_changed')
-    }
+    if (!sameSyncRoot(await inspectSyncRoot(vault), root)) throw new Error('vault_observation_root_changed')
   }
 }
 

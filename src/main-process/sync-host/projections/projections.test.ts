@@ -166,10 +166,15 @@ test.each<[string, string, string, boolean | RegExp]>([
   expect(existsSync(join(vault, 'a.md'))).toBe(true)
 })
 
-test('in a folder that has become too large for sync, a refused rename says why', async () => {
-  for (let number = 0; number <= 10_000; number += 1) writeFileSync(join(vault, `Old/${number}`), '')
-  await expect(rename('Old/1', 'Old/one')).rejects.toThrow('This folder has more than 10,000 files and folders')
-  expect([existsSync(join(vault, 'Old/1')), await pending()]).toEqual([true, []])
+test('what sync cannot list can still be renamed, as its message asks, and is not noted', async () => {
+  addNote('a.md')
+  for (const name of ['Old', 'old']) mkdirSync(join(vault, 'Plans', name), { recursive: true })
+  await rename('a.md', 'b.md')
+  expect([existsSync(join(vault, 'b.md')), await pending()]).toEqual([true, []])
+  await rename('Plans/old', 'Plans/Older')
+  expect(await pending()).toEqual([])
+  await rename('b.md', 'c.md')
+  expect(await pending()).toMatchObject([{ newRoot: '/c.md', state: 'applied' }])
 })
 
 test('a folder that is not connected is left to the caller', async () => {

@@ -1,15 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { isAtOrBelow, pathIdentityKey, toVaultRelativePath } from '#shared/paths/index.ts'
-import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
 import { FoundationAppMoveError, sameSyncRoot, type RegistryEntry } from '#shared/sync/binding/index.ts'
 import type { AppMove } from '#shared/sync/projections.ts'
-import {
-  FoundationObservationError,
-  SYNC_TREE_LIMITS,
-  syncPathClass,
-  SyncTreeScanner,
-} from '#shared/sync/tree/index.ts'
+import { SYNC_TREE_LIMITS, syncPathClass, SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import type { IndexDatabase } from '../../database/index.ts'
 import { inspectSyncRoot, runOwnedFileWork, type FileApi } from '../../vault/files/index.ts'
 import { openAppMoveJournal, type AppMoveJournal } from './app-move-journal.ts'
@@ -42,24 +36,42 @@ export async function renameWithAppMove(
     const isSameRoot = async () => sameSyncRoot(await inspectSyncRoot(vault), root)
     if (!(await isSameRoot())) refuse('rename-root-changed')
     if (await files.exists(to)) refuse('rename-target-exists')
+    const move = await noteMove(moves, files, vault, { oldRoot, newRoot })
+    try {
+      await rename(files)
+    } catch (error) {
+      // It never happened. Left standing, it would block every later rename.
+      if (move && existsSync(from) && !existsSync(to)) await moves.acknowledge([move.id])
+      throw error
+    }
+    if (move) await moves.applied(move.id)
+    if (!(await isSameRoot())) refuse('rename-root-changed')
+  })
+  return true
+}
+
+/**
+ * Null when that is impossible, as in a folder that is too large for sync, or holds names that it refuses. A rename may
+ * be what cures that, and the engine then recognizes the files by their content.
+ */
+async function noteMove(
+  moves: AppMoveJournal,
+  files: FileApi,
+  vault: string,
+  { oldRoot, newRoot }: Pick<AppMove, 'oldRoot' | 'newRoot'>,
+): Promise<AppMove | null> {
+  try {
     await settleEarlier(moves, vault)
-    const move = await moves.prepare({
+    return await moves.prepare({
       id: randomUUID(),
       oldRoot,
       newRoot,
       files: await listFiles(files, vault, oldRoot),
     })
-    try {
-      await rename(files)
-    } catch (error) {
-      // It never happened. Left standing, it would block every later rename.
-      if (existsSync(from) && !existsSync(to)) await moves.acknowledge([move.id])
-      throw error
-    }
-    await moves.applied(move.id)
-    if (!(await isSameRoot())) refuse('rename-root-changed')
-  })
-  return true
+  } catch (error) {
+    console.warn('[foundation] Renaming without a note for sync:', error)
+    return null
+  }
 }
 
 /**
@@ -74,12 +86,9 @@ async function settleEarlier(moves: AppMoveJournal, vault: string): Promise<void
   }
 }
 
-/** The whole folder is listed, since one that is too large for sync can't tell the engine of a move either. */
+/** The whole folder is listed: only that tells what sync leaves out. */
 async function listFiles(files: FileApi, vault: string, oldRoot: string): Promise<AppMove['files']> {
-  const entries = await new SyncTreeScanner(vault).list(files).catch((error: unknown) => {
-    const isTooLarge = error instanceof FoundationObservationError && error.code === 'entry-limit'
-    throw isTooLarge ? new Error(ENTRY_LIMIT_TEXT, { cause: error }) : error
-  })
+  const entries = await new SyncTreeScanner(vault).list(files)
   const concerned = entries.filter(({ path, info }) => !info.isDirectory && isAtOrBelow(path, oldRoot))
   const moved: AppMove['files'] = []
   let total = 0

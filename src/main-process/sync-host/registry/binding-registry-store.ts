@@ -51,6 +51,17 @@ async function requireRow(db: Scope, bindingId: string): Promise<BindingRow> {
   return (await findRow(db, bindingId)) ?? refuse('binding-not-found')
 }
 
+async function insertEntry(tx: Scope, entry: RegistryEntry): Promise<RegistryEntry> {
+  const { binding, root, state } = entry
+  await tx.run('INSERT INTO sf_bindings VALUES (?,?,?,?)', [
+    binding.bindingId,
+    JSON.stringify(binding),
+    JSON.stringify(root),
+    state,
+  ])
+  return entry
+}
+
 async function requireDurability(db: Scope): Promise<void> {
   await db.execute('PRAGMA foreign_keys = ON')
   await db.execute('PRAGMA synchronous = FULL')
@@ -108,7 +119,7 @@ export class BindingRegistryStore {
     return row && parseRegistryEntry(row)
   }
 
-  /** Returns the stored entry when the same binding exists already. */
+  /** The same binding may exist already; it gets the folder's present identity, whose device number can change. */
   async allocate(givenBinding: SyncBinding, givenRoot: SyncRoot): Promise<RegistryEntry> {
     const binding = validateBinding(givenBinding)
     const root = validateSyncRoot(givenRoot)
@@ -117,8 +128,11 @@ export class BindingRegistryStore {
       const entries = await listEntries(tx)
       const existing = entries.find((entry) => entry.binding.bindingId === binding.bindingId)
       if (existing) {
-        const isSame = JSON.stringify(existing.binding) === text && sameSyncRoot(existing.root, root)
-        return isSame ? existing : refuse('binding-changed')
+        if (JSON.stringify(existing.binding) !== text || !sameSyncRoot(existing.root, root)) refuse('binding-changed')
+        if (existing.root.identity === root.identity) return existing
+        // The schema lets no row change its folder.
+        await tx.run('DELETE FROM sf_bindings WHERE binding_id=?', [binding.bindingId])
+        return insertEntry(tx, { ...existing, root })
       }
       const retired = await tx.query('SELECT 1 FROM sf_retired_bindings WHERE binding_id=?', [binding.bindingId])
       if (retired.length > 0) refuse('binding-retired')
@@ -126,12 +140,7 @@ export class BindingRegistryStore {
         const conflict = bindingConflict(other, binding, root)
         if (conflict) refuse(conflict)
       }
-      await tx.run("INSERT INTO sf_bindings VALUES (?,?,?,'allocated')", [
-        binding.bindingId,
-        text,
-        JSON.stringify(root),
-      ])
-      return { binding, root, state: 'allocated' }
+      return insertEntry(tx, { binding, root, state: 'allocated' })
     })
   }
 

@@ -1,7 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, parse } from 'node:path'
 import { canonicalizeVaultPath } from '#shared/paths/index.ts'
-import type { SyncRoot } from '#shared/sync/binding/index.ts'
+import { sameSyncRoot, type SyncRoot } from '#shared/sync/binding/index.ts'
 
 const LONGEST_PATH = 4096
 
@@ -24,7 +24,7 @@ export async function inspectSyncRoot(path: string): Promise<SyncRoot> {
 }
 
 /** Whether the folder still stands at its path. Throws when none does. */
-export function isSyncRootInPlace({ canonicalPath, identity }: SyncRoot): boolean {
-  const now = look(canonicalPath)
-  return now.identity === identity && canonicalizeVaultPath(now.real) === canonicalPath
+export function isSyncRootInPlace(root: SyncRoot): boolean {
+  const { real, identity } = look(root.canonicalPath)
+  return sameSyncRoot({ canonicalPath: canonicalizeVaultPath(real), identity }, root)
 }

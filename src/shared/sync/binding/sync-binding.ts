@@ -81,8 +81,21 @@ export function validateBinding(value: unknown): SyncBinding {
   return { bindingId, accountId, serverOrigin, rootId, scope: validateSyncScope(scope) }
 }
 
+/** The top folders of disks have the same low numbers everywhere. */
+const LAST_TOP_FOLDER = 256
+
+/**
+ * What of the identity outlasts a restart: a disk gets another device number when it is plugged in again. Where the
+ * system knows no time of creation, a low inode alone could mean any disk.
+ */
+function lastingIdentity({ identity }: SyncRoot): string {
+  const [, inode, created] = /^desktop:\d+:(\d+):(\d+)$/.exec(identity) ?? []
+  const isTelling = created !== undefined && (created !== '0' || Number(inode) > LAST_TOP_FOLDER)
+  return isTelling ? `${inode}:${created}` : identity
+}
+
 export const sameSyncRoot = (one: SyncRoot, other: SyncRoot) =>
-  one.canonicalPath === other.canonicalPath && one.identity === other.identity
+  one.canonicalPath === other.canonicalPath && lastingIdentity(one) === lastingIdentity(other)
 
 /** Whether the folders share files, also where letter case makes no difference. */
 export const rootsOverlap = (one: SyncRoot, other: SyncRoot) =>

@@ -52,7 +52,7 @@ test('a record follows its row, and its times never go back', () => {
 })
 
 test.each([
-  ['a field of no schema', { constructor: { v: 'x', t: 1 } }, 'unknown-record-field'],
+  ['a name that no field can have', JSON.parse('{"__proto__":{"v":"x","t":1}}'), 'invalid-record-field'],
   ['a text that is too long', { title: { v: 'é'.repeat(1025), t: 1 } }, 'invalid-record-value'],
   ['broken JSON', { object_json: { v: '{', t: 1 } }, 'invalid-record-value'],
   ['a missing value', { title: { v: null, t: 1 } }, 'invalid-record-value'],
@@ -61,6 +61,18 @@ test.each([
   ['more in an entry', { title: { v: 'x', t: 1, by: 'me' } }, 'invalid-record-field'],
 ])('%s is refused', (_name, fields, code) => {
   expect(() => validateRecord(capture(fields))).toThrow(code)
+})
+
+test('what a later version has added is left out of the row, and kept in the record', () => {
+  const later = { 'editor.hologram': { v: '{"depth":3}', t: 9 }, constructor: { v: ['x'] as never, t: 8 } }
+  const sent = { ...nextRecord('settings', 'portable', null, { 'appearance.theme': '"dark"' }, 1)! }
+  const received = validateRecord({ ...sent, fields: { ...sent.fields, ...later } })
+  expect(recordRowValues(received)).toEqual({ 'appearance.theme': '"dark"' })
+  const edited = nextRecord('settings', 'portable', received, { 'appearance.theme': '"light"' }, 20)!
+  const merged = mergeRecords(edited, received)!
+  expect(JSON.parse(canonicalRecordJson(merged))).toMatchObject({
+    fields: { ...later, 'appearance.theme': { v: '"light"', t: 20 } },
+  })
 })
 
 test('only portable settings are records', () => {

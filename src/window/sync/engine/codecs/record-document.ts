@@ -7,6 +7,9 @@ const RECORD_FORMAT = 'yorv-sync-record/1'
 export const MAX_RECORD_BYTES = 65_536
 const MAX_KEY_BYTES = 2048
 
+/** Such as a setting or column, in any version of the program. */
+const FIELD_NAME = /^[a-z][\w.-]{0,255}$/i
+
 /** A value, and the time in milliseconds at which a device set it. */
 export interface FieldEntry {
   v: RecordValue
@@ -41,12 +44,12 @@ export function validateRecord(value: unknown): RecordDocument {
   if (typeof key !== 'string' || !key || byteLength(key) > MAX_KEY_BYTES) return fail('invalid-record-key')
   if (!isRecord(fields)) return fail('invalid-record-fields')
   const entries = Object.entries(fields).map(([name, entry]): [string, FieldEntry] => {
-    const schema = fieldSchema(kind, name)
-    if (!schema) return fail('unknown-record-field')
-    if (!hasExactFields(entry, ['v', 't'])) return fail('invalid-record-field')
+    if (!FIELD_NAME.test(name) || !hasExactFields(entry, ['v', 't'])) return fail('invalid-record-field')
     const { v, t } = entry
-    if (!isIntegerIn(t, 0) || !validateRecordValue(schema, v)) return fail('invalid-record-value')
-    return [name, { v, t }]
+    const schema = fieldSchema(kind, name)
+    // A later version may have more fields. They are carried along, whatever they hold.
+    if (!isIntegerIn(t, 0) || (schema && !validateRecordValue(schema, v))) return fail('invalid-record-value')
+    return [name, { v: v as RecordValue, t }]
   })
   return { format, kind, key, fields: Object.fromEntries(entries) }
 }
@@ -123,9 +126,10 @@ export function recordsEqual(a: RecordDocument | null, b: RecordDocument | null)
   return a === b || (a !== null && b !== null && canonicalRecordJson(a) === canonicalRecordJson(b))
 }
 
-/** The row that the record stands for, or null when it was deleted. */
-export function recordRowValues({ fields }: RecordDocument): RowValues | null {
+/** The row that the record stands for, as far as this version knows it, or null when it was deleted. */
+export function recordRowValues({ kind, fields }: RecordDocument): RowValues | null {
   const { deleted, ...rest } = fields
   if (deleted?.v === true) return null
-  return Object.fromEntries(Object.entries(rest).map(([name, { v }]) => [name, v]))
+  const known = Object.entries(rest).filter(([name]) => fieldSchema(kind, name))
+  return Object.fromEntries(known.map(([name, { v }]) => [name, v]))
 }

@@ -1,5 +1,4 @@
 import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
-import { ENTRY_LIMIT_TEXT } from '#shared/sync/entry-limit.ts'
 import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
 
@@ -15,6 +14,9 @@ const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
   attention: 'Conflicts need review',
   error: 'Sync needs attention',
 }
+
+const ENTRY_LIMIT =
+  'This folder has more than 10,000 files and folders, more than Sync supports. Hidden folders such as .git count too. Nothing was changed. Move some notes into another folder or vault, then retry.'
 
 const HELD_LIMIT =
   'This cloud vault has held more than 10,000 files, deleted ones included, more than Sync supports. Your notes are unchanged. Stop syncing this folder and connect it to a new cloud vault.'
@@ -59,7 +61,7 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'The sync service took too long to respond. Your edits are saved on this device and will sync when the connection returns.',
   invalid_or_unavailable_response:
     'Yorv cannot reach the sync service right now. Your edits are saved on this device and will sync when the connection returns.',
-  'entry-limit': ENTRY_LIMIT_TEXT,
+  'entry-limit': ENTRY_LIMIT,
   'total-size-limit':
     'This folder is larger than the 10 GB Sync supports. Nothing was changed. Move some large files out of the folder, then retry.',
   'depth-limit':
@@ -72,7 +74,7 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'An open note could not be saved, so changes from your other devices have to wait for it. Save or close the note, then retry.',
   subscription_required:
     'This account is not active for uploads. Changes from your other devices still arrive. Your edits are saved on this device and will upload once the service accepts them again.',
-  'note-limit': ENTRY_LIMIT_TEXT,
+  'note-limit': ENTRY_LIMIT,
   'observation-item-limit': HELD_LIMIT,
   'remote-entry-limit': HELD_LIMIT,
   checkpoint_item_limit: HELD_LIMIT,

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createLockedFileApi, inspectSyncRoot } from '#main/vault/files/index.ts'
-import { ACCOUNT_GATE_SCHEMA, REGISTRY_JOURNAL_ID, type SyncBinding } from '#shared/sync/binding/index.ts'
+import { ACCOUNT_GATE_SCHEMA, REGISTRY_JOURNAL_ID, sameSyncRoot, type SyncBinding } from '#shared/sync/binding/index.ts'
 import { startFoundationHost } from '#tests/sync-engine/foundation-bridge.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createFoundationPlatform } from './create-platform.ts'
@@ -82,6 +82,29 @@ test('only the main page is served, and nobody opens the registry as a journal',
   const other = program.bridgeOf({ alive: true } as never)
   await expect(other.foundationRegistryOpen()).rejects.toThrow('registry_native_operation_failed')
   await expect(other.foundationSecretRead()).rejects.toThrow('journal_native_operation_failed')
+})
+
+test.each([
+  ['a disk that is plugged in again', '7:300:99', '8:300:99', true],
+  ['another folder with the same name', '7:300:99', '7:301:99', false],
+  ['a folder made anew', '7:300:99', '7:300:100', false],
+  ['a network folder that is mounted again', '7:300:0', '8:300:0', true],
+  ['the top folders of two disks that know no time of creation', '7:1:0', '8:1:0', false],
+])('whether it is the same folder: %s', (_case, before, now, expected) => {
+  const root = (numbers: string) => ({ canonicalPath: '/media/notes', identity: `desktop:${numbers}` })
+  expect(sameSyncRoot(root(before), root(now))).toBe(expected)
+})
+
+test('a folder stays connected when its disk has got another number, which is noted', async () => {
+  const { catalogue } = await platform.openRegistry()
+  const root = await inspectSyncRoot(vault)
+  const before = { ...root, identity: root.identity.replace(/\d+/, '1') }
+  await catalogue.allocate(bindingOf(1), before)
+  await catalogue.markReady(id(1))
+  expect(await catalogue.allocate(bindingOf(1), root)).toEqual({ binding: bindingOf(1), root, state: 'ready' })
+  expect(await catalogue.list()).toEqual([{ binding: bindingOf(1), root, state: 'ready' }])
+  const { fs } = await platform.openFiles(before)
+  expect(await fs.exists(vault)).toBe(true)
 })
 
 test('a folder has one binding, and a cloud vault one folder', async () => {

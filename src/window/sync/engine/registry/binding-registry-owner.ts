@@ -72,11 +72,14 @@ export class BindingRegistryOwner {
     })
   }
 
-  /** Completes a binding whose journal was never finished. */
+  /** Completes a binding whose journal was never finished, and notes the number that its disk has now. */
   recover(bindingId: string): Promise<RegistryEntry> {
     return this.#track(async () => {
       const entry = (await this.catalogue.find(bindingId)) ?? refuse('binding-not-found')
-      return this.#initialize(entry, this.#account(entry.binding))
+      const context = this.#account(entry.binding)
+      const root = await this.#inspect(entry.root.canonicalPath)
+      const isRenumbered = sameSyncRoot(entry.root, root) && entry.root.identity !== root.identity
+      return this.#initialize(isRenumbered ? await this.catalogue.allocate(entry.binding, root) : entry, context)
     })
   }
 

@@ -1,5 +1,6 @@
 import {
   isUuidV4,
+  sameSyncRoot,
   type SyncBinding,
   type SyncRoot,
   validateBinding,
@@ -233,9 +234,7 @@ export function reviseSetupPlan(
 
 export function assertPlanBinding(plan: SetupPlan, binding: SyncBinding, root?: SyncRoot): void {
   require(isSameJson(plan.binding, validateBinding(binding)), 'binding-mismatch')
-  if (!root) return
-  const { canonicalPath, identity } = plan.preview.root
-  require(canonicalPath === root.canonicalPath && identity === root.identity, 'root-changed')
+  if (root) require(sameSyncRoot(plan.preview.root, root), 'root-changed')
 }
 
 function checkRemoteHistory(approved: ConnectionPreviewRecord, revised: ConnectionPreviewRecord): void {

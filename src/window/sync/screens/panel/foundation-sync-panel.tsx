@@ -27,6 +27,11 @@ export function FoundationSyncPanel({ onGoToAccount = openAccount }: Partial<Set
   const vaultPath = appStore((state) => state.vaultPath)
   const status = foundationSyncStore()
   const { isBusy, act } = usePanelActions()
+  // Account shows its form only once the session is known to be over.
+  const signInAgain = () => {
+    syncSessionStore.getState().beginReauthentication()
+    onGoToAccount()
+  }
   const hasChanged = status.prepared && (status.error === 'local-changed' || status.error === 'remote-changed')
   if (!hasService) return <NoService />
 
@@ -63,7 +68,7 @@ export function FoundationSyncPanel({ onGoToAccount = openAccount }: Partial<Set
           <p>{syncErrorMessage(status.error)}</p>
           {status.errorPath && <p className={styles.path}>{status.errorPath}</p>}
           {status.error === 'auth' ? (
-            <Button onClick={onGoToAccount}>Sign in again</Button>
+            <Button onClick={signInAgain}>Sign in again</Button>
           ) : (
             !hasChanged && (
               <Button
