@@ -50,6 +50,7 @@ export {
 } from './write-task-line.ts'
 export { backticksAround, fenceWalker } from './fences.ts'
 export { linkForeignEmbeds } from './link-foreign-embeds.ts'
+export { LITERAL_SPANS } from './literal-spans.ts'
 export { toOneLine } from './one-line.ts'
 export {
   frontMatterLength,

@@ -1,6 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { localDateKey } from '../paths/date-keys.ts'
+import { LITERAL_SPANS } from './literal-spans.ts'
 
 export type TaskPriority = 'highest' | 'high' | 'medium' | 'low' | 'lowest'
 export type TaskStatusType = 'TODO' | 'IN_PROGRESS' | 'DONE' | 'CANCELLED' | 'NON_TASK'
@@ -207,7 +208,8 @@ function takeLegacyTokens(text: string, fields: TaskFields): { body: string; leg
   let body = text
   let legacyId: string | null = null
   const take = (pattern: RegExp): RegExpExecArray | null => {
-    const match = pattern.exec(body)
+    if (!pattern.test(body)) return null
+    const match = pattern.exec(body.replace(LITERAL_SPANS, (span) => '\uFFFC'.repeat(span.length)))
     if (match) body = `${body.slice(0, match.index)} ${body.slice(match.index + match[0].length)}`
     return match
   }

@@ -12,6 +12,7 @@ test.each([
   ['* [ ] Mail @task:Ab3dE5f7 !high due:2025-05-01', { description: ' Post ' }, '* [ ] Post ⏫ 📅 2025-05-01'],
   ['- [ ] a 📅 2025-01-01 ^b  ', { due: null }, '- [ ] a ^b  '],
   ['- [ ] a 🔺 📅 2025-01-01', { priority: null, due: null }, '- [ ] a'],
+  ['- [ ] Say `a !high b` on [[Plan !low]] !med', {}, '- [ ] Say `a !high b` on [[Plan !low]] 🔼'],
   ['- a', {}, null],
 ])('%j is rewritten', (line, changes, written) => expect(rewriteTaskLine(line, changes)).toBe(written))
 

@@ -2,6 +2,7 @@ import { describeRepeatText, parseRepeatText } from '#core/tasks/index.ts'
 import {
   formatNewTaskLine,
   getNextDayOfWeekStr,
+  LITERAL_SPANS,
   parseTimeRangePrefix,
   withTaskTime,
   type DbTaskPriority,
@@ -28,17 +29,7 @@ export interface QuickAddResult extends QuickAddFields {
 
 /** Stands for a link or code while the words around it are read. */
 const ASIDE = '\uFFFC'
-const ASIDES = new RegExp(
-  [
-    '(?<!`)(`+)(?!`).*?[^`]\\1(?!`)',
-    String.raw`\[\[[^[\]]*\]\]`,
-    String.raw`\[[^[\]]*\]\([^()]*\)`,
-    String.raw`<[^<>\s]+:[^<>]*>`,
-    String.raw`(?<![a-z\d+.-])[a-z][a-z\d+.-]*:\/\/\S+`,
-    ASIDE,
-  ].join('|'),
-  'gi',
-)
+const ASIDES = new RegExp(`${LITERAL_SPANS.source}|${ASIDE}`, LITERAL_SPANS.flags)
 
 const LONGEST_RULE = 16
 

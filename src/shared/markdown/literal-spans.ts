@@ -1,0 +1,11 @@
+/** Links and inline code: their words mean nothing more, so no date, tag or priority is read from them. */
+export const LITERAL_SPANS = new RegExp(
+  [
+    '(?<!`)(`+)(?!`).*?[^`]\\1(?!`)',
+    String.raw`\[\[[^[\]]*\]\]`,
+    String.raw`\[[^[\]]*\]\([^()]*\)`,
+    String.raw`<[^<>\s:]+:[^<>]*>`,
+    String.raw`(?<![a-z\d+.-])[a-z][a-z\d+.-]*:\/\/\S+`,
+  ].join('|'),
+  'gi',
+)
