@@ -1,5 +1,6 @@
 import type { FileInfo } from '#shared/channels/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
+import { pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 
 const refuse = async (): Promise<never> => {
@@ -60,6 +61,12 @@ export function memoryFiles(root: string, files: Map<string, Uint8Array | null>,
     mkdir: async () => {},
     removeEmptyDirectory: async () => {},
     exists: async (path) => exists(path),
+    async spelledPath(path) {
+      if (exists(path)) return path
+      const key = pathIdentityKey(relative(path))
+      const alike = [...files.keys()].filter((other) => pathIdentityKey(other) === key)
+      return alike.length > 1 ? null : root + (alike[0] ?? relative(path))
+    },
     stat: async (path) => describe(path),
     async readdir(path) {
       const start = relative(path).length + 1

@@ -23,6 +23,11 @@ export interface FileApi {
   renameNoReplace?(from: string, to: string): Promise<void>
   mkdir(path: string): Promise<void>
   exists(path: string): Promise<boolean>
+  /**
+   * The path with the names of the disk that differ from it only in letter case or Unicode form; null when there are
+   * several for one of its names. Names that the disk doesn't have stay as they are.
+   */
+  spelledPath?(path: string): Promise<string | null>
   isSameFile?(first: string, second: string): Promise<boolean>
   stat(path: string): Promise<FileInfo>
   readdir(path: string): Promise<FileInfo[]>
@@ -48,6 +53,7 @@ export const FILE_OPERATIONS: readonly FileOperation[] = [
   'renameNoReplace',
   'mkdir',
   'exists',
+  'spelledPath',
   'isSameFile',
   'stat',
   'readdir',

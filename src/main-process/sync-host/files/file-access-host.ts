@@ -61,6 +61,8 @@ async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
       return files.hashStableFile!(command.path)
     case 'exists':
       return files.exists(command.path)
+    case 'spell':
+      return files.spelledPath!(command.path)
     case 'stat':
       return wireInfo(await files.stat(command.path))
     case 'list':

@@ -14,11 +14,11 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
-import { errorCode } from '#shared/result.ts'
 import { FOLDER_TOO_LARGE } from '#shared/sync/binding/files.ts'
 import { createFileSystem, describeListed, SMALL_FILE } from './local-file-system.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { keepTurnShort } from './short-turns.ts'
+import { entryStatus, spelledPath } from './spelled-path.ts'
 
 class VaultPathContainmentError extends Error {
   override readonly name = 'VaultPathContainmentError'
@@ -41,16 +41,6 @@ function leaves(root: string, path: string): boolean {
   return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)
 }
 
-/** The entry's own status, or null when it doesn't exist, also below a regular file. */
-function statusOf(path: string) {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false }) ?? null
-  } catch (error) {
-    if (errorCode(error) === 'ENOTDIR') return null
-    throw error
-  }
-}
-
 /** Gives back the normalised path, or throws when the path or a link on its way leaves the root. */
 function createContainmentCheck(root: string) {
   if (!isAbsolute(root)) throw new VaultPathContainmentError(root)
@@ -64,7 +54,7 @@ function createContainmentCheck(root: string) {
     let nearest = lexicalRoot
     for (const name of relative(lexicalRoot, path).split(sep).filter(Boolean)) {
       const next = join(nearest, name)
-      const status = statusOf(next)
+      const status = entryStatus(next)
       if (!status) break
       if (status.isSymbolicLink()) throw new VaultPathContainmentError(given)
       nearest = next
@@ -179,6 +169,7 @@ export function createRootFileAccess(
     renameNoReplace: async (from, to) => plain.renameNoReplace(check(from), check(to)),
     mkdir: async (path) => plain.mkdir(check(path)),
     exists: async (path) => plain.exists(check(path)),
+    spelledPath: async (path) => spelledPath(resolve(root), check(path)),
     isSameFile: async (first, second) => plain.isSameFile(check(first), check(second)),
     stat: async (path) => plain.stat(check(path)),
     readdir: async (path) => plain.readdir(check(path)),

@@ -2,7 +2,7 @@ import { Activity, Check, RefreshCw, TriangleAlert } from 'lucide-react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Icon } from '#core/ui/index.ts'
 import { foundationSyncStore, type FoundationSyncStatus } from '../engine/control/foundation-sync-store.ts'
-import { syncStatusLine } from '../engine/control/sync-texts.ts'
+import { syncBadgeLine } from '../engine/control/sync-texts.ts'
 import styles from './badge.module.css'
 
 function lookOf({ state, error, conflicts }: FoundationSyncStatus) {
@@ -24,7 +24,7 @@ export function FoundationSyncBadge() {
       onClick={() => sendWindowEvent('open-sync-settings')}
     >
       <Icon of={icon} />
-      {syncStatusLine(status)}
+      {syncBadgeLine(status)}
     </button>
   )
 }

@@ -106,16 +106,22 @@ export class FileApply {
     incoming: ItemCapture,
   ): Promise<ApplyIntent> {
     const { itemId, revision } = change
-    const target = this.#versions.describe(itemId, incoming)?.path ?? null
     const decision: Decision = {
-      sourcePath: await this.#sourcePath(run, known),
-      targetPath: target,
+      sourcePath: null,
+      targetPath: this.#versions.describe(itemId, incoming)?.path ?? null,
       targetBefore: null,
       merged: null,
       review: null,
     }
     let item = known
-    if (decision.sourcePath !== null) {
+    try {
+      decision.sourcePath = await this.#sourcePath(run, known)
+      if (decision.targetPath !== null) decision.targetPath = await this.#files.localSpelling(decision.targetPath)
+    } catch (error) {
+      if (!isUnsupported(error)) throw error
+      decision.review = 'unsupported_path'
+    }
+    if (decision.sourcePath !== null && !decision.review) {
       try {
         item = await this.#recordLocalChange(run, known!, decision.sourcePath)
       } catch (error) {
@@ -169,7 +175,7 @@ export class FileApply {
     const merged = mergeVersions(old!, local!, remote!)
     if (!merged) return
     decision.merged = this.#versions.seal(itemId, merged.path, merged.bytes, current)
-    decision.targetPath = merged.path
+    decision.targetPath = await this.#files.localSpelling(merged.path)
   }
 
   /** Looks for another file where the new version goes. */

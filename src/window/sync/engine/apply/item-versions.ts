@@ -54,10 +54,11 @@ export class ItemVersions {
     return opened
   }
 
-  /** Only the beginning of the content. */
-  preview(itemId: string, capture: ItemCapture, maxBytes: number): Uint8Array | null {
+  /** Only a part of the content. */
+  preview(itemId: string, capture: ItemCapture, maxBytes: number, start: number): Uint8Array | null {
     if (capture.kind !== 'put') return null
-    const preview = this.#codec.preview(this.identity(itemId), referenceOf(capture), capture.ciphertext, maxBytes)
+    const reference = referenceOf(capture)
+    const preview = this.#codec.preview(this.identity(itemId), reference, capture.ciphertext, maxBytes, start)
     if (preview.fingerprint !== capture.fingerprint) this.#fail('snapshot-fingerprint-mismatch')
     return preview.plaintext
   }

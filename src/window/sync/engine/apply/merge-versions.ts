@@ -1,3 +1,4 @@
+import { pathIdentityKey } from '#shared/paths/index.ts'
 import { mergeTextBytes } from '#shared/sync/text-merge/index.ts'
 import type { OpenedFile } from '../codecs/index.ts'
 import { isSameContent } from './vault-files.ts'
@@ -18,8 +19,9 @@ export function mergeVersions(
 }
 
 function mergePaths(base: string, local: string, remote: string): string | null {
-  if (local === remote || remote === base) return local
-  return local === base ? remote : null
+  const isSame = (one: string, other: string) => pathIdentityKey(one) === pathIdentityKey(other)
+  if (isSame(local, remote) || isSame(remote, base)) return local
+  return isSame(local, base) ? remote : null
 }
 
 function mergeContents(base: OpenedFile, local: OpenedFile, remote: OpenedFile): Uint8Array | null {

@@ -1,3 +1,4 @@
+import { pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { FileItemHeader, ItemCapture } from '../codecs/index.ts'
 import type {
@@ -37,6 +38,8 @@ export interface InspectedCase {
   path: string | null
   localVersionId: string | null
   resolving: boolean
+  /** How the folder spells the path of a version. */
+  spelled: (path: string) => string
 }
 
 export interface CaseContext {
@@ -104,20 +107,31 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
   const { sourcePath, targetPath } = intent
   for (const path of [sourcePath, targetPath]) if (path !== null) paths.add(path)
 
-  const casePath = currentPath ?? sourcePath ?? targetPath
+  const spellings = new Map<string, string>()
+  for (const path of [currentPath, sourcePath, targetPath, ...paths]) {
+    if (path === null || spellings.has(pathIdentityKey(path))) continue
+    spellings.set(pathIdentityKey(path), await files.localSpelling(path))
+  }
+  const spelled = (path: string) => spellings.get(pathIdentityKey(path)) ?? path
+
+  const shownPath = currentPath ?? sourcePath ?? targetPath
+  const casePath = shownPath && spelled(shownPath)
   const local = [item?.current, intent.before, intent.targetBefore, ...metadata.observations.map((one) => one.capture)]
   const seen: { localVersionId: string | null; hasPreserved: boolean } = { localVersionId: null, hasPreserved: false }
 
-  async function inspect(path: string, logicalPath: string, location: ObservationLocation, label: string) {
+  async function inspect(path: string, place: string, location: ObservationLocation, label: string) {
+    let logicalPath = place
     assertReview(guards.length < MOST_GUARDS, 'too-many-reviewed-paths')
     const measure = await files.measure(path)
     let found: FoundVersion['capture'] | null = null
     if (measure) {
       const isFound = (version: MetadataCapture | null | undefined) => {
         const header = codec.describe(itemId, version ?? null)
-        return header?.path === logicalPath && isSameContent(measureOf(header), measure)
+        const isPlace = header && pathIdentityKey(header.path) === pathIdentityKey(place)
+        return isPlace && isSameContent(measureOf(header), measure)
       }
       found = local.find(isFound) ?? null
+      logicalPath = codec.describe(itemId, found)?.path ?? place
       if (!found) {
         const capture = codec.seal(itemId, logicalPath, await files.read(path))
         found = capture
@@ -132,8 +146,9 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
     guards.push({ path, logicalPath, before: found && withoutContent(found) })
   }
 
-  for (const path of [...paths].toSorted()) {
-    await inspect(path, path, path === targetPath ? 'target' : 'source', 'File on this device')
+  const target = targetPath && spelled(targetPath)
+  for (const path of [...spellings.values()].toSorted()) {
+    await inspect(path, path, path === target ? 'target' : 'source', 'File on this device')
   }
   const own = recoveryFolder(journal, 'intents', caseId)
   if (sourcePath !== null) await inspect(`${own}/before`, sourcePath, 'quarantine', 'Recovered original')
@@ -155,7 +170,7 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
   const text = latest.observations.find(({ location, capture }) => location !== 'stage' && capture.kind === 'put')
   const shown = (isDeleted && text?.capture) || stored
   const localVersionId = seen.localVersionId ?? (shown && versionId(shown))
-  return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving }
+  return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving, spelled }
 }
 
 function withoutContent(version: FoundVersion['capture']): VersionMetadata {

@@ -1,4 +1,4 @@
-import { assertNoPortableCollisions, pathIdentityKey } from '#shared/paths/index.ts'
+import { assertNoPortableCollisions } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { FileCodec, ItemCapture, OpenedFile } from '../codecs/index.ts'
 import {
@@ -16,7 +16,9 @@ import { assertReview, FoundationReviewError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
 import { keptCopyPath } from './kept-copy-path.ts'
 import { type FoundVersion, type InspectedCase, inspectCase, recoveryFolder, versionId } from './review-case.ts'
-import { isSameContent, type VaultFiles } from './vault-files.ts'
+import { pathsToClear, placeOf } from './review-paths.ts'
+import { startOfDifference } from './start-of-difference.ts'
+import type { VaultFiles } from './vault-files.ts'
 import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
 
 /** One version of a file in conflict. */
@@ -27,8 +29,10 @@ export interface ReviewVersion {
   path: string | null
   bytes: number
   deleted: boolean
-  /** The beginning, once it was loaded. */
+  /** A part of the content, once it was loaded: from a little before the first difference on. */
   plaintext: Uint8Array | null
+  /** How much of the content comes before that. */
+  previewStart: number
   previewLoaded: boolean
   previewTruncated: boolean
 }
@@ -49,8 +53,8 @@ export interface ReviewView {
 
 export type ResolutionResult =
   | { outcome: 'resolved'; id: string; copyItemId: string | null; paths: string[] }
-  /** The files had changed: the user has to choose again. */
-  | { outcome: 'review_required'; id: string }
+  /** The files had changed, or could not be written: the user has to choose again. */
+  | { outcome: 'review_required'; id: string; reason: ReviewReason | null }
 
 export interface ReviewStoreOptions {
   journal: SyncJournal
@@ -61,6 +65,8 @@ export interface ReviewStoreOptions {
 }
 
 const PREVIEW_BYTES = 16_384
+/** A version that is hardly longer than what the screen shows at once. */
+const SHORT_BYTES = 500
 /** Larger versions are decrypted only when asked for. */
 const LARGE_BYTES = 256 * 1024
 
@@ -86,13 +92,20 @@ export class ReviewStore {
     const found = await this.#inspect(run, caseId)
     assertReview(requested === undefined || found.versions.has(requested), 'version-not-reviewed')
     const view = viewOf(caseId, found)
-    const isShown = ({ id, labels }: ReviewVersion) =>
-      id === found.localVersionId || labels.includes(`Remote version ${view.remoteRevision}`)
+    const local = view.versions.find(({ id }) => id === found.localVersionId)
+    const remote = view.versions.find(({ labels }) => labels.includes(`Remote version ${view.remoteRevision}`))
     for (const version of view.versions) {
-      if (version.id !== requested && (version.bytes > LARGE_BYTES || !isShown(version))) continue
+      const isShown = version === local || version === remote
+      if (version.id !== requested && (version.bytes > LARGE_BYTES || !isShown)) continue
       const stored = found.versions.get(version.id)!
       const capture = await this.#load(run, caseId, stored)
-      version.plaintext = this.#versions.preview(stored.itemId, capture, PREVIEW_BYTES)
+      const other = version === local ? remote : local
+      if (other && other !== version && version.bytes > SHORT_BYTES) {
+        const contents = [version, other].map(({ id }) => this.#openVersion(run, caseId, found, id))
+        const [one, another] = await Promise.all(contents)
+        if (one && another) version.previewStart = startOfDifference(one.plaintext, another.plaintext)
+      }
+      version.plaintext = this.#versions.preview(stored.itemId, capture, PREVIEW_BYTES, version.previewStart)
       version.previewLoaded = true
       version.previewTruncated = version.bytes > PREVIEW_BYTES
     }
@@ -142,9 +155,7 @@ export class ReviewStore {
     const chosen = await this.#openVersion(run, caseId, found, chosenId)
     const cleared = pathsToClear(found)
     const chosenPath = chosen && placeOf(found, chosen.header.path)
-    // A file keeps its spelling here when the chosen version differs only in that.
-    const key = chosenPath && pathIdentityKey(chosenPath)
-    let primaryPath = chosenPath && (cleared.find((path) => pathIdentityKey(path) === key) ?? chosenPath)
+    let primaryPath = chosenPath
     const occupant = guards.find(({ path }) => path === primaryPath)?.before ?? null
     const isOwnPlace = primaryPath === found.path || cleared.some((path) => path === primaryPath)
     if (primaryPath && !isOwnPlace && occupant?.kind === 'put' && versionId(occupant) !== chosenId) {
@@ -202,10 +213,10 @@ export class ReviewStore {
   }
 
   /** Carries out a stored choice, from wherever an earlier attempt has stopped. */
-  async execute(run: RunToken, { state, plan }: Resolution): Promise<ResolutionResult> {
+  async execute(run: RunToken, { state, plan, reason }: Resolution): Promise<ResolutionResult> {
     const { decision, itemId, copy, guards, changes } = plan
     const { id, caseId } = decision
-    if (state === 'review') return { outcome: 'review_required', id }
+    if (state === 'review') return { outcome: 'review_required', id, reason }
     const paths = changes.map(({ path }) => path)
     const resolved: ResolutionResult = { outcome: 'resolved', id, copyItemId: copy?.itemId ?? null, paths }
     if (state === 'committed') {
@@ -264,7 +275,7 @@ export class ReviewStore {
       await this.#journal.preserveApplyObservation(run, caseId, found.location, capture, reason)
     }
     await this.#journal.requireResolutionReview(run, id, reason)
-    return { outcome: 'review_required', id }
+    return { outcome: 'review_required', id, reason }
   }
 
   /** Forgets the moves that the index was told to expect and that never came. */
@@ -299,42 +310,12 @@ function viewOf(caseId: string, { metadata, versions, guards, ...found }: Inspec
         bytes: header?.plaintextBytes ?? 0,
         deleted: !header,
         plaintext: null,
+        previewStart: 0,
         previewLoaded: false,
         previewTruncated: false,
       }
     }),
   }
-}
-
-/** Where a version with this path goes: one that has not moved since the common version follows a rename here. */
-function placeOf({ metadata: { item }, versions }: InspectedCase, path: string): string {
-  const [base, current] = [item?.base, item?.current].map((one) => one && versions.get(versionId(one))?.header?.path)
-  return base && current && pathIdentityKey(path) === pathIdentityKey(base) ? current : path
-}
-
-/** Where files of the item are that the chosen version takes the place of. */
-function pathsToClear({ metadata, versions, guards }: InspectedCase): string[] {
-  const { item, intent, previousResolutions } = metadata
-  const holds = (path: string, version: Parameters<typeof versionId>[0]) => {
-    const before = guards.find((guard) => guard.path === path)?.before
-    const header = versions.get(versionId(version))?.header
-    const current = before && versions.get(versionId(before))?.header
-    return Boolean(header && current && isSameContent(measureOf(header), measureOf(current)))
-  }
-  const paths = new Set<string>()
-  const add = (path: string | null | undefined) => path && paths.add(path)
-  const currentPath = item && versions.get(versionId(item.current))?.header?.path
-  add(currentPath)
-  // What lies there after the file has moved is another one.
-  const hasMoved =
-    currentPath && intent.sourcePath && pathIdentityKey(currentPath) !== pathIdentityKey(intent.sourcePath)
-  if (!hasMoved) add(intent.sourcePath)
-  const received = versions.get(versionId(intent.incoming))?.header?.path
-  if (received && holds(received, intent.incoming)) add(received)
-  for (const { plan } of previousResolutions) {
-    for (const { path, after } of plan.changes) if (after?.kind === 'put' && holds(path, after)) add(path)
-  }
-  return [...paths]
 }
 
 function transitionId(decisionId: string, path: string): string {

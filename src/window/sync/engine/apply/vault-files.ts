@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import { FOUNDATION_FILE_LIMITS } from '#shared/sync/binding/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 
@@ -12,7 +12,8 @@ export interface FileMeasure {
 export const isSameContent = (one: FileMeasure | null, other: FileMeasure | null): boolean =>
   one?.byteLength === other?.byteLength && one?.sha256 === other?.sha256
 
-type RequiredFiles = FileApi & Required<Pick<FileApi, 'hashStableFile' | 'readStableFileBytes' | 'renameNoReplace'>>
+const REQUIRED = ['hashStableFile', 'readStableFileBytes', 'renameNoReplace', 'spelledPath'] as const
+type RequiredFiles = FileApi & Required<Pick<FileApi, (typeof REQUIRED)[number]>>
 
 const splitPath = (path: string) => {
   const slash = path.lastIndexOf('/')
@@ -25,10 +26,7 @@ export class VaultFiles {
   readonly #root: string
 
   constructor(files: FileApi, root: string) {
-    const { hashStableFile, readStableFileBytes, renameNoReplace } = files
-    if (!hashStableFile || !readStableFileBytes || !renameNoReplace) {
-      throw new FoundationFileApplyError('atomic-file-driver-required')
-    }
+    if (!REQUIRED.every((name) => files[name])) throw new FoundationFileApplyError('atomic-file-driver-required')
     this.#files = files as RequiredFiles
     this.#root = root
   }
@@ -94,14 +92,12 @@ export class VaultFiles {
     }
   }
 
-  /** The path as the folder spells the file's name, if one of its files differs only in case or Unicode form. */
+  /** The path as the folder spells its names, where these differ only in letter case or Unicode form. */
   async localSpelling(path: string): Promise<string> {
-    const { folder } = splitPath(path)
-    if ((await this.exists(path)) || !(await this.exists(folder || '/'))) return path
-    const names = (await this.#at(path, () => this.#files.readdir(this.absolute(folder)))).map((entry) => entry.name)
-    const key = pathIdentityKey(path)
-    const alike = names.filter((other) => !other.includes('\\') && keyOf(`${folder}/${other}`) === key)
-    return alike.length === 1 ? `${folder}/${alike[0]}` : path
+    const spelled = await this.#at(path, (absolute) => this.#files.spelledPath(absolute))
+    // Several files would be one on other devices: none of them is synced.
+    if (spelled === null) throw new FoundationFileApplyError('unsupported-entry')
+    return toVaultRelativePath(this.#root, spelled)
   }
 
   /** Failures of the main process don't say what is wrong with a path. */
@@ -127,13 +123,5 @@ export class VaultFiles {
       if (isLast && entry.size > FOUNDATION_FILE_LIMITS.maxReadBytes) return true
     }
     return false
-  }
-}
-
-function keyOf(path: string): string | null {
-  try {
-    return pathIdentityKey(path)
-  } catch {
-    return null
   }
 }

@@ -1,3 +1,4 @@
+import { mapStorageError } from '#shared/sync/binding/index.ts'
 import type { ObservationLocation, ReviewReason } from '../journal/index.ts'
 import { type FileMeasure, isSameContent, type VaultFiles } from './vault-files.ts'
 
@@ -87,7 +88,11 @@ export class VaultPublisher {
       await this.#assertCurrent()
       return { outcome: 'published' }
     } catch (error) {
-      if (!(error instanceof Obstacle)) throw error
+      if (!(error instanceof Obstacle)) {
+        // What stopped this may stop the way back, too; the next attempt goes on from there.
+        for (const change of changes) await this.#putBack(change).catch(() => {})
+        throw error
+      }
       const { reason, place } = error
       const found = place && { ...place, bytes: await this.#files.read(place.path) }
       for (const change of changes) await this.#putBack(change)
@@ -153,7 +158,14 @@ export class VaultPublisher {
       const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
       throw new Obstacle(after ? 'path_occupied' : 'preimage_changed', place)
     }
-    await this.#move(stage, path)
+    try {
+      await this.#move(stage, path)
+    } catch (error) {
+      if (error instanceof Obstacle || mapStorageError(error)) throw error
+      // A folder that can't be written, or a name too long for this disk. Other files can go on.
+      await this.#assertCurrent()
+      throw new Obstacle('unsupported_path')
+    }
   }
 
   /** Into a folder that is there more often than not. */

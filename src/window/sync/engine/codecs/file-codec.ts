@@ -166,16 +166,20 @@ export class FileCodec {
     return { header, plaintext, capture }
   }
 
-  /** Verifies the whole file, but returns and holds only its beginning. */
-  preview(identity: ItemIdentity, change: ChangeReference, ciphertext: Uint8Array, maxBytes: number) {
-    if (!isIntegerIn(maxBytes, 0, MAX_PREVIEW_BYTES)) fail('invalid-preview-limit')
+  /** Verifies the whole file, but returns and holds only a part of it. */
+  preview(identity: ItemIdentity, change: ChangeReference, ciphertext: Uint8Array, maxBytes: number, start = 0) {
+    if (!isIntegerIn(maxBytes, 0, MAX_PREVIEW_BYTES) || !isIntegerIn(start, 0)) fail('invalid-preview-limit')
     const { header, dataKey } = this.#authorize(identity, change, ciphertext)
-    const plaintext = new Uint8Array(Math.min(maxBytes, ciphertext.length - ENVELOPE_OVERHEAD))
+    const plaintext = new Uint8Array(Math.max(0, Math.min(maxBytes, ciphertext.length - ENVELOPE_OVERHEAD - start)))
     const hash = sha256.create()
     let position = 0
     try {
       openEnvelopeInPieces(dataKey, ciphertext, (piece) => {
-        if (position < plaintext.length) plaintext.set(piece.subarray(0, plaintext.length - position), position)
+        const offset = position - start
+        if (offset < plaintext.length && offset + piece.length > 0) {
+          const part = piece.subarray(Math.max(0, -offset), plaintext.length - offset)
+          plaintext.set(part, Math.max(0, offset))
+        }
         hash.update(piece)
         position += piece.length
         piece.fill(0)

@@ -10,6 +10,8 @@ import { refreshSyncStatus, wake } from './sync-pass.ts'
 import { foundationSyncTelemetry } from './telemetry.ts'
 
 const PAGE_SIZE = 25
+/** These stay beside the conflict until the user chooses again: the next pass would clear a general failure. */
+const SHOWN_WITH_CASE = new Set(['review-changed', 'unwritable-place'])
 
 async function loadReviewPage(
   client: EngineClient,
@@ -71,7 +73,7 @@ async function showCase(client: EngineClient, lease: BindingLease, caseId: strin
 export const reviewCase = (client: EngineClient, caseId: string) =>
   withLease(client, async (lease) => {
     if (!foundationSyncStore.getState().reviewCases.some(({ id }) => id === caseId)) return
-    showStatus({ reviews: [] })
+    showStatus({ reviews: [], reviewFailure: null })
     await showCase(client, lease, caseId)
   })
 
@@ -85,7 +87,9 @@ export const reviewVersion = (client: EngineClient, view: ReviewView, versionId:
 
 async function carryOut({ journal, reconcile }: BindingLease, decision: ResolutionDecision) {
   const result = await reconcile.resolve(await journal.beginRun(), decision)
-  if (result.outcome !== 'resolved') throw new FoundationReviewError('review-changed')
+  if (result.outcome !== 'resolved') {
+    throw new FoundationReviewError(result.reason === 'unsupported_path' ? 'unwritable-place' : 'review-changed')
+  }
   return result
 }
 
@@ -93,12 +97,16 @@ export const resolve = (client: EngineClient, { caseId, token }: ReviewView, cho
   withLease(client, async (lease) => {
     const isCurrent = currency(client)
     const decision = { id: crypto.randomUUID(), caseId, token, choice }
+    showStatus({ reviewFailure: null })
     const result = await carryOut(lease, decision).catch(async (error: unknown) => {
+      const code = failureCode(error)
+      if (!SHOWN_WITH_CASE.has(code)) throw error
       // Only what is shown can be chosen.
-      if (isCurrent() && failureCode(error) === 'review-changed') await showCase(client, lease, caseId)
-      throw error
+      if (isCurrent()) await showCase(client, lease, caseId)
+      if (isCurrent()) showStatus({ reviewFailure: code })
+      return null
     })
-    if (!isCurrent()) return
+    if (!result || !isCurrent()) return
     foundationSyncTelemetry.resolved(choice)
     showStatus({ reviews: [] })
     await refreshSyncStatus(client)

@@ -76,7 +76,7 @@ async function openFolder(
   }
   if (!isCurrent()) return
   const { binding, obstacle } = found
-  showStatus({ state: 'ready', binding, obstacle })
+  showStatus({ state: binding ? 'loading' : 'ready', binding, obstacle })
   if (!binding) return
   const { bindingId } = binding.binding
   const lease = await runtime.openBinding(bindingId, vaultPath)
@@ -85,10 +85,10 @@ async function openFolder(
   if (setup?.state !== 'active') {
     const isApproved = setup !== null || (await lease.journal.stagedSetupPlan()) !== null
     await lease.close()
-    if (isApproved) return showStatus({ prepared: true })
+    if (isApproved) return showStatus({ state: 'ready', prepared: true })
     // The program ended before anything of the approval was stored.
     await runtime.retireBinding(bindingId)
-    return showStatus({ binding: null })
+    return showStatus({ state: 'ready', binding: null })
   }
   client.lease = lease
   await refreshSyncStatus(client)

@@ -38,6 +38,8 @@ export interface FoundationSyncStatus {
   preview: ConnectionPreviewRecord | null
   /** The conflict shown, if any. */
   reviews: ReviewView[]
+  /** Why the last choice for the conflict shown was not carried out; a code. */
+  reviewFailure: string | null
   /** One page of the Conflict Center. */
   reviewCases: ReviewCase[]
   reviewOpen: boolean
@@ -60,6 +62,7 @@ export const INITIAL_SYNC_STATUS: FoundationSyncStatus = {
   catalogueLoaded: false,
   preview: null,
   reviews: [],
+  reviewFailure: null,
   reviewCases: [],
   reviewOpen: false,
   reviewCursors: [''],

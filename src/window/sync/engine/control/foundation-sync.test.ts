@@ -178,8 +178,10 @@ test('a choice that came too late is asked for again, with the versions of now',
   const reconcile = { resolve: async () => ({ outcome: 'review_required' }), preview: async () => later }
   Object.assign(lease, { reconcile })
   const choice = { kind: 'version', versionId: 'a' } as const
-  await expect(sync.resolve({ ...later, token: 'old' } as never, choice)).rejects.toThrow('review-changed')
-  expect(foundationSyncStore.getState()).toMatchObject({ error: 'review-changed', reviews: [later] })
+  await sync.resolve({ ...later, token: 'old' } as never, choice)
+  // The reason stays beside the conflict, whatever passes follow.
+  await sync.syncNow()
+  expect(foundationSyncStore.getState()).toMatchObject({ reviewFailure: 'review-changed', reviews: [later] })
 })
 
 test('a preview that has become wrong is replaced by the present one', async () => {

@@ -1,5 +1,6 @@
 import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
 import type { SkippedEntry } from '#shared/sync/tree/index.ts'
+import type { PreviewIssue } from '../setup/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
 
 const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
@@ -86,6 +87,10 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'Files changed since this comparison was made. Nothing was connected. It now shows them as they are: review it, then connect.',
   'review-changed':
     'This file changed since its versions were shown. Your choice was not applied, and every version is preserved. Look at them again, then choose.',
+  'unwritable-place':
+    'This device cannot store the file at its place. Your choice was not applied, and every version is preserved. Give yourself access to its folder, or choose the version of this device.',
+  'unsupported-entry':
+    'A link, a folder or two files named alike are in the way of this file. Every version is preserved. Rename them or move them away, then retry.',
   'vault-already-bound':
     'This cloud vault is connected to another folder on this device. Nothing was changed. Choose another cloud vault, or open the other folder and stop syncing it.',
   'root-overlap':
@@ -103,6 +108,32 @@ export const SKIP_REASON_TEXTS: Record<SkippedEntry['reason'], string> = {
 export const syncErrorMessage = (code: string): string =>
   (Object.hasOwn(SYNC_ERROR_MESSAGES, code) ? SYNC_ERROR_MESSAGES[code] : undefined) ??
   `Sync needs attention: ${code.replaceAll(/[-_]/g, ' ')}.`
+
+const withoutSlash = (path: string) => path.replace(/^\//, '')
+
+/** What the user can change so that the folder can be connected. */
+export function previewIssueText({ code, path, spellings = { here: path, there: path } }: PreviewIssue): string {
+  const name = withoutSlash(path)
+  switch (code) {
+    case 'path_alias':
+      return `“${withoutSlash(spellings.here)}” is spelled “${withoutSlash(spellings.there)}” in the cloud vault. Rename it here to match, then compare again.`
+    case 'path_kind_collision':
+      return `“${name}” is a file on one side and a folder on the other. Rename it here, then compare again.`
+    case 'remote_path_collision':
+      return `The cloud vault has two files named “${name}” apart from letter case. Rename one of them on another device, then compare again.`
+    case 'ambiguous_deleted_path':
+      return `Several files named “${name}” were deleted from the cloud vault. Rename yours, then compare again.`
+    default:
+      return `${String(code)}: ${path}`
+  }
+}
+
+/** For the badge, which stands where the list of what is left out does not. */
+export function syncBadgeLine(status: FoundationSyncStatus): string {
+  const { state, skipped } = status
+  const line = syncStatusLine(status)
+  return state === 'synced' && skipped ? `${line}, ${skipped.count} left out` : line
+}
 
 export function syncStatusLine({
   state,

@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { FoundationAppMoveError } from '#shared/sync/binding/index.ts'
 import type { AppMove } from '#shared/sync/projections.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
@@ -83,9 +83,9 @@ export class AppMoveCapture {
       shape: this.#scanner.shape(listing.found, true),
     })
     const capturing = new Capturing(this.#options, run, manifest)
-    const entries = new Map(listing.found.map((entry) => [entry.path, entry]))
+    const entries = new Map(listing.found.map((entry) => [pathIdentityKey(entry.path), entry]))
     for (const { item, path, hasMoved } of items) {
-      if (hasMoved) await this.#captureItem(files, entries.get(path), capturing, item, path)
+      if (hasMoved) await this.#captureItem(files, entries.get(pathIdentityKey(path)), capturing, item, path)
     }
     const after = await this.#scanner.listWithSkipped(files)
     if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(listing.found, true)) {
@@ -120,7 +120,7 @@ export class AppMoveCapture {
       return
     }
     const bytes = await readListed(files, entry, (absolutePath) => files.readStableFileBytes!(absolutePath))
-    await capturing.put(path, bytes, item)
+    await capturing.put(entry.path, bytes, item)
   }
 }
 
@@ -130,11 +130,12 @@ export class AppMoveCapture {
  * gone, and the scan that follows finds out.
  */
 function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove): void {
-  const moved = new Set(files.map(({ path }) => path))
+  const moved = new Set(files.map(({ path }) => pathIdentityKey(path)))
+  const depth = oldRoot.split('/').length
   for (const placed of items) {
     const { blocked, isInConflict } = placed.item
-    if ((blocked && !isInConflict) || !moved.has(placed.path)) continue
-    placed.path = newRoot + placed.path.slice(oldRoot.length)
+    if ((blocked && !isInConflict) || !moved.has(pathIdentityKey(placed.path))) continue
+    placed.path = [newRoot, ...placed.path.split('/').slice(depth)].join('/')
     placed.hasMoved = true
   }
 }

@@ -70,6 +70,10 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
       const exists = await send({ kind: 'exists', path })
       return require(typeof exists === 'boolean', exists as boolean)
     },
+    async spelledPath(path) {
+      const spelled = await send({ kind: 'spell', path })
+      return require(spelled === null || typeof spelled === 'string', spelled as string | null)
+    },
     stat: async (path) => readInfo(await send({ kind: 'stat', path })),
     async readdir(path) {
       const entries = await send({ kind: 'list', path })

@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { pathIdentityKey, toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import { syncPathClass } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
@@ -13,7 +13,7 @@ export interface RepointOptions {
   run: RunToken
   /** The canonical path of the folder. */
   root: string
-  files: Pick<FileApi, 'exists'>
+  files: Pick<FileApi, 'exists' | 'spelledPath'>
   notes: NotePort
   newId?: () => string
 }
@@ -34,7 +34,12 @@ export async function repointVanishedNotes(options: RepointOptions): Promise<num
     }),
   )
   const taken = new Set([...Array.from(current.values(), ({ path }) => path), ...reservedPaths])
-  const exists = (path: string) => files.exists(toAbsoluteVaultPath(root, path))
+  /** As the folder spells it; null when there is none. */
+  async function fileAt(path: string): Promise<string | null> {
+    const absolute = toAbsoluteVaultPath(root, path)
+    const spelled = (await files.spelledPath?.(absolute)) ?? absolute
+    return (await files.exists(spelled)) ? toVaultRelativePath(root, spelled) : null
+  }
 
   /** Null for a path that can't be synced. */
   const claimOf = (path: string) => {
@@ -48,14 +53,15 @@ export async function repointVanishedNotes(options: RepointOptions): Promise<num
   /** The file that once was at the path, if it is certain which. */
   async function findItem(path: string) {
     const leaf = claimOf(path)
-    if (!leaf || (await exists(path))) return null
+    if (!leaf || (await fileAt(path))) return null
     const owners = await journal.filePathOwners(run, leaf)
     const [owner] = owners
     if (!owner || owners.length > 1) return null
     if (pathIdentityKey(pathOf(owner.itemId, owner.metadata)) !== pathIdentityKey(path)) return null
     const item = current.get(owner.itemId)
-    if (!item || item.blocked || (item.path !== null && !(await exists(item.path)))) return null
-    return item
+    if (!item || item.blocked) return null
+    const target = item.path === null ? null : await fileAt(item.path)
+    return item.path !== null && target === null ? null : { path: target }
   }
 
   let moved = 0

@@ -1,6 +1,6 @@
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
-import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
+import { foldPathText, isAtOrBelow, toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import { FoundationAccountError } from '#shared/sync/binding/index.ts'
 import { FileLease, Reconciler } from '../apply/index.ts'
 import { AppMoveCapture } from '../passes/app-move-capture.ts'
@@ -89,8 +89,12 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     transport,
     newId,
     withFiles(work, paths) {
-      const opened = paths?.map((path) => toAbsoluteVaultPath(vaultPath ?? root, toVaultRelativePath(root, path)))
-      return openEditorRegistry.run(() => withFiles(work), opened)
+      // An editor has the path as the disk spells it.
+      const folded = paths?.map((path) =>
+        foldPathText(toAbsoluteVaultPath(vaultPath ?? root, toVaultRelativePath(root, path))),
+      )
+      const concerns = folded && ((path: string) => folded.some((other) => isAtOrBelow(foldPathText(path), other)))
+      return openEditorRegistry.run(() => withFiles(work), concerns)
     },
     beforeApply: (run, files) => appMoves.capture(run, files),
     openNotes: () => notes,

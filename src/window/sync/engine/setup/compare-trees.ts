@@ -1,4 +1,4 @@
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { pathBaseName, pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
 import type { TreeLimits, TreeSnapshot } from '#shared/sync/tree/index.ts'
 import { ENVELOPE_OVERHEAD } from '../codecs/index.ts'
 import type { ConnectionPreviewRecord, PreviewEntry, PreviewIssue, RemoteFileItem } from './preview-record.ts'
@@ -12,33 +12,52 @@ export interface TreeComparison {
   issues: PreviewIssue[]
 }
 
+/** Nobody could see or change a difference of the Unicode form. */
+const isNamedAlike = (one: string, other: string) => pathBaseName(one).normalize() === pathBaseName(other).normalize()
 const isAttachment = (path: string) => !/\.(?:md|markdown)$/i.test(path)
 
 function createIssueList() {
   const issues = new Map<string, PreviewIssue>()
   return {
-    add: (code: PreviewIssue['code'], path: string) => void issues.set(`${code}\0${path}`, { code, path }),
+    add: (code: PreviewIssue['code'], path: string, spellings?: PreviewIssue['spellings']) =>
+      void issues.set(`${code}\0${path}`, { code, path, ...(spellings && { spellings }) }),
     sorted: () => [...issues.values()].sort((a, b) => byCodeUnits(a.path, b.path) || byCodeUnits(a.code, b.code)),
   }
 }
 
 type Issues = ReturnType<typeof createIssueList>
 
-/** The keys of all folders, of which each must have one spelling. */
-function folderKeys(directories: readonly string[], files: readonly { path: string }[], issues: Issues): Set<string> {
-  const spellings = new Map(directories.map((path) => [pathIdentityKey(path), path]))
-  const seen = new Set(directories)
-  for (const { path } of files) {
-    for (let end = path.indexOf('/', 1); end > 0; end = path.indexOf('/', end + 1)) {
-      const folder = path.slice(0, end)
-      if (seen.has(folder)) continue
-      seen.add(folder)
-      const key = pathIdentityKey(folder)
-      if (spellings.has(key)) issues.add('path_alias', folder)
-      spellings.set(key, folder)
-    }
+/** The folders above a path, from the top. */
+function foldersOf(path: string): string[] {
+  const folders: string[] = []
+  for (let end = path.indexOf('/', 1); end > 0; end = path.indexOf('/', end + 1)) folders.push(path.slice(0, end))
+  return folders
+}
+
+/**
+ * The keys of all folders, and of those that this device spells otherwise than the cloud vault. That can have several
+ * spellings of a folder: a change of letter case doesn't travel, but files that are written later bring it.
+ */
+function compareFolders(local: TreeSnapshot, puts: readonly RemoteFileItem[], issues: Issues) {
+  const cloud = new Map<string, Set<string>>()
+  for (const folder of new Set(puts.flatMap(({ path }) => foldersOf(path)))) {
+    const key = pathIdentityKey(folder)
+    const spellings = cloud.get(key)
+    if (spellings) spellings.add(folder)
+    else cloud.set(key, new Set([folder]))
   }
-  return new Set(spellings.keys())
+  const keys = new Set(cloud.keys())
+  const aliases = new Set<string>()
+  for (const folder of new Set([...local.directories, ...local.files.flatMap(({ path }) => foldersOf(path))])) {
+    const key = pathIdentityKey(folder)
+    keys.add(key)
+    const spellings = [...(cloud.get(key) ?? [])]
+    const isBelowAlias = aliases.has(pathDirName(key))
+    if (spellings.length === 0 || (!isBelowAlias && spellings.some((other) => isNamedAlike(other, folder)))) continue
+    aliases.add(key)
+    issues.add('path_alias', spellings[0]!, { here: folder, there: spellings[0]! })
+  }
+  return { keys, aliases }
 }
 
 function groupByKey(items: readonly RemoteFileItem[]): Map<string, RemoteFileItem[]> {
@@ -84,7 +103,7 @@ export function compareTrees(
   const puts = remoteItems.filter(({ kind }) => kind === 'put')
   const deletions = groupByKey(remoteItems.filter(({ kind }) => kind === 'delete'))
   const files = [...local.files, ...puts]
-  const folders = folderKeys(local.directories, files, issues)
+  const { keys: folders, aliases } = compareFolders(local, puts, issues)
   const keys = new Set(folders)
   for (const { path } of files) {
     const key = pathIdentityKey(path)
@@ -106,7 +125,9 @@ export function compareTrees(
     const put = unmatched.get(key)
     const deleted = deletions.get(key)
     const remote = put ?? deleted?.[0]
-    if (remote && remote.path !== path) issues.add('path_alias', path)
+    if (remote && (aliases.has(pathDirName(key)) || !isNamedAlike(remote.path, path))) {
+      issues.add('path_alias', path, { here: path, there: remote.path })
+    }
     if (put) {
       unmatched.delete(key)
       const isIdentical = put.bytes === file.bytes && put.sha256 === file.sha256

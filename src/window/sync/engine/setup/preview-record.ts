@@ -61,6 +61,8 @@ export interface PreviewEntry {
 export interface PreviewIssue {
   code: 'path_alias' | 'path_kind_collision' | 'remote_path_collision' | 'ambiguous_deleted_path'
   path: string
+  /** For an alias: how this device and the cloud vault spell the path. */
+  spellings?: { here: string; there: string }
 }
 
 /** What connecting a folder would do. The user approves its digest, which depends on the order of the fields. */

@@ -108,7 +108,7 @@ function checkFiles(plan: SetupPlan, scanner: SyncTreeScanner, stateIds: Readonl
   let totalBytes = 0
 
   const isRemoteItem = (remote: RemoteFileItem, path: string) =>
-    remote.path === path && isSameJson(remoteItems.get(remote.itemId), remote)
+    pathIdentityKey(remote.path) === pathIdentityKey(path) && isSameJson(remoteItems.get(remote.itemId), remote)
 
   for (const [index, { path, local, remote, classification }] of entries.entries()) {
     const { itemId, path: filePath } = files[index]!

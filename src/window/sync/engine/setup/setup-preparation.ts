@@ -1,4 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
+import { pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
@@ -40,13 +41,18 @@ export class SetupPreparation {
     const stage = await journal.beginSetupPreparation(plan, previousDigest)
     const { root, settings, local } = plan.preview
     const scanner = new SyncTreeScanner(root.canonicalPath, settings.scanLimits, settings.excludedPaths)
+    const remotes = new Map(plan.preview.remote.items.map(({ itemId, path }) => [itemId, path]))
     return withFiles(async (files) => {
       const before = await scanner.snapshot(files)
       require(before.digest === local.digest, 'local-changed')
       await inParallel(plan.files.entries(), async ([index, planned]) => {
         const listed = before.files[index]
         require(listed?.path === planned.path, 'local-changed')
-        await this.#stageFile(stage, planned, listed, () => scanner.read(files, planned.path))
+        // A file that the cloud vault has is the same only under the same spelling.
+        const remote = remotes.get(planned.itemId)
+        const isAlike = remote !== undefined && pathIdentityKey(remote) === pathIdentityKey(planned.path)
+        const sealedPath = isAlike ? remote : planned.path
+        await this.#stageFile(stage, planned, sealedPath, listed, () => scanner.read(files, planned.path))
       })
       require((await scanner.snapshot(files)).digest === before.digest, 'local-changed')
       await assertCurrent()
@@ -57,6 +63,7 @@ export class SetupPreparation {
   async #stageFile(
     stage: StageHandle,
     { path, itemId }: PlannedFile,
+    sealedPath: string,
     { bytes, sha256 }: { bytes: number; sha256: string },
     read: () => Promise<Uint8Array>,
   ): Promise<void> {
@@ -66,12 +73,12 @@ export class SetupPreparation {
     if (isSameJson(await journal.staging.entry(stage, path), entry)) {
       const capture = await journal.stagedCapture(stage, entry)
       const header = capture.kind === 'put' ? codec.describe(identity, capture.metadataCiphertext) : null
-      const isSame = header?.path === path && header.plaintextSha256 === sha256 && header.plaintextBytes === bytes
+      const isSame = header?.path === sealedPath && header.plaintextSha256 === sha256 && header.plaintextBytes === bytes
       return require(isSame, 'setup-capture-mismatch')
     }
     const plaintext = await read()
     require(plaintext.length === bytes && sha256Hex(plaintext) === sha256, 'local-changed')
     await assertCurrent()
-    await journal.stageCapture(stage, entry, codec.seal(identity, path, plaintext))
+    await journal.stageCapture(stage, entry, codec.seal(identity, sealedPath, plaintext))
   }
 }

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { Button, Card } from '#core/ui/index.ts'
 import { foundationSync } from '../../engine/control/foundation-sync.ts'
+import { foundationSyncStore } from '../../engine/control/foundation-sync-store.ts'
+import { syncErrorMessage } from '../../engine/control/sync-texts.ts'
 import type { ReviewVersion, ReviewView } from '../../engine/apply/index.ts'
 import styles from '../screens.module.css'
 import type { Act } from './use-panel-actions.ts'
@@ -17,6 +19,7 @@ interface ConflictCardProps {
 /** One conflict with its preserved versions. A version can be chosen once its content was shown. */
 export function ConflictCard({ review, isBusy, act }: ConflictCardProps) {
   const { versions, localVersionId, remoteRevision, path } = review
+  const failure = foundationSyncStore((state) => state.reviewFailure)
   const local = versions.find(({ id }) => id === localVersionId)
   const remote = versions.find(({ labels }) => labels.includes(`Remote version ${remoteRevision}`))
   const others = versions.filter((version) => version !== local && version !== remote)
@@ -26,6 +29,11 @@ export function ConflictCard({ review, isBusy, act }: ConflictCardProps) {
   return (
     <Card className={styles.conflict} data-testid="foundation-conflict">
       <h3>{path ?? 'Deleted file'}</h3>
+      {failure && (
+        <p className={styles.error} role="alert">
+          {syncErrorMessage(failure)}
+        </p>
+      )}
       {canKeepBoth && (
         <div className={styles.both}>
           <Button
@@ -88,10 +96,11 @@ function OtherVersions({ versions, ...shown }: ConflictCardProps & { versions: R
   )
 }
 
-function contentOf({ deleted, previewLoaded, plaintext, path, bytes }: ReviewVersion): string {
+function contentOf({ deleted, previewLoaded, plaintext, previewStart, path, bytes }: ReviewVersion): string {
   if (deleted) return 'Deleted'
   if (!previewLoaded) return `${bytes.toLocaleString()} bytes. Preview available on request.`
-  return plaintext && READABLE.test(path ?? '') ? new TextDecoder().decode(plaintext) : `${bytes} bytes`
+  if (!plaintext || !READABLE.test(path ?? '')) return `${bytes} bytes`
+  return (previewStart > 0 ? '…\n' : '') + new TextDecoder().decode(plaintext)
 }
 
 function Version({

@@ -1,8 +1,10 @@
 import { useState } from 'react'
 import { Button, TextField } from '#core/ui/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { foundationSync } from '../../engine/control/foundation-sync.ts'
 import { foundationSyncStore } from '../../engine/control/foundation-sync-store.ts'
-import type { ConnectionPreviewRecord } from '../../engine/setup/index.ts'
+import { previewIssueText } from '../../engine/control/sync-texts.ts'
+import type { ConnectionPreviewRecord, PreviewIssue } from '../../engine/setup/index.ts'
 import styles from '../screens.module.css'
 import type { Act } from './use-panel-actions.ts'
 
@@ -65,6 +67,10 @@ export function ConnectSection({ isBusy, act }: ActionProps) {
   )
 }
 
+/** Whether the name at the end of the path is meant, not that of a folder above it. */
+const isOwnName = ({ spellings }: PreviewIssue) =>
+  !spellings || pathBaseName(spellings.here) !== pathBaseName(spellings.there)
+
 /** What connecting will do to the files of both sides. */
 export function ConnectionPreview({ preview, isBusy, act }: ActionProps & { preview: ConnectionPreviewRecord }) {
   const isPrepared = foundationSyncStore((state) => state.prepared)
@@ -95,10 +101,8 @@ export function ConnectionPreview({ preview, isBusy, act }: ActionProps & { prev
       )}
       {issues.length > 0 && (
         <ul className={styles.paths}>
-          {issues.map(({ code, path }) => (
-            <li key={`${code} ${path}`}>
-              {code}: {path}
-            </li>
+          {issues.filter(isOwnName).map((issue) => (
+            <li key={`${issue.code} ${issue.path}`}>{previewIssueText(issue)}</li>
           ))}
         </ul>
       )}
@@ -106,6 +110,16 @@ export function ConnectionPreview({ preview, isBusy, act }: ActionProps & { prev
         <Button kind="main" disabled={isBusy || !approvable} onClick={() => void act(() => foundationSync.connect())}>
           Connect and sync
         </Button>
+        {!approvable && (
+          <Button
+            disabled={isBusy}
+            onClick={() =>
+              void act(() => (isPrepared ? foundationSync.reviewPrepared() : foundationSync.preview(preview.target)))
+            }
+          >
+            Compare again
+          </Button>
+        )}
       </div>
     </section>
   )

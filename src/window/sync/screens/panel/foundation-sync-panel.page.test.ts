@@ -22,7 +22,10 @@ const PREVIEW = {
   local: { files: 3 },
   remote: { files: 0 },
   counts: { local_only: 3, remote_only: 0, identical: 0, collision: 1, remote_deleted: 1 },
-  issues: [{ code: 'path-collision', path: 'Garden' }],
+  issues: [
+    { code: 'path_alias', path: '/garden', spellings: { here: '/Garden', there: '/garden' } },
+    { code: 'path_alias', path: '/Garden/Peas.md', spellings: { here: '/Garden/Peas.md', there: '/garden/Peas.md' } },
+  ],
   approvable: false,
 } as never
 
@@ -56,7 +59,8 @@ test('a folder is connected only after its preview allows it', async () => {
   await page.getByText('Older cloud vaults are preserved.').waitFor()
   await page.getByText('3 local files to upload, 0 remote files to download, 0 identical.').waitFor()
   await page.getByText('2 differences will be preserved for review.').waitFor()
-  await page.getByText('path-collision: Garden').waitFor()
+  await page.getByText('“Garden” is spelled “garden” in the cloud vault. Rename it here').waitFor()
+  expect(await page.getByText('Peas').count()).toBe(0)
   expect(await button('Connect and sync').isDisabled()).toBe(true)
   await page.getByRole('textbox', { name: 'Cloud vault name' }).fill('  ')
   expect(await button('Preview connection').isDisabled()).toBe(true)

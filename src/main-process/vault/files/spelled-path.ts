@@ -1,0 +1,36 @@
+import { lstatSync, readdirSync } from 'node:fs'
+import { join, relative, sep } from 'node:path'
+import { foldPathText } from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
+import { keepTurnShort } from './short-turns.ts'
+
+/** The entry's own status, or null when there can be none: below a regular file, or with a name too long for the disk. */
+export function entryStatus(path: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) ?? null
+  } catch (error) {
+    if (['ENOTDIR', 'ENAMETOOLONG'].includes(errorCode(error) ?? '')) return null
+    throw error
+  }
+}
+
+/** The names in the folder that differ from the given one only in letter case or Unicode form. */
+function namesLike(folder: string, name: string): string[] {
+  const key = foldPathText(name)
+  return readdirSync(folder).filter((other) => !other.includes('\\') && foldPathText(other) === key)
+}
+
+/** See `FileApi.spelledPath`. */
+export async function spelledPath(root: string, path: string): Promise<string | null> {
+  const names = relative(root, path).split(sep).filter(Boolean)
+  let found = root
+  for (const [index, name] of names.entries()) {
+    await keepTurnShort()
+    const exact = join(found, name)
+    const alike = entryStatus(exact) || !entryStatus(found)?.isDirectory() ? [name] : namesLike(found, name)
+    if (alike.length > 1) return null
+    if (alike.length === 0) return join(found, ...names.slice(index))
+    found = join(found, alike[0]!)
+  }
+  return found
+}
