@@ -5,8 +5,9 @@ import type { DailyNoteList } from './list-daily-notes.ts'
 export interface DailyNoteFiles {
   /** All daily notes, or those of one day. */
   index(vaultPath: string | null, settings: DailyNoteSettings, onlyDate?: string): Promise<DailyNoteList>
-  /** Makes today's note when it is missing. Null when it could not be changed. */
-  changeToday(
+  /** Changes the note of a day, and makes it when it is missing. Null when it could not be changed. */
+  changeDay(
+    day: string,
     vaultPath: string | null,
     settings: DailyNoteSettings,
     change: (text: string) => string,

@@ -63,14 +63,14 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
 
   const files: DailyNoteFiles = {
     index,
-    async changeToday(vaultPath, settings, change) {
-      const daily = vaultPath ? await find({ vaultPath, settings }) : null
+    async changeDay(day, vaultPath, settings, change) {
+      const daily = vaultPath ? await find({ vaultPath, settings, date: parseLocalDate(day) }) : null
       if (!daily?.success) return null
       try {
         await notesController.rewrite(daily.path, change)
         return daily.path
       } catch (error) {
-        console.error("[dailyNotesController] today's note could not be changed:", error)
+        console.error('[dailyNotesController] a daily note could not be changed:', error)
         return null
       }
     },
@@ -182,10 +182,16 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       moodService.quickSaveToToday(files, vaultPath, level, settings),
     fetchMoodHistory: (vaultPath: string | null, settings: DailyNoteSettings) =>
       moodService.fetchHistory(files, vaultPath, settings),
-    saveReflectionToToday: (vaultPath: string | null, prompt: string, response: string, settings: DailyNoteSettings) =>
-      reflectionService.saveToToday(files, vaultPath, prompt, response, settings),
-    loadTodaysReflection: (vaultPath: string | null, settings: DailyNoteSettings) =>
-      reflectionService.loadToday(files, vaultPath, settings),
+    /** Another day is meant when it was today as the answer was begun. */
+    saveReflectionToToday: (
+      vaultPath: string | null,
+      prompt: string,
+      response: string,
+      settings: DailyNoteSettings,
+      today?: string,
+    ) => reflectionService.saveToToday(files, vaultPath, prompt, response, settings, today),
+    loadTodaysReflection: (vaultPath: string | null, settings: DailyNoteSettings, today?: string) =>
+      reflectionService.loadToday(files, vaultPath, settings, today),
     fetchReflectionHistory: (vaultPath: string | null, settings: DailyNoteSettings) =>
       reflectionService.fetchHistory(files, vaultPath, settings),
   }

@@ -1,4 +1,5 @@
 import { mergeFrontMatter, readFrontMatterTexts } from '#shared/markdown/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
 import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
@@ -48,7 +49,7 @@ export const moodService = {
     settings: DailyNoteSettings,
   ): Promise<string | null> {
     const fields = { mood: level, mood_label: MOOD_LABELS[level] ?? 'unknown', mood_logged: new Date().toISOString() }
-    return files.changeToday(vaultPath, settings, (text) => mergeFrontMatter(text, fields))
+    return files.changeDay(todayDateString(), vaultPath, settings, (text) => mergeFrontMatter(text, fields))
   },
 
   async fetchHistory(

@@ -1,4 +1,4 @@
-import { formatDailyNoteName, todayDateString } from '#shared/paths/index.ts'
+import { formatDailyNoteName, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import type { DailyNoteEntry } from './list-daily-notes.ts'
@@ -63,17 +63,19 @@ export const reflectionService = {
     prompt: string,
     response: string,
     settings: DailyNoteSettings,
+    today = todayDateString(),
   ): Promise<string | null> =>
-    files.changeToday(vaultPath, settings, (text) => writeReflectionSection(text, prompt, response)),
+    files.changeDay(today, vaultPath, settings, (text) => writeReflectionSection(text, prompt, response)),
 
   async loadToday(
     files: DailyNoteFiles,
     vaultPath: string | null,
     settings: DailyNoteSettings,
+    today = todayDateString(),
   ): Promise<Reflection | null> {
-    const { entries } = await files.index(vaultPath, settings, todayDateString())
+    const { entries } = await files.index(vaultPath, settings, today)
     // Others may be dated today, too; this is the one that is written to.
-    const own = `${formatDailyNoteName(new Date(), settings.dateFormat)}.md`
+    const own = `${formatDailyNoteName(parseLocalDate(today), settings.dateFormat)}.md`
     return (entries.find(({ filename }) => filename === own) ?? entries[0])?.reflection ?? null
   },
 

@@ -6,9 +6,10 @@ import {
   useDailyNoteEntries,
   type DailyNoteEntry,
 } from '#core/daily-notes/index.ts'
+import { useClock } from '#core/lib/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { Button, Icon, IconButton, TextField, ViewHeader } from '#core/ui/index.ts'
-import { daysBetween, localDateKey, todayDateString } from '#shared/paths/index.ts'
+import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import { DiaryCalendar } from './day-panel.tsx'
 import { DiaryDayRow, DiaryEmptyDay, DiaryEntryCard } from './day-rows.tsx'
 import { DiaryMatches } from './diary-matches.tsx'
@@ -50,14 +51,13 @@ function Tip() {
 
 export default function Diary() {
   const entries = useDailyNoteEntries('Diary', true)
-  const [today] = useState(() => new Date())
-  const [weekStart, setWeekStart] = useState(() => startOfWeekMonday(today))
+  const todayKey = useClock(todayDateString)
+  const [weekStart, setWeekStart] = useState(() => startOfWeekMonday(new Date()))
   const [travel, setTravel] = useState<'back' | 'forth' | undefined>()
   const [mode, setMode] = useState<'list' | 'calendar'>('list')
   const [selected, setSelected] = useState<string | null>(null)
   const [search, setSearch] = useState('')
   const wanted = useDeferredValue(search).trim()
-  const todayKey = localDateKey(today)
 
   const byDate = useMemo(() => entriesByDate(entries ?? []), [entries])
   const streak = useMemo(() => dailyStreakCounter.currentStreak(new Set(byDate.keys()), todayKey), [byDate, todayKey])
@@ -70,7 +70,7 @@ export default function Diary() {
   }
 
   function showToday() {
-    const start = startOfWeekMonday(today)
+    const start = startOfWeekMonday(parseLocalDate(todayKey))
     setTravel(+start === +weekStart ? undefined : start < weekStart ? 'back' : 'forth')
     setWeekStart(start)
     setSelected(todayKey)

@@ -7,14 +7,38 @@ import { createReflectionDraft, type ReflectionDraft } from './reflection-draft.
 import { reflectionPromptOfDay } from './reflection-prompts.ts'
 import styles from './reflect.module.css'
 
-/** For the vault that is open now, also when it is saved after a switch to another one. */
-const openDraft = (vaultPath: string, prompt: string): ReflectionDraft =>
-  createReflectionDraft({
-    load: async () => (await dailyNotesController.loadTodaysReflection(vaultPath, dailyNoteSettings()))?.response ?? '',
-    save: async (text) =>
-      (await dailyNotesController.saveReflectionToToday(vaultPath, prompt, text, dailyNoteSettings())) !== null,
+interface DayDraft {
+  day: string
+  prompt: string
+  draft: ReflectionDraft
+}
+
+/** For this vault and day, also when it is saved after a switch to another vault or after midnight. */
+function openDraft(vaultPath: string, day: string): DayDraft {
+  const { loadTodaysReflection, saveReflectionToToday } = dailyNotesController
+  const prompt = reflectionPromptOfDay(day)
+  const draft = createReflectionDraft({
+    load: async () => (await loadTodaysReflection(vaultPath, dailyNoteSettings(), day))?.response ?? '',
+    save: async (text) => (await saveReflectionToToday(vaultPath, prompt, text, dailyNoteSettings(), day)) !== null,
     onFirstSave: dashboardController.reflectionInlineSaved,
   })
+  return { day, prompt, draft }
+}
+
+/** The draft of today. The one of yesterday stays until it is saved and nobody is typing into it. */
+function useDraftOfToday(vaultPath: string, today: string): DayDraft {
+  const [shown, setShown] = useState(() => openDraft(vaultPath, today))
+  const isAtRest = shown.draft.store((state) => state.isLoaded && state.status === 'idle')
+  const isOver = isAtRest && shown.day !== today
+  useEffect(() => {
+    if (!isOver) return
+    let isWanted = true
+    const next = openDraft(vaultPath, today)
+    void next.draft.load().then(() => isWanted && setShown(next))
+    return () => void (isWanted = false)
+  }, [isOver, vaultPath, today])
+  return shown
+}
 
 /** Saves the answer when the card or the window closes. */
 function keepSaved(draft: ReflectionDraft): () => void {
@@ -39,15 +63,15 @@ function statusText({ text, status }: ReturnType<ReflectionDraft['store']['getSt
 
 interface ReflectionPromptCardProps {
   vaultPath: string
+  today: string
   /** Changes when daily notes have been written. */
   version: number
   onOpenDailyNote(): void
 }
 
 /** A question a day. The answer becomes a section of today's note. */
-export function ReflectionPromptCard({ vaultPath, version, onOpenDailyNote }: ReflectionPromptCardProps) {
-  const [prompt] = useState(() => reflectionPromptOfDay())
-  const [draft] = useState(() => openDraft(vaultPath, prompt))
+export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNote }: ReflectionPromptCardProps) {
+  const { prompt, draft } = useDraftOfToday(vaultPath, today)
   const state = draft.store()
   useEffect(() => keepSaved(draft), [draft])
   useEffect(() => void draft.load(), [draft, version])

@@ -2,7 +2,6 @@ import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { weekDates, weekStartDate } from '#core/planner/index.ts'
 import { Button, Card, SectionHead } from '#core/ui/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
-import { todayDateString } from '#shared/paths/index.ts'
 import { moodColor } from './mood-color.ts'
 import { weekOfMoods } from './reflect-figures.ts'
 import styles from './reflect.module.css'
@@ -11,12 +10,12 @@ const INITIALS = ['M', 'T', 'W', 'T', 'F', 'S', 'S']
 
 interface DiaryWeekStripProps {
   entries: readonly DailyNoteEntry[]
+  today: string
   onOpenEntry(entry: DailyNoteEntry): void
 }
 
 /** The moods of this week, from Monday to Sunday. */
-export function DiaryWeekStrip({ entries, onOpenEntry }: DiaryWeekStripProps) {
-  const today = todayDateString()
+export function DiaryWeekStrip({ entries, today, onOpenEntry }: DiaryWeekStripProps) {
   return (
     <Card className={styles.week} role="group" aria-label="This week">
       {weekDates(weekStartDate(today, 'monday')).map((date, at) => {
@@ -57,8 +56,8 @@ function openMoodHistory() {
 
 const signed = (change: number) => `${change > 0 ? '+' : ''}${change.toFixed(1)}`
 
-export function WeeklyMoodSummary({ entries }: Pick<DiaryWeekStripProps, 'entries'>) {
-  const week = weekOfMoods(entries)
+export function WeeklyMoodSummary({ entries, today }: Pick<DiaryWeekStripProps, 'entries' | 'today'>) {
+  const week = weekOfMoods(entries, today)
   if (!week)
     return (
       <Card className={styles.summary}>
