@@ -191,6 +191,14 @@ test('a block follows its calendar event', async () => {
   expect(noteOf(wednesday)).toContain('Review #meeting @gcal:late%2F%C3%A4\n    - [[Late]]\n')
 })
 
+test('a block that two planners move to the day of its event at once stands there once', async () => {
+  openVault({ [tuesday]: '- 10:00-10:30 Review @gcal:k\n', [wednesday]: '' })
+  const live = { key: 'k', date: wednesday, start: 600, end: 630, title: 'Review' }
+  const changes = linkedBlockChanges(await planner.loadDays([tuesday, wednesday]), [live], new Set())
+  expect(await Promise.all([1, 2].map(() => planner.syncLinkedBlocks(changes)))).toEqual([1, 0])
+  expect([noteOf(tuesday), noteOf(wednesday)]).toEqual(['', '## Schedule\n- 10:00-10:30 Review @gcal:k\n'])
+})
+
 test('a block takes over the title of its event once, whatever that ends with', async () => {
   for (const title of ['Plan #q1', 'Plan #meeting', 'Plan @at:3', 'Two\nlines']) {
     openVault({ [tuesday]: '- 10:00-10:30 Old #gone @gcal:k' })

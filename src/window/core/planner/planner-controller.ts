@@ -1,4 +1,5 @@
 import { formatBlockTime, newTaskId } from '#shared/markdown/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
@@ -51,6 +52,9 @@ async function loadDays(dates: readonly string[]): Promise<PlannerDay[]> {
   return days.map((day) => ({ ...day, blocks: timeBlockGrammar.parse(texts[day.path ?? ''] ?? '') }))
 }
 
+/** Two planners may see the same change of the calendar; moved at the same time, a block would be copied twice. */
+const moveInTurn = createSerialQueue()
+
 async function writeBlock(path: string, block: TimeBlock, patch: TimeBlockPatch): Promise<void> {
   const isMoved = patch.start !== undefined && patch.start !== block.start
   await writeNote(path, (text) => timeBlockGrammar[isMoved ? 'move' : 'update'](text, block, patch))
@@ -85,6 +89,27 @@ async function createBlockSketch(notePath: string, { title }: TimeBlock) {
   const created = await canvasController.create(notePath, name)
   if (!created.success) throw new Error(created.error || 'Could not create the sketch')
   return { file: created.filePath, link: `[[${created.relativePath.split('/').at(-1)}|${name}]]` }
+}
+
+async function followEvents(changes: readonly LinkedBlockChange[]): Promise<number> {
+  const applied = { updated: 0, moved: 0 }
+  for (const change of changes) {
+    const { path, block } = change
+    try {
+      if (change.kind === 'move') {
+        await moveBlockToDate(path, block, change.toDate, change.fromDate, { start: change.start, end: change.end })
+        applied.moved++
+      } else {
+        await writeBlock(path, block, change.changes)
+        applied.updated++
+      }
+    } catch (error) {
+      if (!(error instanceof StaleTimeBlockError)) console.error('[Planner] Could not follow a calendar change:', error)
+    }
+  }
+  const count = applied.updated + applied.moved
+  if (count) report('linked_blocks_synced', applied)
+  return count
 }
 
 /**
@@ -122,7 +147,7 @@ export const plannerController = {
     fromDate: string,
     times: { start: number; end: number },
   ): Promise<void> {
-    await moveBlockToDate(path, block, toDate, fromDate, times)
+    await moveInTurn(() => moveBlockToDate(path, block, toDate, fromDate, times))
     report('block_moved', { across_days: toDate !== fromDate })
   },
   /** With the lines under it. */
@@ -226,27 +251,7 @@ export const plannerController = {
     openFile(meetingNote)
   },
   /** Lets blocks follow their events; the number of those that did. */
-  async syncLinkedBlocks(changes: readonly LinkedBlockChange[]): Promise<number> {
-    const applied = { updated: 0, moved: 0 }
-    for (const change of changes) {
-      const { path, block } = change
-      try {
-        if (change.kind === 'move') {
-          await moveBlockToDate(path, block, change.toDate, change.fromDate, { start: change.start, end: change.end })
-          applied.moved++
-        } else {
-          await writeBlock(path, block, change.changes)
-          applied.updated++
-        }
-      } catch (error) {
-        if (!(error instanceof StaleTimeBlockError))
-          console.error('[Planner] Could not follow a calendar change:', error)
-      }
-    }
-    const count = applied.updated + applied.moved
-    if (count) report('linked_blocks_synced', applied)
-    return count
-  },
+  syncLinkedBlocks: (changes: readonly LinkedBlockChange[]): Promise<number> => moveInTurn(() => followEvents(changes)),
   async unlinkEvent(path: string, block: TimeBlock): Promise<void> {
     const { [CALENDAR_LINK_FIELD]: _, ...fields } = block.fields
     await writeBlock(path, block, { fields })

@@ -9,6 +9,8 @@ import { PlannerItemEditor } from './planner-item-editor.tsx'
 
 export interface PlannerCardProps {
   target: PlannerCardTarget
+  /** Another number means another card, which knows nothing of what was typed into the last one. */
+  cardNumber: number
   types: readonly PlannerBlockType[]
   timeFormat: PlannerTimeFormat
   onClose(): void
@@ -28,7 +30,8 @@ const LABELS = {
 } as const
 
 /** The card of one item, beside it. */
-export function PlannerCard({ target, types, timeFormat, series, linkOf, onClose, ...rest }: PlannerCardProps) {
+export function PlannerCard(props: PlannerCardProps) {
+  const { target, cardNumber, types, timeFormat, series, linkOf, onClose, ...rest } = props
   const content = useRef<HTMLDivElement>(null)
   const [corner, setCorner] = useState({ left: -9999, top: -9999 })
   const { anchor } = target
@@ -59,6 +62,7 @@ export function PlannerCard({ target, types, timeFormat, series, linkOf, onClose
           <PlannerEventCard event={target.event} types={types} timeFormat={timeFormat} onClose={close} />
         ) : (
           <PlannerItemEditor
+            key={cardNumber}
             target={target}
             types={types}
             series={series}

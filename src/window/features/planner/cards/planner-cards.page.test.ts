@@ -69,6 +69,29 @@ test('what is typed quickly into a card all reaches the note, even when the card
   expect(await card.count()).toBe(0)
 })
 
+test('a card that is saved slowly leaves the next one alone', async () => {
+  const { page, read, open, bridge } = await showDay()
+  const { writeNoteText } = bridge
+  let letWrite = () => {}
+  const disk = new Promise<void>((resolve) => (letWrite = resolve))
+  bridge.writeNoteText = async (...given) => {
+    await disk
+    return writeNoteText(...given)
+  }
+  const card = await open(/^Seating plan/)
+  const title = card.getByRole('textbox', { name: 'Block title' })
+  await title.fill('Seats')
+  await page.keyboard.press('Escape')
+  await open(/^Call the joiner/)
+  await expect.poll(() => title.inputValue()).toBe('Call the joiner #odd')
+  letWrite()
+  await page.getByRole('button', { name: /^Seats/ }).waitFor()
+  await title.fill('Call Ada')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read(DAILY)).toContain('- [/] 13:15-15:45 Call Ada\n')
+  expect(read(DAILY)).toContain('12:00 Seats #deep-work\n')
+})
+
 test('one day of a series is copied when it is done, and left out when it is deleted; a tag that is no type stays', async () => {
   const { page, read, open } = await showDay()
   const card = await open(/^Inbox/)

@@ -11,10 +11,6 @@ export const PlannerItemEditor = ({ target, ...rest }: PlannerItemEditorProps) =
   target.kind === 'create' ? (
     <NewItem key={`${target.date}:${target.start}`} target={target} {...rest} />
   ) : (
-    // The item keeps its fields through its own changes, so that the next one can be typed meanwhile.
-    <ExistingItem
-      key={target.kind === 'occurrence' && target.seriesOnly ? 'series' : 'item'}
-      target={target}
-      {...rest}
-    />
+    // It keeps its fields through its own changes, so that the next one can be typed meanwhile.
+    <ExistingItem target={target} {...rest} />
   )

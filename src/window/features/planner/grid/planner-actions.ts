@@ -62,7 +62,8 @@ export function createPlannerActions() {
   }
 
   function openCard(card: PlannerCardTarget): void {
-    screen.setState({ card: { ...card, anchor: besidePlanner(card.anchor) }, dayPanel: null })
+    const cardNumber = screen.getState().cardNumber + 1
+    screen.setState({ card: { ...card, anchor: besidePlanner(card.anchor) }, cardNumber, dayPanel: null })
   }
 
   const closeCard = () => screen.setState({ card: null, placeholder: null })
@@ -143,12 +144,12 @@ export function createPlannerActions() {
     },
 
     /** After a change in a card, which then shows the item as it stands in the note. */
-    async cardChanged(retarget: PlannerCardRetarget): Promise<PlannerCardTarget | null> {
-      const changed = screen.getState().card
+    async cardChanged(cardNumber: number, retarget: PlannerCardRetarget): Promise<PlannerCardTarget | null> {
+      /** It may have been closed meanwhile, or another one opened. */
+      const shown = () => (screen.getState().cardNumber === cardNumber ? screen.getState().card : null)
       const plan = await latest().reload()
-      const target = findTarget(retarget, plan, changed?.anchor ?? ELSEWHERE)
-      // It may have been closed meanwhile, or another one opened.
-      if (screen.getState().card === changed) screen.setState({ placeholder: null, card: changed && target })
+      const target = findTarget(retarget, plan, shown()?.anchor ?? ELSEWHERE)
+      if (shown()) screen.setState({ placeholder: null, card: target })
       return target
     },
 

@@ -67,6 +67,7 @@ export function PlannerOverlays({ carried, onRemoveFromDashboard }: PlannerOverl
   const { settings, plan, calendar } = planner
   const { types, timeFormat } = settings
   const card = usePlannerScreen((state) => state.card)
+  const cardNumber = usePlannerScreen((state) => state.cardNumber)
   const dayPanel = usePlannerScreen((state) => state.dayPanel)
   const request = usePlannerScreen((state) => state.settings)
   const shownDay = dayPanel !== null && planner.dates.loaded.includes(dayPanel) ? planner.dayOf(dayPanel) : null
@@ -88,12 +89,13 @@ export function PlannerOverlays({ carried, onRemoveFromDashboard }: PlannerOverl
       {card && (
         <PlannerCard
           target={card}
+          cardNumber={cardNumber}
           types={types}
           timeFormat={timeFormat}
           series={plan.series}
           linkOf={planner.linkOf}
           onClose={actions.closeCard}
-          onChanged={actions.cardChanged}
+          onChanged={(retarget) => actions.cardChanged(cardNumber, retarget)}
           onEditTypes={() => actions.openSettings('types')}
           onEditSeries={actions.editSeries}
         />

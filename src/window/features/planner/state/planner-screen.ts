@@ -15,6 +15,8 @@ export interface PlannerScreenState {
   ghost: PlannerGhost | null
   placeholder: PlannerPlaceholder | null
   card: PlannerCardTarget | null
+  /** Grows with each card that is opened. A card that follows its item remains the same. */
+  cardNumber: number
   /** The date of the day panel. */
   dayPanel: string | null
   settings: { focus: 'types' | null } | null
@@ -33,6 +35,7 @@ export const createPlannerScreen = () =>
     ghost: null,
     placeholder: null,
     card: null,
+    cardNumber: 0,
     dayPanel: null,
     settings: null,
     taskId: null,
