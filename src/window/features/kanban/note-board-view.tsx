@@ -2,37 +2,36 @@ import { useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { kanbanController, type KanbanOrderEntry } from '#core/kanban/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
-import { identityOfTaskText, tasksController } from '#core/tasks/index.ts'
+import { tasksController } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { NotePartProps } from '#editor/screen/note-parts.ts'
-import { hashTaskContent } from '#shared/markdown/index.ts'
+import { boardPlaces, cardKeys, inOrder, withNextOccurrences, type BoardPlaces } from './note-board-order.ts'
 import { NoteTaskBoard, type NoteBoardCard, type NoteBoardStatus } from './note-task-board.tsx'
 
-/** The hash leaves out dates and the like, which change with the status. */
-const cardsOf = (text: string): NoteBoardCard[] =>
-  extractChecklistItems(text, '', '').map(({ text: task, status, lineNumber }) => {
-    const contentHash = hashTaskContent(identityOfTaskText(task) ?? task)
+function cardsOf(text: string): NoteBoardCard[] {
+  const items = extractChecklistItems(text, '', '')
+  const byLine = [...items].sort((one, other) => one.lineNumber - other.lineNumber)
+  const keys = cardKeys(byLine.map((item) => item.text))
+  const keyOfLine = new Map(byLine.map(({ lineNumber }, at) => [lineNumber, keys[at]!]))
+  return items.map(({ text: task, status, lineNumber }) => {
+    const contentHash = keyOfLine.get(lineNumber)!
     return { id: `${lineNumber}-${contentHash}`, text: task, status, lineNumber, contentHash }
   })
-
-/** The places of the cards on each note's board, by their hashes. They matter only once the text has changed. */
-const places = new Map<string, Map<string, number>>()
-
-/** Cards without a place stand last, as in the note. */
-function inOrder(cards: NoteBoardCard[], path: string): NoteBoardCard[] {
-  const known = places.get(path)
-  if (!known) return cards
-  const placeOf = ({ contentHash }: NoteBoardCard) => known.get(contentHash) ?? Infinity
-  return cards.sort((one, other) => (placeOf(one) === placeOf(other) ? 0 : placeOf(one) - placeOf(other)))
 }
+
+/** Of each note's board. They matter only once the text has changed. */
+const places = new Map<string, BoardPlaces>()
 
 async function readPlaces(path: string) {
   const rows = await kanbanController.getOrder(path)
-  places.set(path, new Map(rows.map(({ task_hash, position }) => [task_hash, position])))
+  const entries = rows.map(({ task_hash: taskHash, column_status: columnStatus, position }) => {
+    return { taskHash, columnStatus, position }
+  })
+  places.set(path, boardPlaces(entries))
 }
 
 async function saveOrder(path: string, entries: KanbanOrderEntry[]) {
-  places.set(path, new Map(entries.map(({ taskHash, position }) => [taskHash, position])))
+  places.set(path, boardPlaces(entries))
   try {
     await kanbanController.setOrder(path, entries)
   } catch (error) {
@@ -50,7 +49,10 @@ export default function NoteBoardView({ editor, path }: NotePartProps) {
     readPlaces(path).then(show, show)
   }, [path])
   const isRead = readPath === path
-  const tasks = useMemo(() => (isRead ? inOrder(cardsOf(text), path) : []), [text, path, isRead])
+  const tasks = useMemo(
+    () => (isRead ? inOrder(cardsOf(text), places.get(path) ?? new Map()) : []),
+    [text, path, isRead],
+  )
 
   async function changeStatus(id: string, lineNumber: number, status: NoteBoardStatus) {
     const current = editor.text
@@ -68,7 +70,7 @@ export default function NoteBoardView({ editor, path }: NotePartProps) {
         tasks={tasks}
         notePath={path}
         onTaskStatusChange={(...change) => void changeStatus(...change)}
-        onOrderChange={(...order) => void saveOrder(...order)}
+        onOrderChange={(notePath, entries) => void saveOrder(notePath, withNextOccurrences(entries, tasks))}
       />
     )
   )
