@@ -43,6 +43,8 @@ export interface TaskSection {
   /** None: the tasks stand without a heading. */
   label: string | null
   items: TaskInfo[]
+  /** How many there are, where a short list shows only some. */
+  total?: number
   /** For the tasks of one note among those of all. */
   notePath?: string
   collapsible?: boolean

@@ -98,3 +98,8 @@ export function editName(path: string, isNewFolder = false): void {
 }
 
 vaultTree.subscribe(({ index }) => index && openTopFolders(index))
+
+// The notes of a tag stand among the files. Their list is new also when the same tag was chosen again.
+appStore.subscribe(({ activeTag, tagNotePaths }, before) => {
+  if (activeTag && (activeTag !== before.activeTag || tagNotePaths !== before.tagNotePaths)) showSection('files')
+})

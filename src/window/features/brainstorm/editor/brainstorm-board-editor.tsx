@@ -30,6 +30,7 @@ function Board({ document, buffer, isFocused }: BoardProps) {
       onAddFrame: () => editor.addCard(newFrame, 'tray'),
       onAddLink: () => void editor.askForLink(),
       onAddFile: editor.addFile,
+      onAddCard: editor.addCard,
     }),
     [editor],
   )

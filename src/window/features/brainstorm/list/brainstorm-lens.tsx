@@ -10,6 +10,7 @@ import { BoardSketch } from './board-sketch.tsx'
 import { summarizeBoards, type BoardSummaries, type BrainstormBoardSummary } from './board-summaries.ts'
 import { cardsForCurrentNote, cardsForNotes } from './card-inputs.ts'
 import styles from './list.module.css'
+import { useCaptureCards } from './use-capture-cards.ts'
 
 const MOST_RECENT_BOARDS = 6
 const MOST_RECOVERED_BOARDS = 4
@@ -87,7 +88,7 @@ interface Start {
   isDisabled?: boolean
 }
 
-function startsFor({ captures, recentNotes }: BoardMaterial): Start[] {
+function startsFor({ recentNotes }: BoardMaterial, inboxCards: BrainstormCardInput[]): Start[] {
   const recent = recentNotes.slice(0, MOST_RECENT_NOTES)
   const isWithoutNotes = !cardsForCurrentNote(recent).length
   return [
@@ -97,8 +98,8 @@ function startsFor({ captures, recentNotes }: BoardMaterial): Start[] {
       icon: Inbox,
       source: 'dashboard_inbox',
       name: 'Inbox board',
-      getCards: () => cardsForNotes(captures),
-      isDisabled: !captures.length,
+      getCards: () => inboxCards,
+      isDisabled: !inboxCards.length,
     },
     {
       label: 'From recent notes',
@@ -124,6 +125,7 @@ export default function BrainstormLens() {
   const hasVault = appStore((state) => state.vaultPath !== null)
   const material = useBoardMaterial()
   const summaries = useBoardSummaries(material)
+  const captureCards = useCaptureCards(material)
   const [isBusy, setBusy] = useState(false)
   const { Icon: boardIcon } = fileKindStyle('.brain')
 
@@ -145,6 +147,7 @@ export default function BrainstormLens() {
   }
 
   const { home, others } = summaries
+  const inboxCards = [...cardsForNotes(material.captures), ...captureCards]
   const run = (action: Promise<void>) => {
     setBusy(true)
     void action.finally(() => setBusy(false))
@@ -169,8 +172,8 @@ export default function BrainstormLens() {
             </Button>
             {home.exists && (
               <Button
-                disabled={isBusy || !material.captures.length}
-                onClick={() => run(openHome('dashboard_recent_captures', true, cardsForNotes(material.captures)))}
+                disabled={isBusy || !inboxCards.length}
+                onClick={() => run(openHome('dashboard_recent_captures', true, inboxCards))}
               >
                 Add captures to Mind
               </Button>
@@ -201,7 +204,7 @@ export default function BrainstormLens() {
       <section aria-label="Start a board">
         <SectionHead title="Start a board" fact="Use Mind as home, or make a bounded board for a specific thread." />
         <div className={styles.starts}>
-          {startsFor(material).map(({ label, icon, source, name, getCards, isDisabled }) => (
+          {startsFor(material, inboxCards).map(({ label, icon, source, name, getCards, isDisabled }) => (
             <button
               key={label}
               type="button"

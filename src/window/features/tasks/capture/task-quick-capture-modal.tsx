@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { tasksController } from '#core/tasks/index.ts'
+import { tasksController, useOpenTaskInfos } from '#core/tasks/index.ts'
 import { IconButton, Modal } from '#core/ui/index.ts'
 import { isCovered } from '#core/ui/parts/capture-card.tsx'
 import { todayDateString } from '#shared/paths/index.ts'
@@ -34,6 +34,7 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
   const [initialValue] = useState(() => initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT) || unsaved)
   const [tab, setTab] = useState<CaptureView>('today')
   const [hasCaptured, setCaptured] = useState(false)
+  const { isLoading } = useOpenTaskInfos(tab === 'done')
   useEffect(() => tasksController.quickCaptureOpened(), [])
 
   async function capture(fields: QuickAddFields) {
@@ -67,7 +68,7 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
       />
       <TaskViewTabs tab={tab} onChange={setTab} />
       <div className={styles.list}>
-        <TaskList view={tab} density="rail" empty={<p>{CAPTURE_EMPTY_TEXTS[tab]}</p>} />
+        <TaskList view={tab} density="rail" empty={<p>{isLoading ? 'Loading…' : CAPTURE_EMPTY_TEXTS[tab]}</p>} />
       </div>
       <CaptureKeys />
     </Modal>

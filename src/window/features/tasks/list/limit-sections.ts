@@ -6,7 +6,7 @@ export function limitSections(sections: readonly TaskSection[], limit: number): 
   const limited: TaskSection[] = []
   for (const section of sections) {
     if (left <= 0) break
-    limited.push({ ...section, items: section.items.slice(0, left) })
+    limited.push({ ...section, items: section.items.slice(0, left), total: section.items.length })
     left -= section.items.length
   }
   return limited

@@ -75,7 +75,7 @@ interface HeadingProps {
 }
 
 function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: HeadingProps) {
-  const { key, label, items, collapsible, notePath } = section
+  const { key, label, items, total = items.length, collapsible, notePath } = section
   if (!label) return null
   return (
     <header className={styles.heading}>
@@ -89,7 +89,7 @@ function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: Headi
           label
         )}
       </h2>
-      <span className="number">{items.length}</span>
+      <span className="number">{total}</span>
       {(key === 'overdue' || key === 'earlier') && selectable(items).length > 0 && (
         <button
           type="button"
@@ -203,7 +203,8 @@ export function TaskList(props: TaskListProps) {
               onSelectAll={() => {
                 setDetailId(null)
                 setAskingToDelete(false)
-                selection.replace(selectable(section.items))
+                // Also those that a short list leaves out: the heading counts them.
+                selection.replace(selectable((sections.find(({ key }) => key === section.key) ?? section).items))
               }}
               onOpenSource={onOpenSource}
             />

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react'
+import type { BrainstormCardInput } from '#core/brainstorm/index.ts'
+import { createNewestOnly } from '#core/lib/index.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { latestCaptureCards, subscribeInboxCapturesChanged } from '#features/inbox/index.ts'
+import type { BoardMaterial } from './board-material.ts'
+
+const NONE: readonly BrainstormCardInput[] = []
+
+/** Cards of what the inbox shows besides notes. Empty until they are read. */
+export function useCaptureCards(material: BoardMaterial | null): readonly BrainstormCardInput[] {
+  const vaultPath = appStore((state) => state.vaultPath)
+  const [cards, setCards] = useState(NONE)
+  // What was noted down by quick capture is in both.
+  const hasNotes = Boolean(material?.captures.length)
+  useEffect(() => {
+    const startLoad = createNewestOnly()
+    function load() {
+      const isNewest = startLoad()
+      latestCaptureCards(vaultPath, !hasNotes).then(
+        (found) => isNewest() && setCards(found),
+        (error: unknown) => console.error('[Brainstorm] reading captures failed:', error),
+      )
+    }
+    load()
+    const unsubscribe = subscribeInboxCapturesChanged(load)
+    return () => {
+      unsubscribe()
+      startLoad()
+    }
+  }, [vaultPath, hasNotes])
+  return cards
+}

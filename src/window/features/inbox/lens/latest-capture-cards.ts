@@ -1,0 +1,20 @@
+import type { BrainstormCardInput } from '#core/brainstorm/index.ts'
+import { findCapture, listRecentActiveCaptures } from '../inbox-capture-store.ts'
+import { brainstormCardFor } from './brainstorm-card-for.ts'
+import { findCaptureFile } from './capture-file.ts'
+
+const MOST_CARDS = 8
+
+/** The newest captures of the inbox as cards of a board. Each quick capture also has a note. */
+export async function latestCaptureCards(
+  vault: string | null,
+  withQuickCaptures: boolean,
+): Promise<BrainstormCardInput[]> {
+  const recent = await listRecentActiveCaptures()
+  const wanted = recent.filter(({ object }) => withQuickCaptures || object.source !== 'quick_capture')
+  const whole = await Promise.all(wanted.slice(0, MOST_CARDS).map(({ id }) => findCapture(id)))
+  const cards = whole.map(
+    async (item) => item && brainstormCardFor(item, vault, await findCaptureFile(item.object, vault)),
+  )
+  return (await Promise.all(cards)).filter((card) => card !== null)
+}
