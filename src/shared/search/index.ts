@@ -1,3 +1,3 @@
 export { buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
-export { matchExpression } from './match-expression.ts'
+export { matchExpression, matchInFolder, PATH_IN_FOLDER } from './match-expression.ts'
 export { unspacedSearch, unspacedWords } from './unspaced-search.ts'

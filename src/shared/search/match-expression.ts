@@ -10,3 +10,10 @@ export function matchExpression(text: string, wanted: 'any' | 'all' = 'any'): st
     .map((word) => `"${word}"*`)
     .join(wanted === 'any' ? ' OR ' : ' ')
 }
+
+/** The word index knows the words of a folder's path, too, so that hits elsewhere are hardly looked at. */
+export const matchInFolder = (expression: string, folder: string): string =>
+  `(${expression}) AND path : "${folder.replaceAll('"', ' ')}"`
+
+/** The folder comes twice, without a slash at its end. "0" follows "/" in the order of texts. */
+export const PATH_IN_FOLDER = "AND path > ? || '/' AND path < ? || '0'"

@@ -1,4 +1,4 @@
-import { matchExpression, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
+import { matchExpression, matchInFolder, PATH_IN_FOLDER, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
 import { isDamage } from '../file-failures.ts'
 import type { Connection } from '../types.ts'
 
@@ -26,12 +26,11 @@ const search = (where = '') => `
   WHERE notes_fts MATCH ? ${where} ORDER BY found.rank LIMIT ?`
 
 const SEARCH = search()
-/** "0" follows "/" in the order of texts. */
-const SEARCH_IN_FOLDER = search("AND found.path > ? || '/' AND found.path < ? || '0'")
+const SEARCH_IN_FOLDER = search(PATH_IN_FOLDER.replaceAll('path', 'found.path'))
 
 function searchUnspaced(connection: Connection, words: string[], limit: number, folder?: string | null): SearchHit[] {
   const range = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
-  const found = unspacedSearch(words, folder ? "AND path > ? || '/' AND path < ? || '0'" : '')
+  const found = unspacedSearch(words, folder ? PATH_IN_FOLDER : '')
   return connection
     .prepare<unknown[], SearchHit>(`SELECT hit.*, modified FROM (${found}) AS hit LEFT JOIN notes USING (path)`)
     .all(...words, ...range, limit, '**', '**')
@@ -45,12 +44,10 @@ export function searchNotes(connection: Connection, query: string, limit = 50, f
   try {
     if (words.length) return searchUnspaced(connection, words, limit, folder)
     if (!folder) return connection.prepare<[string, number], SearchHit>(SEARCH).all(expression, limit)
-    // The word index knows the folder's words, too, so that hits elsewhere are hardly looked at.
-    const inFolder = `(${expression}) AND path : "${folder.replaceAll('"', ' ')}"`
     const path = folder.replace(/\/$/, '')
     return connection
       .prepare<[string, string, string, number], SearchHit>(SEARCH_IN_FOLDER)
-      .all(inFolder, path, path, limit)
+      .all(matchInFolder(expression, folder), path, path, limit)
   } catch (error) {
     // Whoever looks after the file mends it.
     if (isDamage(error)) throw error

@@ -75,7 +75,7 @@ async function addBlock(date: string, block: NewTimeBlock): Promise<{ path: stri
 
 async function createBlockNote(date: string, { title, start, end }: TimeBlock) {
   const times = `${formatBlockTime(start)}-${formatBlockTime(end)}`
-  const lines = [`# ${title}`, '', `${date}, ${times}`, '', '## Notes', '', '', '## Follow-ups', '- [ ] ', '']
+  const lines = [`# ${title}`, '', `${date}, ${times}`, '', '## Notes', '', '', '## Follow-ups', '']
   const created = await notesController.create({
     title: `${linkableText(title)} - ${date}`,
     content: lines.join('\n'),

@@ -31,12 +31,20 @@ test('searches by any begun word, within a folder and among given notes', async 
   }
   for (const [name, text] of Object.entries(texts)) await SearchModel.replaceContent(db, `/v/${name}.md`, name, text)
   await SearchModel.replaceContent(db, '/v/d.md', 'd', 'changed')
+  // Better hits elsewhere don't crowd out those of the folder.
+  const elsewhere = Array.from({ length: 30 }, (_, at) =>
+    SearchModel.replaceContent(db, `/v/x${at}.md`, 'sail', 'sail 帆船'),
+  )
+  await Promise.all(elsewhere)
+  await SearchModel.replaceContent(db, '/v/Daily/one.md', 'one', `${'word '.repeat(99)}sail 帆船`)
   const found = async (...args: [string, number?, string?, string[]?]) =>
     (await SearchModel.searchContent(db, ...args)).map(({ path }) => path.slice(3, -3)).sort()
 
   expect([
     await found('state-of-the-art'),
     await found('art', 50, '/v/Projects'),
+    await found('sail', 2, '/v/Daily'),
+    await found('帆船', 2, '/v/Daily'),
     await found('art', 1, undefined, ['/v/Projects/Sub/c.md']),
     await found('other'),
     await found('"-* '),
@@ -46,6 +54,8 @@ test('searches by any begun word, within a folder and among given notes', async 
   ]).toEqual([
     ['Projects Archive/b', 'Projects/Sub/c', 'Projects/a'],
     ['Projects/Sub/c', 'Projects/a'],
+    ['Daily/one'],
+    ['Daily/one'],
     ['Projects/Sub/c'],
     [],
     [],

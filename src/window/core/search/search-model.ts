@@ -1,7 +1,6 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { LONG_READ } from '#shared/database/index.ts'
-import { isBelow } from '#shared/paths/index.ts'
-import { matchExpression, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
+import { matchExpression, matchInFolder, PATH_IN_FOLDER, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { parkRows, unparkRows } from './parked-rows.ts'
 
@@ -22,9 +21,9 @@ export interface TitleSearchHit {
 /** Encloses a match until the asterisks that the note itself holds are gone. */
 const MARK = '\u0001'
 
-const CONTENT_SEARCH = `
+const contentSearch = (where: string) => `
   SELECT path, title, snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32) AS snippet, rank
-  FROM notes_fts WHERE notes_fts MATCH ? ORDER BY rank LIMIT ?`
+  FROM notes_fts WHERE notes_fts MATCH ? ${where} ORDER BY rank LIMIT ?`
 
 const CONTENT_OF_PATH =
   'SELECT path, title, substr(content, 1, 3000) AS snippet, ? AS rank FROM notes_fts WHERE path = ? LIMIT 1'
@@ -51,14 +50,23 @@ export const SearchModel = {
     const expression = matchExpression(text)
     if (!expression) return []
     const among = paths?.length ? new Set(paths) : null
-    // What lies elsewhere is left out here, so more is asked for.
-    const mostHits = among || folder ? limit * 10 : limit
+    // What is not among them is left out here, so more is asked for.
+    const mostHits = among ? limit * 10 : limit
     const words = unspacedWords(text)
+    const where = folder ? PATH_IN_FOLDER : ''
+    const inFolder = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
+    const match = folder ? matchInFolder(expression, folder) : expression
     const hits = await (words.length
-      ? db.query<ContentSearchHit>(`${LONG_READ}${unspacedSearch(words)}`, [...words, mostHits, MARK, MARK])
-      : db.query<ContentSearchHit>(CONTENT_SEARCH, [expression, mostHits]))
+      ? db.query<ContentSearchHit>(`${LONG_READ}${unspacedSearch(words, where)}`, [
+          ...words,
+          ...inFolder,
+          mostHits,
+          MARK,
+          MARK,
+        ])
+      : db.query<ContentSearchHit>(contentSearch(where), [match, ...inFolder, mostHits]))
     return hits
-      .filter(({ path }) => (!among || among.has(path)) && (!folder || isBelow(path, folder)))
+      .filter(({ path }) => !among || among.has(path))
       .slice(0, limit)
       .map((hit) => ({ ...hit, snippet: hit.snippet.replaceAll('**', '').replaceAll(MARK, '**') }))
   },
