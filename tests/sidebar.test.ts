@@ -31,3 +31,16 @@ test('giving up the name of a new folder takes back an empty one, but never the 
     ['a.md', 'b.md'],
   ])
 })
+
+test('a tag that is chosen in the search shows its notes, also the second time', async () => {
+  yorv = await Driver.start({ notes: { 'Boat.md': 'Sails #harbour\n', 'House.md': 'Lamps\n' } })
+  const { page } = yorv
+  await page.getByRole('treeitem', { name: 'House', exact: true }).waitFor()
+  for (let time = 0; time < 2; time++) {
+    await yorv.press('Control+Shift+F')
+    await page.getByRole('textbox', { name: 'Search vault' }).fill('#harb')
+    await page.getByTitle('Scope vault to #harbour').click()
+    await page.getByRole('complementary').getByText('Boat', { exact: true }).waitFor()
+    expect(await page.getByRole('treeitem', { name: 'House', exact: true }).count()).toBe(0)
+  }
+})

@@ -15,6 +15,7 @@ export function formatRelativeTime(time: number): string {
 }
 
 const shortDay = once(() => new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }))
+const dayOfYear = once(() => new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' }))
 
 /** The same for lists of what was changed lately: a week ago becomes a date. */
 export function relativeAgeLabel(time: Date | number): string {
@@ -22,5 +23,7 @@ export function relativeAgeLabel(time: Date | number): string {
   if (age < DAY) return formatRelativeTime(+time)
   const days = Math.floor(age / DAY)
   if (days === 1) return 'yesterday'
-  return days < 7 ? `${days}d ago` : shortDay().format(time)
+  if (days < 7) return `${days}d ago`
+  const isThisYear = new Date(time).getFullYear() === new Date().getFullYear()
+  return (isThisYear ? shortDay() : dayOfYear()).format(time)
 }

@@ -30,6 +30,8 @@ test('the newest notes are found among files of all kinds', async () => {
     note('/v/.yorv/x.md', 9900),
     note('/v/Folder', 9900, true),
     note('/v/Plan.MD', 9500),
+    // A wrong clock wrote it.
+    note('/v/Of 2099.md', Date.UTC(2099, 1)),
   ]
   expect((await findRecentNotes(notes, 3)).map(({ path }) => path)).toEqual([
     '/v/Plan.MD',

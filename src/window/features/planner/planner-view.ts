@@ -87,13 +87,19 @@ export function formatMinutesAgo(time: number): string {
 }
 
 const shortDay = once(() => new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' }))
+const dayOfYear = once(() => new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' }))
+
+function pastDay(date: string, today: string): string {
+  if (daysBetween(date, today) < 7) return weekdayShort(date)
+  const isThisYear = date.slice(0, 4) === today.slice(0, 4)
+  return (isThisYear ? shortDay() : dayOfYear()).format(parseLocalDate(date))
+}
 
 /** The day that a task is left from, such as "Due Mon 9am". */
 export function carriedTaskLabel(info: TaskInfo, today: string, format: PlannerTimeFormat): string {
   const date = (info.overdue ? info.fields.due : plannedDateOf(info)) ?? today
-  const day = daysBetween(date, today) < 7 ? weekdayShort(date) : shortDay().format(parseLocalDate(date))
   const time = info.time ? ` ${formatPlannerTime(info.time.start, format)}` : ''
-  return `${info.overdue ? 'Due ' : ''}${day}${time}`
+  return `${info.overdue ? 'Due ' : ''}${pastDay(date, today)}${time}`
 }
 
 export const carriedSummary = (overdue: number, earlier: number): string =>

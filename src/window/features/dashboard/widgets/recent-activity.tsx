@@ -8,7 +8,7 @@ import { Button, Card, fileKindStyle, Icon, SectionHead } from '#core/ui/index.t
 import { dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import styles from './recent-activity.module.css'
-import { useRecentNotes } from './recent-notes.ts'
+import { changeTimeOf, useRecentNotes } from './recent-notes.ts'
 
 const RECENT_ACTIVITY_LIMIT = isNativeMobile() ? 3 : 6
 
@@ -73,7 +73,9 @@ export default function RecentActivity() {
       </SectionHead>
       <Card className={styles.card}>
         {notes?.length === 0 && <p>No notes yet. Create one to get started.</p>}
-        {notes?.map(({ path, modified }) => {
+        {notes?.map((note) => {
+          const { path, modified } = note
+          const time = changeTimeOf(note)
           const tasks = progress.get(path)
           return (
             <button
@@ -87,7 +89,7 @@ export default function RecentActivity() {
               <Icon of={fileKindStyle(path).Icon} />
               <span className="cut">{noteBaseName(path)}</span>
               {tasks && <ProgressPill {...tasks} />}
-              <time dateTime={modified.toISOString()}>{relativeAgeLabel(modified)}</time>
+              {time !== null && <time dateTime={modified.toISOString()}>{relativeAgeLabel(time)}</time>}
             </button>
           )
         })}

@@ -4,17 +4,24 @@ import { createBestFew } from '#core/lib/best-few.ts'
 import { inTurns } from '#core/lib/in-turns.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
-import { isNoteLikePath } from '#shared/paths/index.ts'
+import { DAY_MS, isNoteLikePath } from '#shared/paths/index.ts'
 
 type Notes = readonly NoteRecord[]
 
+/** When a note was changed; null when its file says a day that has yet to come, as some old files do. */
+export function changeTimeOf({ modified }: NoteRecord, now = Date.now()): number | null {
+  return +modified > now + DAY_MS ? null : +modified
+}
+
 /** The notes changed last, newest first. Incomplete if they are no longer wanted. */
 export async function findRecentNotes(notes: Notes, limit: number, isWanted?: () => boolean): Promise<Notes> {
-  const newest = createBestFew<NoteRecord>(limit, (one, other) => +other.modified - +one.modified)
+  const now = Date.now()
+  const timeOf = (note: NoteRecord) => changeTimeOf(note, now) ?? -1
+  const newest = createBestFew<NoteRecord>(limit, (one, other) => timeOf(other) - timeOf(one))
   const { entries } = newest
   function take(note: NoteRecord) {
     // Most notes are older than those found, so their paths need no look.
-    if (note.isDirectory || (entries.length === limit && +note.modified <= +entries.at(-1)!.modified)) return
+    if (note.isDirectory || (entries.length === limit && timeOf(note) <= timeOf(entries.at(-1)!))) return
     if (isNoteLikePath(note.path) && !note.path.includes('/.yorv/')) newest.take(note)
   }
   await inTurns(notes, take, isWanted)

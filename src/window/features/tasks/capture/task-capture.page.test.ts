@@ -42,3 +42,14 @@ test('the capture window follows the vault; tasks are selected by clicks and key
   await bar.waitFor({ state: 'detached' })
   expect(files.get(PATH)).toBe(text.slice(0, text.lastIndexOf('\n')))
 })
+
+test.each(['modal', 'right-bar'])(
+  'the %s shows tasks that nobody has loaded yet, and counts them all',
+  async (place) => {
+    await bench.show('features/tasks/capture/late-tasks.fixture.tsx', { props: { count: 39, place } })
+    const overdue = bench.page.getByRole('region', { name: 'Overdue' })
+    await overdue.getByText('39', { exact: true }).waitFor()
+    await overdue.getByRole('button', { name: 'Select all' }).click()
+    await bench.page.getByText('39 selected').waitFor()
+  },
+)

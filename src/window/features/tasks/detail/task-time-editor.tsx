@@ -1,4 +1,5 @@
 import { X } from 'lucide-react'
+import { useState } from 'react'
 import { parseHHMM } from '#core/planner/index.ts'
 import { plannedDateOf, tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { IconButton, useDraft } from '#core/ui/index.ts'
@@ -10,7 +11,7 @@ import styles from './task-detail.module.css'
 const END_OF_DAY = 1440
 
 /** The time after its start was changed: it keeps its length. */
-export function withStart(time: TaskTime | null, start: number | null): TaskTime | null {
+function withStart(time: TaskTime | null, start: number | null): TaskTime | null {
   if (start === null) return null
   const length = time && time.end !== null ? time.end - time.start : null
   return { start, end: length === null ? null : Math.min(END_OF_DAY, start + length) }
@@ -18,6 +19,7 @@ export function withStart(time: TaskTime | null, start: number | null): TaskTime
 
 export function TaskTimeEditor({ info }: { info: TaskInfo }) {
   const { time, description } = info
+  const [endAhead, setEndAhead] = useState<number | null>(null)
   async function save(next: TaskTime | null) {
     const planned = plannedDateOf(info)
     const wanted = next && next.end !== null && next.end <= next.start ? { ...next, end: null } : next
@@ -32,10 +34,17 @@ export function TaskTimeEditor({ info }: { info: TaskInfo }) {
     }
   }
   const textOf = (minutes: number | null | undefined) => (minutes == null ? '' : formatBlockTime(minutes % END_OF_DAY))
-  const start = useDraft(textOf(time?.start), (text) => void save(withStart(time, parseHHMM(text))))
-  const end = useDraft(textOf(time?.end), (text) => {
+  const start = useDraft(textOf(time?.start), (text) => {
+    const next = withStart(time, parseHHMM(text))
+    void save(next && !time ? { ...next, end: endAhead } : next)
+    setEndAhead(null)
+  })
+  const end = useDraft(textOf(time ? time.end : endAhead), (text) => {
     // Midnight ends the day.
-    if (time) void save({ ...time, end: parseHHMM(text) || (text ? END_OF_DAY : null) })
+    const chosen = parseHHMM(text) || (text ? END_OF_DAY : null)
+    if (time) void save({ ...time, end: chosen })
+    // It waits for a start.
+    else setEndAhead(chosen)
   })
   return (
     <>
@@ -47,7 +56,7 @@ export function TaskTimeEditor({ info }: { info: TaskInfo }) {
           </label>
           <span className="hint">to</span>
           <label className={`field ${styles.time}`}>
-            <input type="time" aria-label="Ends at" disabled={!time} {...end} />
+            <input type="time" aria-label="Ends at" {...end} />
           </label>
           {time && <IconButton icon={X} label="Clear time" className="end" onClick={() => void save(null)} />}
         </div>

@@ -102,6 +102,13 @@ test('the detail of a task writes each field to its line', async () => {
   ])
 
   await rowOf(page, 'Tidy the desk').click()
+  await field('Starts at').press('Home')
+  // Tab leads from the start to the end, though there was no time yet.
+  await page.keyboard.type('0900A')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('0930A')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => linesNow()[2]).toBe(`- [ ] 09:00 - 09:30 Tidy the desk ⏳ ${TODAY}`)
   await page.getByRole('button', { name: 'Delete' }).click()
   await page.getByText('Delete its line from the note?').waitFor()
   await page.getByRole('button', { name: 'Delete' }).click()
