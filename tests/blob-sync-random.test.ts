@@ -42,11 +42,12 @@ test(`devices of the blob engine agree after ${steps} random steps, and no word 
   const all = await Promise.all([start({ 'Start.md': '# Start\n' }), ...others])
   await connectBlobDevices(all, service)
 
-  const run = randomRun(all, seed, async (device, isOnline) => {
+  const setOnline = async (device: Driver, isOnline: boolean) => {
     lines.get(device)!.setOnline(isOnline)
     // A page that nobody tells of its network gives up after half a minute, and waits for its user.
     await device.page.evaluate((event) => dispatchEvent(new Event(event)), isOnline ? 'online' : 'offline')
-  })
+  }
+  const run = randomRun(all, seed, setOnline, false)
   const decide = async (device: Driver) => {
     for (const choice of await keepAll(device))
       run.log.push(`${run.log.length} ${'ABC'[all.indexOf(device)]} ${choice}`)

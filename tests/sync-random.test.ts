@@ -32,7 +32,9 @@ async function isSettled(all: Driver[], log: string[]): Promise<boolean> {
     await again.click({ timeout: 1000 }).catch(() => {})
     await untilSynced(device, 20_000)
   }
-  const [first, ...others] = all.map((device) => JSON.stringify([...notesOf(device)].toSorted()))
+  // Letter case doesn't travel.
+  const notes = (device: Driver) => [...notesOf(device)].map(([path, text]) => [path.toLowerCase(), text])
+  const [first, ...others] = all.map((device) => JSON.stringify(notes(device).toSorted()))
   return others.every((other) => other === first)
 }
 

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, utimesSync, writeFile
 import { dirname, join, relative } from 'node:path'
 import type { Driver } from '../driver.ts'
 import { seededRandom } from './faults.ts'
+import { changeLetterCase, spelledName } from './letter-case.ts'
 
 /** Long enough that a file which was cut shows it. */
 const FILLER = '~'.repeat(300)
@@ -42,7 +43,7 @@ async function setPageOnline({ page }: Driver, isOnline: boolean): Promise<void>
  * Changes the notes of several devices at random, from outside and through the program, while devices lose their
  * network or their power. The same seed gives the same steps, as far as the devices hold the same notes.
  */
-export function randomRun(devices: Driver[], seed: number, setOnline = setPageOnline) {
+export function randomRun(devices: Driver[], seed: number, setOnline = setPageOnline, changesCase = true) {
   const random = seededRandom(seed)
   const below = (count: number) => Math.floor(random() * count)
   const one = <Item>(items: readonly Item[]): Item | undefined => items[below(items.length)]
@@ -78,7 +79,7 @@ export function randomRun(devices: Driver[], seed: number, setOnline = setPageOn
   const steps = {
     create(device: Driver) {
       const folder = one(['', 'Garden/', 'Garden/Beds/', 'Work/'])!
-      const path = `${folder}Note ${count + 1}.md`
+      const path = spelledName(device.vault, `${folder}Note ${count + 1}.md`)
       put(device, path, `# Note\n\n${newLine()}\n`)
       return path
     },
@@ -115,6 +116,10 @@ export function randomRun(devices: Driver[], seed: number, setOnline = setPageOn
       renameSync(join(device.vault, folder), join(device.vault, next))
       return `${folder} → ${next}`
     },
+    changeCase(device: Driver) {
+      const path = one([...notesOf(device).keys()])
+      return path && `${path} → ${changeLetterCase(device.vault, path, below(3))}`
+    },
     delete(device: Driver) {
       const path = one([...notesOf(device).keys()])
       if (!path) return
@@ -148,6 +153,7 @@ export function randomRun(devices: Driver[], seed: number, setOnline = setPageOn
     rename: 8,
     renameInProgram: 8,
     moveFolder: 4,
+    changeCase: changesCase ? 6 : 0,
     delete: 8,
     offline: 6,
     online: 8,

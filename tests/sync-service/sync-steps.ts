@@ -119,21 +119,27 @@ export async function settleConflicts(yorv: Driver, log: string[] = []): Promise
   while (await center.isVisible()) {
     await center.click()
     await card.waitFor()
-    const heading = await card.innerText()
-    log.push(`conflict in ${yorv.vault}: ${await card.evaluate(({ textContent }) => textContent!.replace(/~+/g, '~'))}`)
-    const both = card.getByRole('button', { name: 'Keep both' })
-    if (await both.isVisible()) await both.click()
+    // The card is drawn anew when something has changed: what it offers is read in one step.
+    const { text, canKeepBoth, kept } = await card.evaluate((element) => {
+      const isDeleted = (section: Element) =>
+        [...section.querySelectorAll('p, pre')].some(({ textContent }) => textContent === 'Deleted')
+      return {
+        text: element.textContent!,
+        canKeepBoth: [...element.querySelectorAll('button')].some(({ textContent }) => textContent === 'Keep both'),
+        kept: [...element.querySelectorAll('section')].findIndex((section) => !isDeleted(section)),
+      }
+    })
+    log.push(`conflict in ${yorv.vault}: ${text.replace(/~+/g, '~')}`)
+    if (canKeepBoth) await card.getByRole('button', { name: 'Keep both' }).click()
     else {
-      const versions = card.locator('section')
-      const texts = versions.filter({ hasNot: yorv.page.getByText('Deleted', { exact: true }) })
-      const version = (await texts.count()) > 0 ? texts.first() : versions.first()
+      const version = card.locator('section').nth(Math.max(kept, 0))
       if (!(await version.isVisible())) await card.getByText('Other preserved versions').click()
       const preview = version.getByRole('button', { name: 'Preview this version' })
       if (await preview.isVisible()) await preview.click()
       await version.getByRole('button', { name: 'Use this version' }).click()
     }
     // The next one may stand in its place.
-    await yorv.until('the choice', async () => (await card.allInnerTexts())[0] !== heading)
+    await yorv.until('the choice', async () => (await card.allTextContents())[0] !== text)
   }
 }
 

@@ -13,6 +13,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
+import { changeLetterCase, spelledName } from '#tests/sync-service/letter-case.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
@@ -124,30 +125,9 @@ class Device {
     return Object.fromEntries(this.files().map((name) => [name.toLowerCase(), this.read(name)]))
   }
 
-  /** The name as it is spelled here: no folder gets two names that differ only in letter case. */
-  spelled(name: string): string {
-    let found = ''
-    for (const part of name.split('/')) {
-      const names = existsSync(join(this.folder, found)) ? readdirSync(join(this.folder, found)) : []
-      found = join(found, names.find((other) => other.toLowerCase() === part.toLowerCase()) ?? part)
-    }
-    return found
-  }
-
-  /** Changes the letter case of a note or of one of its folders. */
-  recase(name: string, depth: number): string {
-    const parts = name.split('/').slice(0, 1 + (depth % name.split('/').length))
-    const from = parts.join('/')
-    const last = parts.at(-1)!.replace(/\.md$/, '')
-    const changed = last === last.toUpperCase() ? last.toLowerCase() : last.toUpperCase()
-    const to = [...parts.slice(0, -1), parts.at(-1)!.replace(last, changed)].join('/')
-    renameSync(join(this.folder, from), join(this.folder, to))
-    return to
-  }
-
   /** As editors save: the old text or the new one, never a part. */
   write(name: string, text: string): void {
-    const path = join(this.folder, this.spelled(name))
+    const path = join(this.folder, spelledName(this.folder, name))
     mkdirSync(dirname(path), { recursive: true })
     const temporary = join(this.#data.folder, 'saving')
     writeFileSync(temporary, text)
@@ -157,7 +137,7 @@ class Device {
 
   /** By the program itself, or by another one. */
   async move(from: string, target: string, isOwn: boolean): Promise<void> {
-    const to = this.spelled(target)
+    const to = spelledName(this.folder, target)
     if (existsSync(join(this.folder, to))) return
     mkdirSync(dirname(join(this.folder, to)), { recursive: true })
     if (isOwn) await renameInProgram(this.#data, this.folder, from, to)
@@ -213,7 +193,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       `${step} ${device.name} ${kind} ${name} ${kind === 'delete' && name ? device.read(name).replaceAll('\n', ' ') : ''}`,
     )
     if (kind === 'create') {
-      const path = device.spelled(`${pick(folders)}Note ${step % 7}.md`)
+      const path = spelledName(device.folder, `${pick(folders)}Note ${step % 7}.md`)
       const old = existsSync(join(device.folder, path)) ? device.read(path) : ''
       device.write(path, `${old}${word}\n`)
       words.add(word)
@@ -221,9 +201,9 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       device.write(name, `${device.read(name)}${word}\n`)
       words.add(word)
     } else if (kind === 'rename' && name) await device.move(name, `${pick(folders)}Moved ${step % 5}.md`, chance(0.5))
-    else if (kind === 'folder' && existsSync(join(device.folder, device.spelled('Garden')))) {
-      await device.move(device.spelled('Garden'), `Garden ${step}`, chance(0.5))
-    } else if (kind === 'case' && name) log.push(`  to ${device.recase(name, step)}`)
+    else if (kind === 'folder' && existsSync(join(device.folder, spelledName(device.folder, 'Garden')))) {
+      await device.move(spelledName(device.folder, 'Garden'), `Garden ${step}`, chance(0.5))
+    } else if (kind === 'case' && name) log.push(`  to ${changeLetterCase(device.folder, name, step)}`)
     else if (kind === 'delete' && name) {
       for (const gone of device.read(name).split('\n')) words.delete(gone)
       device.remove(name)
