@@ -107,7 +107,7 @@ export class ReviewStore {
       }
       version.plaintext = this.#versions.preview(stored.itemId, capture, PREVIEW_BYTES, version.previewStart)
       version.previewLoaded = true
-      version.previewTruncated = version.bytes > PREVIEW_BYTES
+      version.previewTruncated = version.previewStart > 0 || version.bytes > PREVIEW_BYTES
     }
     assertReview((await this.#journal.reviewToken(run, caseId)) === found.metadata.journalToken, 'review-changed')
     return view

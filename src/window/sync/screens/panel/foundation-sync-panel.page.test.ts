@@ -92,16 +92,23 @@ test('a connection of another account is in the way until it is ended', async ()
 
 test('a version can be chosen once its content was shown', async () => {
   const versions = [
-    version('local', ['This device']),
-    version('remote', ['Remote version 7'], { previewTruncated: true }),
+    version('local', ['This device'], { previewStart: 9000 }),
+    version('remote', ['Remote version 7'], { previewStart: 9000, previewTruncated: true }),
     version('older', ['Remote version 5'], { previewLoaded: false }),
   ]
   const { page, button, asked } = await show({
-    status: { state: 'attention', binding: BINDING, conflicts: 3, reviews: [review(versions)] },
+    status: {
+      state: 'attention',
+      binding: BINDING,
+      conflicts: 3,
+      reviews: [review(versions)],
+      reviewFailure: 'review-changed',
+    },
     texts: { local: 'Water the beans.', remote: 'Water the peas.' },
   })
   await button('Conflict Center (3)').waitFor()
-  await page.getByText('Water the beans.').waitFor()
+  await page.getByText('… Water the beans.').waitFor()
+  await page.getByText('Your choice was not applied').waitFor()
   await page.getByText('Preview shortened.').waitFor()
   await page.getByText('Other preserved versions (1)').click()
   expect(await button('Use this version').nth(2).isDisabled()).toBe(true)
