@@ -21,7 +21,9 @@ export interface AppMoveCaptureOptions {
 interface PlacedItem {
   item: ObservedItem
   path: string
-  hasMoved: boolean
+  sha256: string
+  /** How many of the renames came before the last one that has moved it; null for a file that stays. */
+  movedBy: number | null
 }
 
 const moveDigest = ({ id, oldRoot, newRoot, files }: AppMove) =>
@@ -69,11 +71,12 @@ export class AppMoveCapture {
     const items: PlacedItem[] = []
     for (const item of page.items) {
       if (item.kind !== 'put' || !item.metadataCiphertext) continue
-      const { path } = codec.describe({ scope: journal.binding.scope, itemId: item.itemId }, item.metadataCiphertext)
-      items.push({ item, path, hasMoved: false })
+      const identity = { scope: journal.binding.scope, itemId: item.itemId }
+      const { path, plaintextSha256: sha256 } = codec.describe(identity, item.metadataCiphertext)
+      items.push({ item, path, sha256, movedBy: null })
     }
-    for (const { move } of waiting) {
-      if (await this.#tookEffect(files, move)) moveItems(items, move)
+    for (const [order, { move }] of waiting.entries()) {
+      if (await this.#tookEffect(files, move)) moveItems(items, move, order)
     }
 
     const localMoves: LocalMove[] = waiting.map(({ move, digest }) => ({ id: move.id, digest }))
@@ -84,8 +87,8 @@ export class AppMoveCapture {
     })
     const capturing = new Capturing(this.#options, run, manifest)
     const entries = new Map(listing.found.map((entry) => [pathIdentityKey(entry.path), entry]))
-    for (const { item, path, hasMoved } of items) {
-      if (hasMoved) await this.#captureItem(files, entries.get(pathIdentityKey(path)), capturing, item, path)
+    for (const [key, { item, path }] of lastMoved(items)) {
+      await this.#captureItem(files, entries.get(key), capturing, item, path)
     }
     const after = await this.#scanner.listWithSkipped(files)
     if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(listing.found, true)) {
@@ -129,13 +132,31 @@ export class AppMoveCapture {
  * until that is done; at its new one it is told by its content. Where two items meet, the file of the earlier one is
  * gone, and the scan that follows finds out.
  */
-function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove): void {
-  const moved = new Set(files.map(({ path }) => pathIdentityKey(path)))
+function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove, order: number): void {
+  const moved = new Map(files.map(({ path, sha256 }) => [pathIdentityKey(path), sha256]))
   const depth = oldRoot.split('/').length
+  /** Choices in several conflicts can leave two items in one place: the one whose text the file had moves. */
+  const places = new Map<string, PlacedItem>()
   for (const placed of items) {
     const { blocked, isInConflict } = placed.item
-    if ((blocked && !isInConflict) || !moved.has(pathIdentityKey(placed.path))) continue
-    placed.path = [newRoot, ...placed.path.split('/').slice(depth)].join('/')
-    placed.hasMoved = true
+    const key = pathIdentityKey(placed.path)
+    if ((blocked && !isInConflict) || !moved.has(key)) continue
+    if (!places.has(key) || placed.sha256 === moved.get(key)) places.set(key, placed)
   }
+  for (const placed of places.values()) {
+    placed.path = [newRoot, ...placed.path.split('/').slice(depth)].join('/')
+    placed.movedBy = order
+  }
+}
+
+/** By the key of their new paths. Where several were moved to, one after the other, only the last one can still be. */
+function lastMoved(items: readonly PlacedItem[]): Map<string, PlacedItem> {
+  const places = new Map<string, PlacedItem>()
+  for (const placed of items) {
+    if (placed.movedBy === null) continue
+    const key = pathIdentityKey(placed.path)
+    const other = places.get(key)
+    if (!other || placed.movedBy > other.movedBy!) places.set(key, placed)
+  }
+  return places
 }

@@ -301,6 +301,16 @@ test('a note can take the name of one that was just deleted', async () => {
   expect((await a.sync()).state).toBe('caught_up')
   expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual({ 'Plan.md': 'draft' })
+
+  // Also when both were renamed to it, before sync has looked.
+  write(a.folder, { 'Other.md': 'other' })
+  await a.sync()
+  await a.rename('Plan.md', 'New.md')
+  unlinkSync(join(a.folder, 'New.md'))
+  await a.rename('Other.md', 'New.md')
+  expect((await a.sync()).state).toBe('caught_up')
+  expect((await b.sync()).state).toBe('caught_up')
+  expect(read(b.folder)).toEqual({ 'New.md': 'other' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
