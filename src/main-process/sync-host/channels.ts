@@ -51,8 +51,16 @@ export function registerFoundationHost({
   const registries = new Map<string, { page: Page; registry: EngineRegistry }>()
   let engine: Promise<EngineOwner> | null = null
 
-  /** Kept for the life of the process, also a failure. */
-  const engineOwner = () => (engine ??= openEngineOwner(jobs))
+  /** Kept for the life of the process. A failure is not: the disk may have been full. */
+  function engineOwner(): Promise<EngineOwner> {
+    if (engine) return engine
+    const opening = openEngineOwner(jobs)
+    engine = opening
+    opening.catch(() => {
+      if (engine === opening) engine = null
+    })
+    return opening
+  }
 
   async function closeRegistry(page: Page, handle: string): Promise<void> {
     const entry = registries.get(handle)

@@ -74,6 +74,12 @@ export function openJournalConnection(
       await send(command)
     },
     rollback: () => end('rollback'),
+    async recover() {
+      answers.clear()
+      isUnsent = false
+      await send({ kind: 'rollback' })
+      return true
+    },
   })
   return { db, close: () => (closing ??= channel.close()) }
 }

@@ -59,8 +59,11 @@ export function runJournalCommand(connection: Connection, command: JournalComman
       connection.exec('COMMIT')
       return null
     case 'commit':
+      connection.exec('COMMIT')
+      return null
     case 'rollback':
-      connection.exec(command.kind.toUpperCase())
+      // A full disk ends a transaction by itself.
+      if (connection.inTransaction) connection.exec('ROLLBACK')
       return null
   }
 }

@@ -24,6 +24,8 @@ export interface ReconcilerOptions {
   /** Canonical path of the folder. */
   root: string
   transport: Pick<VaultRemote, 'download'>
+  /** For versions that the user wants to see, however long they take. */
+  reviewTransport?: Pick<VaultRemote, 'download'>
   newId: () => string
   /** Runs the job with the folder to itself. Without `paths`, absolute ones, it may touch all files. */
   withFiles: <Result>(job: (files: FileApi) => Promise<Result>, paths?: string[]) => Promise<Result>
@@ -126,15 +128,15 @@ export class Reconciler {
   }
 
   /** Downloads the change's content, unless that was done. */
-  async #stage(run: RunToken, change: SyncChange): Promise<void> {
+  async #stage(run: RunToken, change: SyncChange, transport = this.#options.transport): Promise<void> {
     const { journal } = this.#options
     if (await journal.isIncomingStaged(run, change.revision)) return
-    await journal.stageIncoming(run, change.revision, await this.#download(change))
+    await journal.stageIncoming(run, change.revision, await this.#download(change, transport))
   }
 
-  async #download(change: SyncChange): Promise<ItemCapture> {
+  async #download(change: SyncChange, transport: Pick<VaultRemote, 'download'>): Promise<ItemCapture> {
     if (change.kind === 'delete') return { kind: 'delete' }
-    const { journal, codec, transport } = this.#options
+    const { journal, codec } = this.#options
     const identity = { scope: journal.binding.scope, itemId: change.itemId }
     return codec.openSnapshot(identity, change, await transport.download(change)).capture
   }
@@ -145,7 +147,7 @@ export class Reconciler {
       if (error instanceof FoundationJournalError && error.code === 'review-not-active') return null
       throw error
     })
-    for (const change of unstaged ?? []) await this.#stage(run, change)
+    for (const change of unstaged ?? []) await this.#stage(run, change, this.#options.reviewTransport)
     return unstaged !== null
   }
 

@@ -34,6 +34,8 @@ export interface EngineClient {
   failures: number
   /** Files were still being written. */
   settle: boolean
+  /** Nothing is left but what is tried again later. */
+  waits: boolean
   /** No pass starts before this time. */
   notBefore: number
   /** Stops all passes that the user didn't ask for. */
@@ -55,6 +57,7 @@ export const createEngineClient = (surroundings: EngineSurroundings): EngineClie
   again: false,
   failures: 0,
   settle: false,
+  waits: false,
   notBefore: 0,
   haltCode: null,
 })

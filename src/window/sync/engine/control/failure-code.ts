@@ -5,9 +5,12 @@ import { FoundationObservationError } from '#shared/sync/tree/index.ts'
 /** The code under which a failure is shown. */
 export function failureCode(error: unknown): string {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
+  // The codes of databases and files mean nothing to users.
+  const storageFailure = mapStorageError(error)
+  if (storageFailure) return storageFailure
   if (typeof code === 'string' && /^[\w-]{1,90}$/.test(code)) return code
   if (message === EDITOR_SAVE_REQUIRED) return message
-  return mapStorageError(error) ?? 'sync-unavailable'
+  return 'sync-unavailable'
 }
 
 /** As the store has it. */

@@ -107,6 +107,16 @@ test.each([
   { result: new FoundationObservationError('listing-changed'), shows: 'pending', next: 2000 },
   { result: { state: 'pending' as const }, shows: 'pending', next: 1000 },
   {
+    result: { state: 'waiting' as const, waitingFile: { code: 'file-waits', path: '/Photo.jpg' } },
+    shows: 'error: file-waits',
+    next: 15_000,
+  },
+  {
+    result: Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' }),
+    shows: 'error: local_storage_full',
+    next: 4000,
+  },
+  {
     result: Object.assign(new FoundationError('Sync service', 'busy'), { retryAfterMs: 120_000 }),
     shows: 'error: busy',
     next: 120_000,

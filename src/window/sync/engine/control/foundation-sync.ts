@@ -14,6 +14,11 @@ function isFolderLost({ runtime, lease }: EngineClient): boolean {
   return !runtime || (lease ? lease.isClosed() : binding !== null && !prepared)
 }
 
+/** Whether the folder is worth opening again by itself: it was gone for a while, or the disk was full. */
+const mayReopen = (client: EngineClient) =>
+  !client.haltCode &&
+  (client.lease?.isClosed() || (isFolderLost(client) && foundationSyncStore.getState().error === 'local_storage_full'))
+
 /** What the user asks for begins with opening the folder, if need be. Answers null when it is open. */
 function reopen(client: EngineClient): Promise<void> | null {
   const { lastBind } = client
@@ -54,7 +59,7 @@ export function createFoundationSync(surroundings: EngineSurroundings): Foundati
     connect: () => connect(client),
     wake: (options) => wake(client, options),
     resume() {
-      if (client.lease?.isClosed() && !client.haltCode) reopen(client)?.catch(() => {})
+      if (mayReopen(client)) reopen(client)?.catch(() => {})
       else resume(client)
     },
     syncNow: () => syncNow(client),

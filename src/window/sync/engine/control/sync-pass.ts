@@ -10,10 +10,11 @@ const WAKE_DELAY = 650
 const LONGEST_WAIT = 60_000
 const SETTLE_DELAY = 2000
 const FOLLOW_UP_DELAY = 1000
+const WAITING_DELAY = 15_000
 const LONGEST_BACK_OFF = 60_000
 const SUBSCRIPTION_BACK_OFF = 300_000
 
-const HALTING_CODES = new Set(['auth', 'blocked', 'local_storage_full', 'secure_storage_unavailable'])
+const HALTING_CODES = new Set(['auth', 'blocked', 'secure_storage_unavailable'])
 const SETTLING_CODES = new Set(['unstable-read', 'listing-changed'])
 
 const backOff = (failures: number) => Math.min(LONGEST_BACK_OFF, 2000 * 2 ** Math.min(failures, 5))
@@ -83,16 +84,21 @@ function refreshWorkspace({ surroundings, vaultPath }: EngineClient, result: Syn
 }
 
 const showPending = () => {
-  if (foundationSyncStore.getState().conflicts === 0) showStatus({ state: 'pending' })
+  const { conflicts, error } = foundationSyncStore.getState()
+  if (conflicts === 0 && !error) showStatus({ state: 'pending' })
 }
 
 async function finishPass(client: EngineClient, result: SyncPassResult, isCurrent: () => boolean): Promise<void> {
-  const { observation, blockedReason } = result
+  const { observation, blockedReason, waitingFile, transfer } = result
   if (result.applied > 0) await refreshWorkspace(client, result)
   if (!isCurrent()) return
-  await refreshSyncStatus(client, { fresh: true, reason: blockedReason })
+  await refreshSyncStatus(client, { fresh: true, reason: blockedReason ?? waitingFile?.code })
   if (!isCurrent()) return
-  showStatus({ lastChecked: Date.now(), ...(observation && { skipped: observation.skipped ?? null }) })
+  showStatus({
+    lastChecked: Date.now(),
+    errorPath: blockedReason ? null : (waitingFile?.path ?? null),
+    ...(observation && { skipped: observation.skipped ?? null }),
+  })
   client.failures = 0
   if (blockedReason) {
     client.notBefore =
@@ -102,6 +108,14 @@ async function finishPass(client: EngineClient, result: SyncPassResult, isCurren
     return
   }
   client.notBefore = 0
+  client.waits = result.state === 'waiting' || waitingFile !== undefined
+  transfer
+    ?.then(() => {
+      if (!isCurrent()) return
+      cancelWake(client)
+      wake(client, { delay: 0, invalidate: false })
+    })
+    .catch(() => {})
   if (observation?.settling) {
     client.settle = true
     showPending()
@@ -153,7 +167,8 @@ export async function runSyncPass(client: EngineClient, { force = false, quiet =
     if (isCurrent()) showStatus({ state: 'syncing', error: null })
   }
   try {
-    if (!quiet || foundationSyncStore.getState().state !== 'synced') onSyncing()
+    if (!quiet || !(client.waits || foundationSyncStore.getState().state === 'synced')) onSyncing()
+    client.waits = false
     const result = await lease.sync(force, onSyncing)
     if (client.generation === generation) await finishPass(client, result, isCurrent)
   } catch (error) {
@@ -166,9 +181,10 @@ export async function runSyncPass(client: EngineClient, { force = false, quiet =
 }
 
 function planNext(client: EngineClient): void {
-  const { settle, again, failures } = client
+  const { settle, again, failures, waits } = client
   client.settle = false
   client.again = false
   if (settle) wake(client, { delay: SETTLE_DELAY, invalidate: false })
   else if (again) wake(client, { delay: failures === 0 ? FOLLOW_UP_DELAY : backOff(failures), invalidate: false })
+  else if (waits) wake(client, { delay: WAITING_DELAY, invalidate: false })
 }

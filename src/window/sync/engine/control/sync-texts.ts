@@ -25,6 +25,17 @@ const HELD_LIMIT =
 const STARTED_ANEW =
   'This cloud vault is no longer the one that this folder was connected to. Your notes are unchanged. Stop syncing this folder, then connect it again.'
 
+const SERVICE_TROUBLE =
+  'The sync service has a problem at the moment. Your edits are saved on this device, and Yorv tries again by itself.'
+
+const VAULT_GONE =
+  'This cloud vault can no longer be used. It may have been deleted on another device. Your notes are unchanged. Stop syncing this folder, or connect it to another cloud vault.'
+
+const UNUSABLE_NAME = 'Sync cannot use this name. Nothing was changed. Rename the file or folder, then retry.'
+
+const ROOT_REPLACED =
+  'Another folder stands in the place of the connected one. Nothing was changed. Bring the folder back or connect this one, then retry.'
+
 /** By the code in the store. */
 const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'review-history-limit':
@@ -62,6 +73,29 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'The sync service took too long to respond. Your edits are saved on this device and will sync when the connection returns.',
   invalid_or_unavailable_response:
     'Yorv cannot reach the sync service right now. Your edits are saved on this device and will sync when the connection returns.',
+  'file-waits':
+    'This file could not be synced yet. Nothing of it is lost, and Yorv tries again by itself. Everything else goes on.',
+  server: SERVICE_TROUBLE,
+  request_failed: SERVICE_TROUBLE,
+  invalid_response: SERVICE_TROUBLE,
+  ciphertext_mismatch: SERVICE_TROUBLE,
+  slow_down: SERVICE_TROUBLE,
+  not_found: VAULT_GONE,
+  'remote-not-found': VAULT_GONE,
+  'remote-unavailable': VAULT_GONE,
+  vault_disabled: VAULT_GONE,
+  'vault-name-exists': 'You have a cloud vault with this name. Choose another name.',
+  vault_name_exists: 'You have a cloud vault with this name. Choose another name.',
+  'vault-limit': 'You have as many cloud vaults as an account can hold. Connect this folder to one of them.',
+  vault_limit: 'You have as many cloud vaults as an account can hold. Connect this folder to one of them.',
+  'root-changed': ROOT_REPLACED,
+  'preview-root-changed': ROOT_REPLACED,
+  'invalid-entry': UNUSABLE_NAME,
+  'reserved-path-alias': UNUSABLE_NAME,
+  'reserved-path-kind': UNUSABLE_NAME,
+  'file-size-limit':
+    'This file is larger than the 10 MB that Sync supports. Nothing was changed. Retry to leave it out.',
+  'remote-size-limit': 'This cloud vault holds more than Sync supports. Nothing was changed. Choose another one.',
   'entry-limit': ENTRY_LIMIT,
   'total-size-limit':
     'This folder is larger than the 10 GB Sync supports. Nothing was changed. Move some large files out of the folder, then retry.',
@@ -107,7 +141,7 @@ export const SKIP_REASON_TEXTS: Record<SkippedEntry['reason'], string> = {
 
 export const syncErrorMessage = (code: string): string =>
   (Object.hasOwn(SYNC_ERROR_MESSAGES, code) ? SYNC_ERROR_MESSAGES[code] : undefined) ??
-  `Sync needs attention: ${code.replaceAll(/[-_]/g, ' ')}.`
+  `Sync could not finish. Your edits are saved on this device. Retry, and tell support “${code}” if this continues.`
 
 const withoutSlash = (path: string) => path.replace(/^\//, '')
 
@@ -142,6 +176,7 @@ export function syncStatusLine({
 }: Pick<FoundationSyncStatus, 'state' | 'error' | 'conflicts'>): string {
   if (error === 'auth') return 'Sign in again to sync'
   if (error === 'local_storage_full') return 'Device storage is full'
+  if (error === 'file-waits' && conflicts === 0) return 'A file waits to sync'
   if (conflicts > 0) return `${conflicts} sync conflict${conflicts === 1 ? '' : 's'}`
   if (error === 'quota_exceeded' || error === 'storage_limit') return 'Sync storage is full'
   return SYNC_STATE_TITLES[state]

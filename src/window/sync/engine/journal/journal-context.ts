@@ -14,6 +14,8 @@ export interface JournalContext {
   readonly staging: CaptureStaging
   /** The generation of the run that may go on, or null; undefined when it has to be looked up. */
   currentRun: number | null | undefined
+  /** Items that are neither sent nor applied for now. */
+  postponed: readonly string[]
 }
 
 /** Proof that its holder started the current run. Starting another, pausing and resuming make it stale. */

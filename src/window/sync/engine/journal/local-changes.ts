@@ -9,6 +9,9 @@ export const IS_CHANGED = `CASE i.base_revision WHEN 0 THEN v.kind='put'
   ELSE v.kind IS NOT coalesce(own.kind,received.kind)
     OR v.fingerprint IS NOT coalesce(own.fingerprint,received.fingerprint) END`
 
+/** Takes the postponed items as a JSON list. */
+export const isPostponed = (itemId: string) => `${itemId} IN (SELECT value FROM json_each(?))`
+
 export const hasOpenApply = (itemId: string) =>
   `EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=${itemId} AND a.state IN ('prepared','review'))`
 

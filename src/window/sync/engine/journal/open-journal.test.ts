@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { JOURNAL_SCHEMA, JOURNAL_TABLES } from '#shared/sync/journal-schema.ts'
-import { journalDatabase, testBinding as binding } from '#tests/journal-database.ts'
+import { fileCapture, journalDatabase, testBinding as binding, testId } from '#tests/journal-database.ts'
 import { ENGINE_LIMITS } from '../protocol/index.ts'
 import { SyncJournal } from './sync-journal.ts'
 
@@ -65,6 +65,18 @@ test.each([6, 13] as const)('a journal of version %i is raised and keeps what it
   const raised = await SyncJournal.open(db, binding, ENGINE_LIMITS)
   expect(schemaOf(handle)).toEqual(current)
   await raised.assertRun(run)
+})
+
+test('a journal on a full disk goes on once there is room', async () => {
+  const { db, handle } = journalDatabase()
+  const journal = await SyncJournal.open(db, binding, ENGINE_LIMITS)
+  const note = testId(1)
+  const text = 'words '.repeat(10_000)
+  handle.pragma(`max_page_count = ${Number(handle.pragma('page_count', { simple: true })) + 2}`)
+  await expect(journal.capture(note, 'file', fileCapture(text))).rejects.toThrow('database or disk is full')
+  handle.pragma('max_page_count = 100000')
+  await journal.capture(note, 'file', fileCapture(text))
+  expect(await journal.outgoing(await journal.beginRun())).toEqual([note])
 })
 
 test.each([

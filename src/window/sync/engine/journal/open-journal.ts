@@ -90,5 +90,6 @@ export async function openJournal(
     limits: Object.freeze({ ...limits }),
     staging: createCaptureStaging(db),
     currentRun: undefined,
+    postponed: [],
   }
 }

@@ -19,7 +19,7 @@ import { version } from './captures.ts'
 import { ADVANCE_APPLIED, changeRuns, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
-import { hasOpenApply, hasPendingOperation, IS_CHANGED, ITEMS_WITH_BASE } from './local-changes.ts'
+import { hasOpenApply, hasPendingOperation, IS_CHANGED, isPostponed, ITEMS_WITH_BASE } from './local-changes.ts'
 import type { InboxRow, ItemRow, OperationRow, VersionRow } from './rows.ts'
 import { captureFromRow, deserialize } from './stored-capture.ts'
 
@@ -56,9 +56,9 @@ export async function outgoing(
     tx.query<{ item_id: string }>(
       `SELECT i.item_id FROM ${ITEMS_WITH_BASE}
       WHERE i.superseded_by IS NULL AND (${hasPendingOperation('i.item_id')}${pendingOnly ? '' : ` OR (${isDue})`})
-        AND NOT ${hasOpenApply('i.item_id')}
+        AND NOT ${hasOpenApply('i.item_id')} AND NOT ${isPostponed('i.item_id')}
       ORDER BY v.kind='put', i.item_id LIMIT ?`,
-      [limit],
+      [JSON.stringify(journal.postponed), limit],
     ),
   )
   return rows.map(({ item_id }) => item_id)

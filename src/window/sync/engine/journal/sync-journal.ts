@@ -52,7 +52,7 @@ import {
 } from './setup.ts'
 import { reviewCapture } from './review-captures.ts'
 import { resolutionsMetadataForCase, reviewMetadata, reviews, reviewToken, reviewUnstaged } from './review-cases.ts'
-import { status } from './status.ts'
+import { postpone, status } from './status.ts'
 
 /** The functions of a journal, each without its first argument. */
 function functionsOf(journal: JournalContext) {
@@ -71,6 +71,7 @@ function functionsOf(journal: JournalContext) {
     assertRun: of(assertRun),
     setPaused: of(setPaused),
     status: of(status),
+    postpone: of(postpone),
 
     setup: of(setup),
     stagedSetupPlan: of(stagedSetupPlan),

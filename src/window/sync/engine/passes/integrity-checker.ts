@@ -47,9 +47,13 @@ export class IntegrityChecker {
       const ciphertext = await journal.ciphertextForRepair(run, issue)
       await this.#fence(run)
       if (!ciphertext) continue
-      await transport.restore(issue, ciphertext)
+      // The next check tries again. If the service is gone, the pass finds out.
+      const isRestored = await transport.restore(issue, ciphertext).then(
+        () => true,
+        () => false,
+      )
       await this.#fence(run)
-      repaired += 1
+      if (isRestored) repaired += 1
     }
     this.#after = page.hasMore ? page.throughRevision : 0
     if (repaired > 0) {

@@ -1,5 +1,6 @@
 import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { JournalStatus } from '../journal/index.ts'
+import type { WaitingFile } from './postponed-items.ts'
 
 export interface SkippedEntries {
   count: number
@@ -25,7 +26,12 @@ export interface ObservationResult {
 
 /** What one pass of a connected folder has done. */
 export interface SyncPassResult {
-  state: 'caught_up' | 'pending' | 'attention'
+  /** "waiting" when nothing could be done before an item that failed, or whose content is on its way. */
+  state: 'caught_up' | 'pending' | 'attention' | 'waiting'
+  /** The file that failed and is tried again later. */
+  waitingFile?: WaitingFile
+  /** Ends with the long transfer that has the line. */
+  transfer?: Promise<unknown>
   blockedReason?: string
   receivedPages: number
   sent: number

@@ -1,6 +1,8 @@
 import type { JournalStatus, RunToken, SyncJournal } from '../journal/index.ts'
-import { FoundationHttpError, type VaultRemote } from '../protocol/index.ts'
+import { FoundationHttpError } from '../protocol/index.ts'
 import { Delivery } from './delivery.ts'
+import { type PatientRemote, TRANSFER_UNDERWAY } from './patient-remote.ts'
+import { PostponedItems } from './postponed-items.ts'
 import type { ObservationResult, SyncPassResult } from './results.ts'
 
 const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
@@ -19,13 +21,15 @@ export interface ApplyOutcome {
 
 export interface SyncRunnerOptions {
   journal: SyncJournal
-  transport: VaultRemote
+  transport: PatientRemote
   newId: () => string
   applyNext(run: RunToken): Promise<ApplyOutcome>
   observe(run: RunToken): Promise<ObservationResult>
   /** Throws when account or folder have changed. */
   assertCurrent(): Promise<unknown>
   rejoin(run: RunToken): Promise<void>
+  /** The file that the item stands for, if it is one. */
+  pathOf(run: RunToken, itemId: string): Promise<string | null>
 }
 
 const isHttpError = (error: unknown, code: string) => error instanceof FoundationHttpError && error.code === code
@@ -33,6 +37,7 @@ const isHttpError = (error: unknown, code: string) => error instanceof Foundatio
 /** One pass at a time: receives, sends, applies and looks at the folder, each within its budget. */
 export class SyncRunner {
   readonly #options: SyncRunnerOptions
+  readonly #postponed = new PostponedItems()
   #active: Promise<SyncPassResult> | null = null
   /** Up to where the changes were known when refused paths were last tried again. */
   #retriedAt = -1
@@ -41,8 +46,9 @@ export class SyncRunner {
     this.#options = options
   }
 
-  /** Calls back at the first sign of work. */
-  run(onActivity?: () => void): Promise<SyncPassResult> {
+  /** Calls back at the first sign of work. When the user asks for it, all that waits is tried again. */
+  run(onActivity?: () => void, force = false): Promise<SyncPassResult> {
+    if (force) this.#postponed.retryAll()
     this.#active ??= this.#run(onActivity).finally(() => {
       this.#active = null
     })
@@ -52,8 +58,10 @@ export class SyncRunner {
   async #run(onActivity?: () => void): Promise<SyncPassResult> {
     await this.#options.assertCurrent()
     const run = await this.#options.journal.beginRun()
+    this.#postponed.release(!this.#options.transport.underway)
+    this.#options.journal.postpone(this.#postponed.ids())
     await this.#retryOccupiedPaths(run)
-    return new SyncPass(this.#options, run, onActivity).run()
+    return new SyncPass(this.#options, run, this.#postponed, onActivity).run()
   }
 
   /** A path that was taken may be free now that the cloud vault has changed. */
@@ -70,7 +78,9 @@ class SyncPass {
   readonly #options: SyncRunnerOptions
   readonly #run: RunToken
   readonly #delivery: Delivery
+  readonly #postponed: PostponedItems
   readonly #attempted = new Set<string>()
+  readonly #start = Date.now()
   #onActivity: (() => void) | undefined
   #receivedPages = 0
   #sent = 0
@@ -83,9 +93,10 @@ class SyncPass {
   #stopped = false
   #rejoinedHistory = false
 
-  constructor(options: SyncRunnerOptions, run: RunToken, onActivity?: () => void) {
+  constructor(options: SyncRunnerOptions, run: RunToken, postponed: PostponedItems, onActivity?: () => void) {
     this.#options = options
     this.#run = run
+    this.#postponed = postponed
     this.#onActivity = onActivity
     this.#delivery = new Delivery(options)
   }
@@ -115,9 +126,11 @@ class SyncPass {
     const journal = await this.#options.journal.status()
     await this.#fence()
     const observation = this.#observation
+    if (!this.#stopped) this.#postponed.forgetTried(this.#start)
     const isDone =
       !this.#stopped && journal.caughtUp && observation && !observation.statePending && !observation.settling
     let state: SyncPassResult['state'] = isDone ? 'caught_up' : 'pending'
+    if (this.#isHeldUp()) state = 'waiting'
     if (this.#blockedCode || journal.attention > 0) state = 'attention'
     return {
       state,
@@ -129,7 +142,32 @@ class SyncPass {
       observation,
       journal,
       appliedPaths: this.#appliedPaths ? [...this.#appliedPaths] : undefined,
+      waitingFile: this.#postponed.failure() ?? undefined,
+      transfer: this.#options.transport.underway ?? undefined,
     }
+  }
+
+  /** Whether all that is left waits for an item that is tried again later, or depends on one. */
+  #isHeldUp(): boolean {
+    if (this.#stopped || !this.#postponed.isWaiting || !this.#observation) return false
+    const { changed, projected = 0, settling = 0 } = this.#observation
+    return this.#sent + this.#applied + this.#reviews + changed + projected + settling === 0
+  }
+
+  /** Goes on without an item that failed, as long as the service answers. Returns whether it does. */
+  async #passOver(error: unknown): Promise<boolean> {
+    if (!PostponedItems.concernsItem(error)) return false
+    const { journal, transport, pathOf } = this.#options
+    if (error.code !== TRANSFER_UNDERWAY) {
+      try {
+        await transport.endpoint()
+      } catch {
+        return false
+      }
+    }
+    this.#postponed.add(error, await pathOf(this.#run, error.itemId))
+    journal.postpone(this.#postponed.ids())
+    return true
   }
 
   #notify(): void {
@@ -167,7 +205,7 @@ class SyncPass {
   async #rejoin(): Promise<void> {
     this.#notify()
     await this.#send(true)
-    if ((await this.#status()).transfersPending > 0) this.#stopped = true
+    if ((await this.#status()).transfersPending > 0 || this.#postponed.isWaiting) this.#stopped = true
     else await this.#options.rejoin(this.#run)
   }
 
@@ -188,11 +226,15 @@ class SyncPass {
     }
   }
 
-  /** Null when the change's content is gone at the service, and a checkpoint was taken in its place. */
+  /**
+   * Null when another change is next: one was passed over, or its content is gone at the service and a checkpoint was
+   * taken in its place.
+   */
   async #applyNext(): Promise<ApplyOutcome | null> {
     try {
       return await this.#options.applyNext(this.#run)
     } catch (error) {
+      if (await this.#passOver(error)) return null
       if (!isHttpError(error, 'history_retired') || this.#rejoinedHistory) throw error
       this.#rejoinedHistory = true
       if (this.#receivedPages >= SYNC_CYCLE_LIMITS.receivePages) {
@@ -221,8 +263,10 @@ class SyncPass {
       try {
         if ((await this.#delivery.send(this.#run, itemId)) !== 'idle') this.#sent += 1
       } catch (error) {
-        if (!(error instanceof FoundationHttpError) || !BLOCKED_UPLOAD_CODES.has(error.code)) throw error
-        this.#blockedCode ??= error.code
+        if (!(error instanceof FoundationHttpError)) throw error
+        error.itemId = itemId
+        if (BLOCKED_UPLOAD_CODES.has(error.code)) this.#blockedCode ??= error.code
+        else if (!(await this.#passOver(error))) throw error
       }
     }
   }

@@ -6,6 +6,8 @@ export class FoundationHttpError extends codedError('FoundationHttpError', 'Sync
   readonly status: number
   /** How long the service asks to wait. */
   readonly retryAfterMs: number | null
+  /** The item that the request was about, if known. */
+  itemId: string | null = null
 
   constructor(code: string, status = 0, retryAfterMs: number | null = null) {
     super(code)

@@ -10,6 +10,8 @@ export const PAGE_BODY_LIMIT = 5 * 1024 * 1024
 const ERROR_BODY_LIMIT = 16 * 1024
 const DEFAULT_TIMEOUT_MS = 30_000
 const MAX_TIMEOUT_MS = 120_000
+/** What a slow line carries in a second. */
+const SLOWEST_BYTES = 20_000
 const MAX_RETRY_AFTER_MS = 24 * 60 * 60 * 1000
 
 export interface AccountBinding {
@@ -36,6 +38,8 @@ interface Exchange {
   method?: string
   headers?: Record<string, string>
   body?: string | Uint8Array<ArrayBuffer>
+  /** Of the content that is carried. It gets more time the larger it is. */
+  contentBytes?: number
 }
 
 /** The code of the service's error, if the body holds one. */
@@ -120,7 +124,9 @@ export class SyncRequests {
 
   /** The answer of a request that succeeded. */
   async #exchange(exchange: Exchange): Promise<{ response: Response; body: Uint8Array }> {
-    const timeout = AbortSignal.timeout(this.#timeoutMs)
+    const timeout = AbortSignal.timeout(
+      this.#timeoutMs + Math.ceil(((exchange.contentBytes ?? 0) / SLOWEST_BYTES) * 1000),
+    )
     const { signal: clientSignal } = this.#options
     const signal = clientSignal ? AbortSignal.any([clientSignal, timeout]) : timeout
     const abortCode = () => (clientSignal?.aborted ? 'request_aborted' : 'request_timeout')

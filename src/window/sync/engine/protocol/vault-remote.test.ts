@@ -136,6 +136,22 @@ test('no answer is used after a sign-out, a cancellation or the timeout', async 
   await expect(slow.endpoint()).rejects.toMatchObject({ code: 'request_timeout' })
 })
 
+test('a content has more time the larger it is', async () => {
+  const account = { accountId: 'ada', serverOrigin: 'https://sync.example.com' }
+  const scope = { vaultId: randomUUID(), epoch: 1 }
+  const content = new Uint8Array(400_000)
+  const remote = new VaultRemote({ ...account, scope }, ENGINE_LIMITS, {
+    async fetch() {
+      await new Promise((resolve) => void setTimeout(resolve, 100))
+      return new Response(content, { headers: { 'content-type': 'application/octet-stream' } })
+    },
+    credential: () => ({ ...account, token: 'a'.repeat(64) }),
+    timeoutMs: 1,
+  })
+  const object = { itemId: randomUUID(), revision: 1, ciphertextBytes: 400_000, ciphertextSha256: sha256Hex(content) }
+  expect(await remote.download(object)).toHaveLength(400_000)
+})
+
 test.each([
   ['another type', '{}', { 'content-type': 'text/html' }, 200, 'invalid_response'],
   ['a type with parameters', 'null', { 'content-type': 'Application/JSON; charset=utf-8' }, 200, null],

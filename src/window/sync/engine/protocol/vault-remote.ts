@@ -103,6 +103,7 @@ export class VaultRemote {
         'x-yorv-request-digest': sha256Hex(JSON.stringify(validated)),
       },
       body: bytes,
+      contentBytes: bytes.length,
     })
     requireState(answer, ['uploaded', 'published'])
   }
@@ -140,12 +141,15 @@ export class VaultRemote {
       method: 'PUT',
       headers: BYTES_TYPE,
       body: bytes,
+      contentBytes: bytes.length,
     })
     requireState(answer, ['restored'])
   }
 
   async download(object: ObjectRevision): Promise<Uint8Array> {
-    const bytes = await this.#requests.bytes({ path: this.#objectPath(object), maxBytes: object.ciphertextBytes })
+    const { ciphertextBytes } = object
+    const path = this.#objectPath(object)
+    const bytes = await this.#requests.bytes({ path, maxBytes: ciphertextBytes, contentBytes: ciphertextBytes })
     requireContent(bytes, object)
     return bytes
   }

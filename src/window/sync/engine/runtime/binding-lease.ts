@@ -6,6 +6,7 @@ import { FileLease, Reconciler } from '../apply/index.ts'
 import { AppMoveCapture } from '../passes/app-move-capture.ts'
 import { AttachmentItems } from '../passes/attachment-items.ts'
 import { VaultRemote } from '../protocol/index.ts'
+import { PatientRemote } from '../passes/patient-remote.ts'
 import { RecordItems } from '../passes/record-items.ts'
 import { ObservationStamps } from '../passes/observation-stamps.ts'
 import { createCodecs, type ItemCodecs } from './item-codecs.ts'
@@ -56,7 +57,8 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     workCurrent: assertOpen,
   })
   const withFiles = <Result>(work: (files: FileApi) => Promise<Result>) => fileLease.run(work)
-  const transport = new VaultRemote(allocation.binding, platform.limits, scope.requestOptions(context, requests.signal))
+  const remote = [allocation.binding, platform.limits, scope.requestOptions(context, requests.signal)] as const
+  const transport = new PatientRemote(...remote)
   const { newId } = platform
   const { codec, attachmentCodec, recordCodec } = codecs
   const port = [bindingId, root] as const
@@ -87,6 +89,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     codec,
     root,
     transport,
+    reviewTransport: new VaultRemote(...remote),
     newId,
     withFiles(work, paths) {
       // An editor has the path as the disk spells it.

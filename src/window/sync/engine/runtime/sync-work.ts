@@ -13,16 +13,16 @@ import { observeBinding } from '../passes/observe-binding.ts'
 import type { RecordItems } from '../passes/record-items.ts'
 import type { ObservationResult, SyncPassResult } from '../passes/results.ts'
 import { RetentionSweeper } from '../passes/retention-sweeper.ts'
+import type { PatientRemote } from '../passes/patient-remote.ts'
 import { SettleState } from '../passes/settle-state.ts'
 import { SyncRunner, type ApplyOutcome } from '../passes/sync-runner.ts'
 import { repointVanishedNotes, type NotePort } from '../platform/index.ts'
-import type { VaultRemote } from '../protocol/index.ts'
 
 export interface SyncWorkOptions {
   journal: SyncJournal
   codec: FileCodec
   root: string
-  transport: VaultRemote
+  transport: PatientRemote
   newId: () => string
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
   assertCurrent(): Promise<void>
@@ -49,6 +49,7 @@ export function createSyncWork(options: SyncWorkOptions) {
     applyNext,
     observe,
     rejoin: (run) => checkpoints.receive(run),
+    pathOf,
   })
 
   const maxFileBytes = Math.min(SYNC_TREE_LIMITS.maxFileBytes, journal.limits.maxCiphertextBytes - ENVELOPE_OVERHEAD)
@@ -93,6 +94,14 @@ export function createSyncWork(options: SyncWorkOptions) {
     )
   }
 
+  async function pathOf(run: RunToken, itemId: string): Promise<string | null> {
+    const incoming = (await journal.readyIncoming(run)).find((change) => change.itemId === itemId)
+    const [head] = await journal.fileHeads(run, [itemId])
+    const metadata = incoming?.kind === 'put' ? incoming.metadataCiphertext : head?.metadataCiphertext
+    const isFile = incoming ? incoming.itemType === 'file' : head !== undefined
+    return isFile && metadata ? codec.describe({ scope: journal.binding.scope, itemId }, metadata).path : null
+  }
+
   /** Files first, since attachments and captures refer to them. */
   async function applyNext(run: RunToken): Promise<ApplyOutcome> {
     let outcome: ApplyOutcome = { outcome: 'idle' }
@@ -117,7 +126,7 @@ export function createSyncWork(options: SyncWorkOptions) {
     let unavailable: boolean
     try {
       ;({ unavailable } = await checker.check(await journal.beginRun(), force))
-      result = await runner.run(onSyncing)
+      result = await runner.run(onSyncing, force)
     } finally {
       await sweep()
     }

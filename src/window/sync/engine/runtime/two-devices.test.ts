@@ -264,6 +264,49 @@ test('a moved note whose new place cannot be written stays at its old one, and h
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
+test('a file that the line does not carry waits under its name, and the others go on both ways', async () => {
+  const session = await newSession(service)
+  const isBroken = { upload: true, download: true }
+  const photo = 'light'.repeat(20_000)
+  /** Fails for contents of the photo's size. */
+  const fetchWith = (way: keyof typeof isBroken): typeof fetch => {
+    const { platform } = devicePlatform(service, newDeviceData())
+    return async (url, options) => {
+      const isLarge = options?.body instanceof Uint8Array && options.body.length >= photo.length
+      if (way === 'upload' && isLarge && isBroken.upload) throw new TypeError('Failed to fetch')
+      const answer = await platform.fetch(url, options)
+      const length = Number(answer.headers.get('content-length'))
+      if (way === 'download' && length >= photo.length && isBroken.download) throw new TypeError('Failed to fetch')
+      return answer
+    }
+  }
+  const a = await connect(session, { 'Old.md': 'old' }, newVault('Slow'), { fetch: fetchWith('upload') })
+  await a.sync()
+  const to = { kind: 'existing', scope: a.entry.binding.scope } as const
+  const b = await connect(session, {}, to, { fetch: fetchWith('download') })
+  await b.sync()
+
+  const waits = { state: 'waiting', waitingFile: { code: 'file-waits', path: '/Photo.jpg' } }
+  write(a.folder, { 'Photo.jpg': photo, 'One.md': 'one', 'Two.md': 'two' })
+  write(b.folder, { 'Three.md': 'three' })
+  expect(await a.sync()).toMatchObject(waits)
+  expect((await b.sync()).state).toBe('caught_up')
+  expect(await a.sync()).toMatchObject(waits)
+  const notes = { 'Old.md': 'old', 'One.md': 'one', 'Three.md': 'three', 'Two.md': 'two' }
+  expect([read(a.folder), read(b.folder)]).toEqual([{ ...notes, 'Photo.jpg': photo }, notes])
+
+  isBroken.upload = false
+  expect(await a.sync()).toMatchObject({ state: 'caught_up', waitingFile: undefined })
+  write(a.folder, { 'Four.md': 'four' })
+  await a.sync()
+  expect(await b.sync()).toMatchObject(waits)
+  expect(read(b.folder)).toEqual({ ...notes, 'Four.md': 'four' })
+  isBroken.download = false
+  expect(await b.sync()).toMatchObject({ state: 'caught_up', waitingFile: undefined })
+  expect(read(b.folder)).toEqual(read(a.folder))
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
 test('a folder that was renamed on another device is gone, if nothing else is in it', async () => {
   const session = await newSession(service)
   const names = ['Garden/Beans.md', 'Garden/Beds/Peas.md', 'House/Roof.md', 'Inbox/Done.md', 'Log/Day.md']
@@ -320,6 +363,7 @@ test('what was published without an answer is asked for after a crash, and not s
   await a.sync()
   write(a.folder, { 'Plan.md': 'sow in April' })
   service.play({ fault: { kind: 'cut-answer' }, endpoint: 'publish' })
+  service.play({ fault: { kind: 'cut-answer' }, endpoint: 'describeVault' })
   await expect(a.lease.sync(true, () => {})).rejects.toThrow()
   const earlier = service.requests().length
 

@@ -1,0 +1,85 @@
+import { FoundationHttpError } from '../protocol/index.ts'
+import { TRANSFER_UNDERWAY } from './patient-remote.ts'
+
+const FIRST_WAIT_MS = 4000
+const LONGEST_WAIT_MS = 10 * 60_000
+/** Once the line is free, only so many try to get it. */
+const TRIED_AT_ONCE = 10
+
+/** Failures that are about the account, the cloud vault or the pass. */
+const GENERAL_CODES = new Set([
+  'auth',
+  'binding_changed',
+  'blocked',
+  'credentials_changed',
+  'history_retired',
+  'rejoin_required',
+  'request_aborted',
+  'service_capacity',
+])
+
+export interface WaitingFile {
+  /** Why it waits; a code. */
+  code: string
+  path: string | null
+}
+
+interface Postponed extends WaitingFile {
+  failures: number
+  until: number
+}
+
+/** Items that a failure or a long transfer keeps waiting while all others go on. */
+export class PostponedItems {
+  readonly #failed = new Map<string, Postponed>()
+  /** In the order of their coming. */
+  readonly #queued = new Set<string>()
+
+  /** Whether the failure may concern this item alone. */
+  static concernsItem(error: unknown): error is FoundationHttpError & { itemId: string } {
+    if (!(error instanceof FoundationHttpError) || error.itemId === null) return false
+    return error.retryAfterMs === null && !GENERAL_CODES.has(error.code)
+  }
+
+  add({ itemId, code, status }: FoundationHttpError & { itemId: string }, path: string | null): void {
+    if (code === TRANSFER_UNDERWAY) {
+      this.#queued.add(itemId)
+      return
+    }
+    const failures = (this.#failed.get(itemId)?.failures ?? 0) + 1
+    const wait = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (failures - 1))
+    // What the line or the service did to one file says nothing to users.
+    const isUnexplained = status === 0 || status >= 500
+    this.#failed.set(itemId, { code: isUnexplained ? 'file-waits' : code, path, failures, until: Date.now() + wait })
+  }
+
+  /** After a whole pass: what could go since its start and has not failed again is through, or no longer wanted. */
+  forgetTried(start: number): void {
+    for (const [itemId, { until }] of this.#failed) if (until <= start) this.#failed.delete(itemId)
+  }
+
+  get isWaiting(): boolean {
+    return this.ids().length > 0
+  }
+
+  retryAll(): void {
+    for (const item of this.#failed.values()) item.until = 0
+  }
+
+  /** Lets those go that may try again. */
+  release(isLineFree: boolean): void {
+    if (isLineFree) for (const itemId of [...this.#queued].slice(0, TRIED_AT_ONCE)) this.#queued.delete(itemId)
+  }
+
+  /** Those that wait now. */
+  ids(now = Date.now()): string[] {
+    const failed = [...this.#failed].filter(([, { until }]) => until > now).map(([itemId]) => itemId)
+    return [...new Set([...failed, ...this.#queued])]
+  }
+
+  /** The one to tell the user of. */
+  failure(): WaitingFile | null {
+    const [first] = this.#failed.values()
+    return first ? { code: first.code, path: first.path } : null
+  }
+}
