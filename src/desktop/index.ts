@@ -100,7 +100,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
     openWindow: (wanted) => opened?.open(wanted) ?? createAbsentWindow(`window-${++lastId}`, wanted),
     displayAtPointer: async () => {
       const screen = { x: 0, y: 0, width: 1920, height: 1080 }
-      return display ? display.displayAtPointer() : { bounds: screen, workArea: screen }
+      return display ? display.screens.atPointer() : { bounds: screen, workArea: screen }
     },
     clipboard: opened
       ? createClipboard(opened.service, display)

@@ -307,6 +307,16 @@ test('a window that comes before the display is connected is taken over', async 
   ;(await connecting).close()
 })
 
+test('a window is no larger than a screen of large dots, which page and frame count alike', async () => {
+  vi.stubEnv('GDK_SCALE', '2')
+  const scaled = await openXDisplay()
+  const window = await show(start('scaled', Promise.resolve(scaled)), { width: 1400, height: 900, minWidth: 1000 })
+  const size = { width: 960, height: 540 }
+  await eventually(() => window.getBounds()).toMatchObject(size)
+  await expect.poll(() => window.evaluate('({ width: innerWidth, height: innerHeight })')).toEqual(size)
+  scaled.close()
+})
+
 test('windows come back after the browser has crashed', async () => {
   const crashing = start('crashing')
   const window = await show(crashing, {})

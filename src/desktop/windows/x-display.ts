@@ -1,7 +1,7 @@
-import type { Display, Rect } from '../types.ts'
+import { watchScreens, type XScreens } from './x-screens.ts'
 
 /** The part of the x11 package that is used here; it has no types of its own. */
-interface XClient {
+export interface XClient {
   atoms: Record<string, number>
   AllocID(): number
   InternAtom(onlyIfExists: boolean, name: string, done: (error: unknown, atom: number) => void): void
@@ -80,7 +80,7 @@ export interface XPointer {
 }
 
 // oxlint-disable-next-line typescript/no-explicit-any
-type XExtension = any
+export type XExtension = any
 
 export interface XEvent {
   name: string
@@ -157,35 +157,13 @@ export interface XDisplay {
   numbers(window: number, property: number): Promise<number[]>
   text(window: number, property: number): Promise<string>
   pointer(): Promise<XPointer>
-  displayAtPointer(): Promise<Display>
+  screens: XScreens
   /** Asks the window manager for a state of a window it already knows. */
   changeState(window: number, on: boolean, first: number, second?: number): void
   /** As if the user pressed it: ends a drag that Chromium runs. */
   pressEscape(): Promise<void>
   close(): void
 }
-
-const monitorsOf = (X: XClient, root: number, screen: Rect) =>
-  new Promise<Rect[]>((resolve) => {
-    X.require('randr', (error, randr: XExtension) => {
-      if (error) return resolve([screen])
-      randr.GetScreenResourcesCurrent(
-        root,
-        (failure: unknown, resources: { crtcs: number[]; config_timestamp: number }) => {
-          if (failure) return resolve([screen])
-          const found: Rect[] = []
-          let open = resources.crtcs.length
-          if (!open) return resolve([screen])
-          for (const crtc of resources.crtcs) {
-            randr.GetCrtcInfo(crtc, 0, (problem: unknown, info: Rect) => {
-              if (!problem && info.width) found.push({ x: info.x, y: info.y, width: info.width, height: info.height })
-              if (--open === 0) resolve(found.length ? found : [screen])
-            })
-          }
-        },
-      )
-    })
-  })
 
 const escapeKey = 0xff1b
 
@@ -202,23 +180,6 @@ const pressEscape = (X: XClient, first: number, last: number) =>
       })
     })
   })
-
-const distance = (rect: Rect, x: number, y: number) =>
-  Math.hypot(
-    Math.max(rect.x - x, 0, x - rect.x - rect.width + 1),
-    Math.max(rect.y - y, 0, y - rect.y - rect.height + 1),
-  )
-
-const overlap = (a: Rect, b: Rect): Rect => {
-  const x = Math.max(a.x, b.x)
-  const y = Math.max(a.y, b.y)
-  return {
-    x,
-    y,
-    width: Math.min(a.x + a.width, b.x + b.width) - x,
-    height: Math.min(a.y + a.height, b.y + b.height) - y,
-  }
-}
 
 /** Rejects when no X server answers. */
 export async function openXDisplay(): Promise<XDisplay> {
@@ -262,12 +223,22 @@ export async function openXDisplay(): Promise<XDisplay> {
     })
   const resources = await text(root, atoms.RESOURCE_MANAGER)
   const dots = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96)
-  const scale = dots >= 96 ? Math.min(dots / 96, 4) : 1
-  const inPixels = (rect: Rect): Rect => ({
-    x: Math.round(rect.x / scale),
-    y: Math.round(rect.y / scale),
-    width: Math.round(rect.width / scale),
-    height: Math.round(rect.height / scale),
+  // The browser multiplies the two, and reads only the whole number of the second one.
+  const scale = (dots >= 96 ? Math.min(dots / 96, 4) : 1) * Math.max(parseInt(process.env.GDK_SCALE ?? '', 10) || 1, 1)
+  const on = (listener: (event: XEvent) => void) => {
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
+  }
+  const whole = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height }
+  const screens = await watchScreens({
+    X,
+    root,
+    whole,
+    scale,
+    pointer,
+    on,
+    workArea: () => numbers(root, atoms._NET_WORKAREA),
+    workAreaAtom: atoms._NET_WORKAREA,
   })
 
   return {
@@ -278,26 +249,8 @@ export async function openXDisplay(): Promise<XDisplay> {
     numbers,
     text,
     pointer,
-    on(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    async displayAtPointer() {
-      const whole = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height }
-      const [at, monitors, area] = await Promise.all([
-        pointer(),
-        monitorsOf(X, root, whole),
-        numbers(root, atoms._NET_WORKAREA),
-      ])
-      const bounds = monitors.toSorted((a, b) => distance(a, at.rootX, at.rootY) - distance(b, at.rootX, at.rootY))[0]!
-      // Window managers tell one work area for all monitors together.
-      const workArea =
-        area.length >= 4 ? overlap(bounds, { x: area[0]!, y: area[1]!, width: area[2]!, height: area[3]! }) : bounds
-      return {
-        bounds: inPixels(bounds),
-        workArea: inPixels(workArea.width > 0 && workArea.height > 0 ? workArea : bounds),
-      }
-    },
+    on,
+    screens,
     changeState(window, on, first, second = 0) {
       X.SendClientMessage(root, window, atoms._NET_WM_STATE, 32, [on ? 1 : 0, first, second, 1, 0])
     },

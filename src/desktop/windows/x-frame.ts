@@ -57,13 +57,17 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     if (settled) wish()
     else wishes.push(wish)
   }
-  const minimum = { width: options.minWidth ?? 100, height: options.minHeight ?? 80 }
+  /** A small screen may have made the window smaller than it should be. */
+  const minimum = ({ width, height }: Rect) => ({
+    width: Math.min(options.minWidth ?? 100, width),
+    height: Math.min(options.minHeight ?? 80, height),
+  })
 
   const writeHints = () => {
     if (options.frameless)
       X.ChangeProperty(0, id, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, 32, [2, 0, 0, 0, 0], ignore)
     const { x, y, width, height } = normal
-    const least = fixed ? normal : minimum
+    const least = fixed ? normal : minimum(normal)
     const most = fixed ? normal : { width: 0, height: 0 }
     // Flags: place and size as the user wishes, least size, the greatest of a fixed window, and what the place means.
     const flags = (placed ? 1 : 0) | 2 | 16 | (fixed ? 32 : 0) | 512
@@ -117,6 +121,12 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       )
     })
   }
+  /** The screen may be smaller than the window, or the one where it was may be gone. */
+  const fit = () => {
+    normal = display.screens.fit(normal, placed)
+    if (!state.maximized && !state.fullScreen) state.bounds = { ...normal }
+    shape()
+  }
   const wantedStates = () => [
     ...(options.alwaysOnTop ? [atoms._NET_WM_STATE_ABOVE] : []),
     ...(options.skipTaskbar ? [atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER] : []),
@@ -124,6 +134,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     ...(wish.fullScreen ? [atoms._NET_WM_STATE_FULLSCREEN] : []),
   ]
   const map = () => {
+    fit()
     writeHints()
     // Window managers choose the place when the hints name none; without one it would stay away.
     configure(normal)
@@ -243,13 +254,13 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       id = window
       stopListening = display.on(listen)
       X.ChangeWindowAttributes(id, { eventMask: inputEvents, overrideRedirect: 1 }, ignore)
+      fit()
       X.ConfigureWindow(
         id,
         { x: away, y: away, width: px(state.bounds.width), height: px(state.bounds.height) },
         ignore,
       )
       writeHints()
-      shape()
       // It may be on the screen already, when this process was busy.
       X.GetWindowAttributes(id, (error, attributes) => {
         if (!error && attributes.mapState) firstMapped()
@@ -293,7 +304,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     setBounds,
     startMove: () => follow(moved),
     startResize(edge) {
-      if (!fixed && !state.maximized) follow((start, x, y) => resized(start, edge, x, y, minimum))
+      if (!fixed && !state.maximized) follow((start, x, y) => resized(start, edge, x, y, minimum(start)))
     },
     forget() {
       clearTimeout(settling)

@@ -215,9 +215,13 @@ export function createWindows({
     showing[name] = true
     const { workArea } = await desktop.displayAtPointer()
     if (window.isDestroyed()) return
+    const { width, height } = options
     window.setBounds({
-      x: Math.round(workArea.x + (workArea.width - options.width) / 2),
-      y: Math.round(workArea.y + (workArea.height - options.height) / 3),
+      x: Math.round(workArea.x + (workArea.width - width) / 2),
+      y: Math.round(workArea.y + (workArea.height - height) / 3),
+      // A smaller screen may have shrunk it since.
+      width,
+      height,
     })
     visibility.revealWindow(window, kind, 'shortcut', () => {
       showing[name] = true

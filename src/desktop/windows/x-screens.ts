@@ -1,0 +1,134 @@
+import type { Display, Rect } from '../types.ts'
+import type { XClient, XEvent, XExtension, XPointer } from './x-display.ts'
+
+const monitorsOf = (X: XClient, root: number, screen: Rect) =>
+  new Promise<Rect[]>((resolve) => {
+    X.require('randr', (error, randr: XExtension) => {
+      if (error) return resolve([screen])
+      randr.GetScreenResourcesCurrent(
+        root,
+        (failure: unknown, resources: { crtcs: number[]; config_timestamp: number }) => {
+          if (failure) return resolve([screen])
+          const found: Rect[] = []
+          let open = resources.crtcs.length
+          if (!open) return resolve([screen])
+          for (const crtc of resources.crtcs) {
+            randr.GetCrtcInfo(crtc, 0, (problem: unknown, info: Rect) => {
+              if (!problem && info.width) found.push({ x: info.x, y: info.y, width: info.width, height: info.height })
+              if (--open === 0) resolve(found.length ? found : [screen])
+            })
+          }
+        },
+      )
+    })
+  })
+
+const distance = (rect: Rect, x: number, y: number) =>
+  Math.hypot(
+    Math.max(rect.x - x, 0, x - rect.x - rect.width + 1),
+    Math.max(rect.y - y, 0, y - rect.y - rect.height + 1),
+  )
+
+const overlap = (a: Rect, b: Rect): Rect => {
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
+  return {
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
+  }
+}
+
+/**
+ * Where a window of this size and place is wholly visible. One that lies on screens already stays as it is, also across
+ * two of them. Without a place, which the window manager then chooses, only the size counts.
+ */
+export function fitToScreens(window: Rect, areas: Rect[], isPlaced: boolean): Rect {
+  const { x, y, width, height } = window
+  if (!areas.length) return window
+  const corners = [
+    [x, y],
+    [x + width - 1, y],
+    [x, y + height - 1],
+    [x + width - 1, y + height - 1],
+  ] as const
+  if (isPlaced && corners.every(([left, top]) => areas.some((area) => !distance(area, left, top)))) return window
+  const fromMiddle = (area: Rect) => distance(area, x + width / 2, y + height / 2)
+  const area = isPlaced ? areas.toSorted((a, b) => fromMiddle(a) - fromMiddle(b))[0]! : areas[0]!
+  const size = { width: Math.min(width, area.width), height: Math.min(height, area.height) }
+  if (!isPlaced) return { x, y, ...size }
+  return {
+    x: Math.min(Math.max(x, area.x), area.x + area.width - size.width),
+    y: Math.min(Math.max(y, area.y), area.y + area.height - size.height),
+    ...size,
+  }
+}
+
+export interface XScreens {
+  atPointer(): Promise<Display>
+  /** As the screens are now, in pixels of a page. */
+  fit(window: Rect, isPlaced: boolean): Rect
+}
+
+interface Source {
+  X: XClient
+  root: number
+  /** All monitors together. */
+  whole: Rect
+  scale: number
+  pointer(): Promise<XPointer>
+  workArea(): Promise<number[]>
+  workAreaAtom: number
+  on(listener: (event: XEvent) => void): void
+}
+
+/** Keeps the screens at hand, since a window is shown without waiting. */
+export async function watchScreens(source: Source): Promise<XScreens> {
+  const { X, root, whole, scale } = source
+  const inPixels = (rect: Rect): Rect => ({
+    x: Math.round(rect.x / scale),
+    y: Math.round(rect.y / scale),
+    // A part of a pixel more would lie outside.
+    width: Math.floor(rect.width / scale),
+    height: Math.floor(rect.height / scale),
+  })
+  /** The one with the pointer comes first. */
+  const read = async (): Promise<Display[]> => {
+    const [{ rootX, rootY }, monitors, area] = await Promise.all([
+      source.pointer(),
+      monitorsOf(X, root, whole),
+      source.workArea(),
+    ])
+    const displays = monitors.map((bounds) => {
+      // Window managers tell one work area for all monitors together.
+      const workArea =
+        area.length >= 4 ? overlap(bounds, { x: area[0]!, y: area[1]!, width: area[2]!, height: area[3]! }) : bounds
+      return { bounds, workArea: workArea.width > 0 && workArea.height > 0 ? workArea : bounds }
+    })
+    return displays
+      .toSorted((a, b) => distance(a.bounds, rootX, rootY) - distance(b.bounds, rootX, rootY))
+      .map(({ bounds, workArea }) => ({ bounds: inPixels(bounds), workArea: inPixels(workArea) }))
+  }
+  let displays = await read()
+  const readAgain = () =>
+    void read().then(
+      (found) => (displays = found),
+      () => {},
+    )
+  X.require('randr', (error, randr: XExtension) => {
+    if (!error) randr.SelectInput(root, randr.NotifyMask.ScreenChange)
+  })
+  source.on((event) => {
+    if (event.name === 'RRScreenChangeNotify' || (event.wid === root && event.atom === source.workAreaAtom)) readAgain()
+  })
+  return {
+    atPointer: async () => (await read())[0]!,
+    fit: (window, isPlaced) =>
+      fitToScreens(
+        window,
+        displays.map(({ workArea }) => workArea),
+        isPlaced,
+      ),
+  }
+}
