@@ -229,19 +229,9 @@ function takeLegacyTokens(text: string, fields: TaskFields): { body: string; leg
 
 const MAX_PASSES = 20
 
-/** Reads a list line with a checkbox; null for any other line. A closing carriage return is not part of it. */
-export function parseTaskLine(line: string): ParsedTaskLine | null {
-  const match = TASK_LINE.exec(line)
-  if (!match) return null
-  let body = match[4]!.trimEnd()
-  const trailing = body && match[4]!.slice(body.length).replace('\r', '')
-  const blockLink = BLOCK_LINK.exec(body)?.[0] ?? ''
-  if (blockLink) body = body.slice(0, -blockLink.length).trimEnd()
-
-  const fields = emptyTaskFields()
-  const legacy = takeLegacyTokens(body, fields)
-  body = legacy.body
-
+/** Cuts fields and tags off the end of what follows a checkbox. */
+function takeClosingFields(text: string, fields: TaskFields): { body: string; tags: string } {
+  let body = text
   let tags = ''
   for (let pass = 0; pass < MAX_PASSES; pass++) {
     const before = body
@@ -259,12 +249,37 @@ export function parseTaskLine(line: string): ParsedTaskLine | null {
     }
     if (body === before) break
   }
+  return { body, tags }
+}
+
+/** Where the fields and tags begin that close the line; null when it is no task. */
+export function closingFieldsStart(line: string): number | null {
+  const text = TASK_LINE.exec(line)?.[4]
+  if (text === undefined) return null
+  let body = text.trimEnd().replace(BLOCK_LINK, '').trimEnd()
+  for (const [pattern] of [[LEGACY_ID], ...LEGACY_DATES, ...PRIORITY_WORDS] as [RegExp][])
+    body = body.replace(pattern, (token) => ' '.repeat(token.length))
+  return line.length - text.length + takeClosingFields(body.trimEnd(), emptyTaskFields()).body.length
+}
+
+/** Reads a list line with a checkbox; null for any other line. A closing carriage return is not part of it. */
+export function parseTaskLine(line: string): ParsedTaskLine | null {
+  const match = TASK_LINE.exec(line)
+  if (!match) return null
+  let body = match[4]!.trimEnd()
+  const trailing = body && match[4]!.slice(body.length).replace('\r', '')
+  const blockLink = BLOCK_LINK.exec(body)?.[0] ?? ''
+  if (blockLink) body = body.slice(0, -blockLink.length).trimEnd()
+
+  const fields = emptyTaskFields()
+  const legacy = takeLegacyTokens(body, fields)
+  const { body: words, tags } = takeClosingFields(legacy.body, fields)
 
   return {
     prefix: match[1]!,
     marker: match[2]!,
     symbol: match[3]!,
-    description: body && tags ? `${body} ${tags}` : body || tags,
+    description: words && tags ? `${words} ${tags}` : words || tags,
     fields,
     blockLink,
     trailing,

@@ -1,2 +1,3 @@
+export { bundledFontFace } from './bundled-font-face.ts'
 export { exportController } from './export-controller.ts'
 export type { ExportFormat } from './export-note.ts'

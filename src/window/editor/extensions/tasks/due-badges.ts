@@ -1,5 +1,6 @@
 import { RangeSet, type Extension, type Range } from '@codemirror/state'
 import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { closingFieldsStart } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold } from '../live-preview/index.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
@@ -13,6 +14,9 @@ const TIME = 'T\\d{2}:\\d{2}'
 const STAMP = `\\d{4}-\\d{2}-\\d{2}(?:${TIME}(?::\\d{2})?(?:Z|[+-]\\d{2}:?\\d{2})?)?`
 const DUE = `due:(\\d{4}-\\d{2}-\\d{2}(?:${TIME})?)`
 
+const DAY = '\\d{4}-\\d{2}-\\d{2}'
+const DUE_SIGN = '[📅📆🗓]\\uFE0F? *'
+
 /** All words that stand for something on a task line. */
 const TOKENS = new RegExp(
   [
@@ -25,7 +29,18 @@ const TOKENS = new RegExp(
   'g',
 )
 
-type Level = 'urgent' | 'high' | 'medium' | 'low'
+/** The form in which Yorv writes them. It counts at the end of a task only. */
+const SIGNS = new RegExp(
+  [
+    `(?<due>${DUE_SIGN}${DAY})`,
+    `(?<day>[⏳⌛🛫✅❌]\\uFE0F? *${DAY})`,
+    `(?<hidden>➕\\uFE0F? *${DAY}|🆔\\uFE0F? *[A-Za-z0-9_-]+)`,
+    '(?<priority>[🔺⏫🔼🔽⏬])\\uFE0F?',
+  ].join('|'),
+  'gu',
+)
+
+type Level = 'urgent' | 'high' | 'medium' | 'low' | 'lowest'
 const levels: Record<string, Level> = {
   '!urgent': 'urgent',
   p0: 'urgent',
@@ -36,8 +51,14 @@ const levels: Record<string, Level> = {
   p2: 'medium',
   '!low': 'low',
   p3: 'low',
+  '🔺': 'urgent',
+  '⏫': 'high',
+  '🔼': 'medium',
+  '🔽': 'low',
+  '⏬': 'lowest',
 }
 
+const WRITTEN_DUE = new RegExp(`^(due:|${DUE_SIGN})${DAY}(?:${TIME})?`, 'u')
 /** A token may follow the badge's place by a little. */
 const TOKEN_REACH = 30
 
@@ -75,8 +96,10 @@ export class DueBadgeWidget extends PlainWidget {
     input.addEventListener('change', () => {
       if (!input.value || !canEditTasks(view)) return
       const from = view.posAtDOM(badge)
-      const found = new RegExp(`^${DUE}`).exec(view.state.sliceDoc(from, from + TOKEN_REACH))
-      if (found) view.dispatch({ changes: { from, to: from + found[0].length, insert: `due:${input.value}` } })
+      const found = WRITTEN_DUE.exec(view.state.sliceDoc(from, from + TOKEN_REACH))
+      if (!found) return
+      const [token, sign] = found as unknown as [string, string]
+      view.dispatch({ changes: { from: from + sign.length, to: from + token.length, insert: input.value } })
     })
     return badge
   }
@@ -105,6 +128,24 @@ export class PriorityBadgeWidget extends PlainWidget {
   }
 }
 
+/** A day that is not the due date keeps its sign, which says what it is. */
+class DayBadgeWidget extends PlainWidget {
+  readonly label: string
+
+  constructor(token: string) {
+    super()
+    const day = token.slice(-DAY_LENGTH)
+    this.label = `${token.slice(0, -DAY_LENGTH).trim()} ${formatDueBadgeLabel(day)}`
+  }
+
+  override toDOM() {
+    const badge = document.createElement('span')
+    badge.className = 'cm-task-day-badge'
+    badge.textContent = this.label
+    return badge
+  }
+}
+
 export class HiddenTaskMarkerWidget extends PlainWidget {
   override toDOM() {
     const marker = document.createElement('span')
@@ -120,6 +161,7 @@ export class HiddenTaskMarkerWidget extends PlainWidget {
 const hidden = Decoration.replace({ widget: new HiddenTaskMarkerWidget() })
 const tinted = (className: string) => Decoration.mark({ class: className })
 const ID_WORD = '@task'.length
+const DAY_LENGTH = '2026-01-01'.length
 
 function decorateToken(
   groups: Record<string, string | undefined>,
@@ -145,6 +187,25 @@ function decorateToken(
   return [hidden.range(from, to)]
 }
 
+/** Drawn like the words of the older form; where the cursor is, the text shows. */
+function decorateSign(groups: Record<string, string | undefined>, isCursorLine: boolean): Decoration {
+  const { due, day, priority } = groups
+  if (isCursorLine) return tinted(due ? 'cm-task-due-marker-active' : 'cm-task-sign-active')
+  if (due) return Decoration.replace({ widget: new DueBadgeWidget(due.slice(-DAY_LENGTH)) })
+  if (day) return Decoration.replace({ widget: new DayBadgeWidget(day) })
+  return priority ? Decoration.replace({ widget: new PriorityBadgeWidget(levels[priority]!) }) : hidden
+}
+
+function signDecorations(text: string, from: number, isCursorLine: boolean): Range<Decoration>[] {
+  const signs = [...text.matchAll(SIGNS)]
+  const start = signs.length ? closingFieldsStart(text) : null
+  return signs.flatMap(({ index, groups, 0: token }) =>
+    start === null || index < start
+      ? []
+      : [decorateSign(groups!, isCursorLine).range(from + index, from + index + token.length)],
+  )
+}
+
 export function buildTaskMarkerDecorations(view: EditorView): DecorationSet {
   const { doc, selection } = view.state
   const cursorLine = view.hasFocus ? doc.lineAt(selection.main.head).from : -1
@@ -154,18 +215,20 @@ export function buildTaskMarkerDecorations(view: EditorView): DecorationSet {
     for (let position = visible.from; position <= visible.to;) {
       const { from, to, text } = doc.lineAt(position)
       position = to + 1
-      if (from === last || !TASK.test(text)) continue
+      if (from === last) continue
       last = from
+      ranges.push(...signDecorations(text, from, from === cursorLine))
+      if (!TASK.test(text)) continue
       for (const token of text.matchAll(TOKENS)) {
         const start = from + token.index
         ranges.push(...decorateToken(token.groups!, start, start + token[0].length, from === cursorLine))
       }
     }
   }
-  return RangeSet.of(ranges)
+  return RangeSet.of(ranges, true)
 }
 
-/** Dates, priorities and ids that are written as plain words: badges, or nothing, until the cursor comes to their line. */
+/** Dates, priorities and ids of tasks: badges, or nothing, until the cursor comes to their line. */
 const dueBadges = ViewPlugin.fromClass(
   class {
     decorations: DecorationSet

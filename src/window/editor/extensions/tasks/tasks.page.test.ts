@@ -149,6 +149,26 @@ test('plain words for dates and priorities are badges', async () => {
   await expect.poll(async () => (await lines())[0]).toBe('a @task !high due:2020-03-05 me@task.org')
 })
 
+test('the dates and priorities that Yorv writes are drawn alike, where they count', async () => {
+  const text = `- [ ] a 🆔 a1b2c3 ⏫ ➕ 2020-01-01 ⏳ 2020-03-02 📅 2020-03-04 #home ^b
+* [x] b 🔺 ✅ 2020-03-05
+- [ ] the sign 📅 2020-03-04 means a date
+no task 📅 2020-03-04
+
+`
+  await bench.open(`${text}|`, editor)
+  expect((await lines()).slice(0, 4)).toEqual([
+    'a high ⏳ Mar 2, 2020 Mar 4, 2020 #home ^b',
+    'b urgent ✅ Mar 5, 2020',
+    'the sign 📅 2020-03-04 means a date',
+    'no task 📅 2020-03-04',
+  ])
+  await bench.page.locator('.cm-task-due-input').fill('2020-04-01')
+  expect(await bench.text()).toBe(`${text.replace('📅 2020-03-04', '📅 2020-04-01')}|`)
+  await bench.run((view) => (view.focus(), view.dispatch({ selection: { anchor: 7 } })))
+  await expect.poll(async () => (await lines())[0]).toContain('📅 2020-04-01')
+})
+
 test('"due:" fills in tomorrow', async () => {
   const type = async (text: string) => {
     await bench.open(text, editor)

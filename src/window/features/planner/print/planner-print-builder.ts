@@ -10,6 +10,8 @@ interface PlannerPrintInput {
   days: readonly { date: string; blocks: readonly TimeBlock[] }[]
   events: readonly { date: string; start: number; end: number; title: string }[]
   types: readonly PlannerBlockType[]
+  /** The declaration of the face in which the page is set. */
+  fontFace: string
   /** Minutes of the day, as all times here. */
   workStart: number
   workEnd: number
@@ -123,7 +125,7 @@ function build(input: PlannerPrintInput): string {
 <head>
 <meta charset="UTF-8">
 <title>${escapeHtmlAttribute(title)}</title>
-<style>${STYLE}
+<style>${input.fontFace}${STYLE}
 </style>
 </head>
 <body>

@@ -7,6 +7,7 @@ import {
   type SeriesOccurrence,
   type TimeBlock,
 } from '#core/planner/index.ts'
+import { bundledFontFace } from '#core/export/index.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import type { PlannerState } from '../state/use-planner.ts'
@@ -32,6 +33,7 @@ export async function printWeek({ dates, dayOf, plan, settings }: PlannerState):
       events.map(({ date, start, end, event }) => ({ date, start, end, title: event.title })),
     ),
     types,
+    fontFace: await bundledFontFace('Inter'),
     workStart,
     workEnd,
     labels: {
