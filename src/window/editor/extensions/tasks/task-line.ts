@@ -1,4 +1,5 @@
 import { Decoration } from '@codemirror/view'
+import { closingFieldsStart } from '#shared/markdown/index.ts'
 import { hangWrappedLines } from '../lists/hanging-lines.ts'
 import { dimmedSyntax, hiddenRange, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
 import { TaskCheckboxWidget } from './task-checkbox-widget.ts'
@@ -27,8 +28,8 @@ export const decorateTaskLine: LineDecorator = (line, _, view) => {
       { from, to: from, decoration: box, priority: 10 },
     )
   }
-  if (status === 'done' && to < line.lineEnd) {
-    line.decorations.push({ from: to, to: line.lineEnd, decoration: doneText, priority: 3, overlap: true })
-  }
+  // Its dates and tags are not struck out.
+  const end = status === 'done' ? line.lineStart + (closingFieldsStart(line.text) ?? line.text.length) : 0
+  if (to < end) line.decorations.push({ from: to, to: end, decoration: doneText, priority: 3, overlap: true })
   return true
 }
