@@ -50,6 +50,21 @@ test('a new board keeps quick changes and foreign text over a restart; a damaged
   expect(await yorv.read('_kanban/Old.md')).toBe(broken)
 })
 
+test('a board that is opened from the search takes the keys at its first card', async () => {
+  const task = (text: string) => ({ id: text, text, column: 0, order: 0 })
+  const data = { version: 1, name: 'Refit', columns: ['To Do', 'Doing', 'Done'], tasks: [task('Lamps')] }
+  const board = `---\nkanban: true\n---\n\n\`\`\`yorv-kanban\n${JSON.stringify(data)}\n\`\`\`\n`
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Mine', '_kanban/Refit.md': board } })
+  await yorv.openNote('Plan', 'Mine')
+  await yorv.press('Control+o')
+  await yorv.type('Refit')
+  await yorv.page.getByRole('option', { name: 'Refit' }).waitFor()
+  await yorv.press('Enter')
+  await yorv.page.locator('[data-card] :focus', { hasText: 'Lamps' }).waitFor({ timeout: 4000 })
+  await yorv.press('Enter')
+  await yorv.page.getByRole('textbox', { name: 'Task' }).waitFor({ timeout: 4000 })
+})
+
 test("a note's checklist is worked as three columns", async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'Refit\r\n- [ ] Lamps #work\r\n  - [/] Chairs\r\n- [>] Old\r\n' } })
   const { page } = yorv

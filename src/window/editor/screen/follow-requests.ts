@@ -13,6 +13,9 @@ export function followRequests(editor: MarkdownEditor): () => void {
     const { state, path } = editor.shown.getState()
     clearTimeout(timer)
     cancelAnimationFrame(frame)
+    const asked = pendingEditorFocus?.tabId === editor.tabId && pendingEditorFocus.path === path && pendingEditorFocus
+    // The keys wait for the text, and there is none to come.
+    if (asked && (state === 'locked' || state === 'unreadable')) consumeEditorFocus(asked.requestId)
     if (state !== 'loaded') return
     const { place } = awaitedPlace.getState()
     if (place?.path === path) {
@@ -26,13 +29,13 @@ export function followRequests(editor: MarkdownEditor): () => void {
         setPendingScrollLine(null)
       }, 100)
     }
-    if (!pendingEditorFocus || pendingEditorFocus.tabId !== editor.tabId || pendingEditorFocus.path !== path) return
+    if (!asked) return
     frame = requestAnimationFrame(() => {
       const { doc, selection } = editor.view.state
-      if (pendingEditorFocus.goesOn && selection.main.head === 0)
+      if (asked.goesOn && selection.main.head === 0)
         editor.view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
       editor.view.focus()
-      consumeEditorFocus(pendingEditorFocus.requestId)
+      consumeEditorFocus(asked.requestId)
     })
   }
   const removers = [editorPanelsStore.subscribe(answer), awaitedPlace.subscribe(answer), editor.shown.subscribe(answer)]

@@ -4,14 +4,14 @@ import { flushSync } from 'react-dom'
 import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoardData } from '#core/kanban/index.ts'
 import { showInFolder } from '#core/notes/index.ts'
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
-import { appStore, navigationController } from '#core/workspace/index.ts'
+import { appStore, editorPanelsStore, navigationController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
 import { CardBoard } from './card-board.tsx'
 import { ColorSwatches } from './color-swatches.tsx'
 import { deleteBoard } from './delete-board.ts'
 import { KanbanColumn } from './kanban-column.tsx'
-import type { CardPlace } from './lane.tsx'
+import { CARD_HANDLE, type CardPlace } from './lane.tsx'
 import { useBoard } from './use-board.ts'
 import styles from './kanban.module.css'
 
@@ -164,8 +164,21 @@ const problems = {
   },
 }
 
+/** Whoever opened the board to work on it, as from the search, goes on at its first card. */
+function useAskedFocus(path: string, isLoading: boolean) {
+  const request = editorPanelsStore((panels) => panels.pendingEditorFocus)
+  useEffect(() => {
+    if (isLoading || request?.path !== path) return
+    const first = document.querySelector<HTMLElement>(`[data-lane] [${CARD_HANDLE}]`)
+    const target = first ?? document.querySelector<HTMLElement>('[data-lane] [aria-label="Add task"], .middle button')
+    target?.focus()
+    editorPanelsStore.getState().consumeEditorFocus(request.requestId)
+  }, [path, isLoading, request])
+}
+
 function BoardPage({ path }: { path: string }) {
   const { board, state, ...actions } = useBoard(path)
+  useAskedFocus(path, state === 'loading')
   if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
   if (state === 'shown' && board) return <Board board={board} path={path} {...actions} />
   // Without the password there is nothing to read in it.
