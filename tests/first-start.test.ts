@@ -18,7 +18,7 @@ const settings = async () =>
   JSON.parse(await readFile(join(yorv.data, 'settings.json'), 'utf8')) as Record<string, unknown>
 
 async function acceptTerms() {
-  await yorv.page.getByRole('checkbox', { name: 'I accept the Terms of Use' }).check()
+  await yorv.page.getByRole('checkbox', { name: 'I understand' }).check()
   await press('Continue')
 }
 
@@ -39,13 +39,10 @@ async function startWithWizard() {
 
 test('after the terms a new user writes, and the guide notices', async () => {
   yorv = await Driver.start({ isFirstDay: true })
-  await yorv.page
-    .getByRole('checkbox', { name: 'I accept the Terms of Use' })
-    .and(yorv.page.locator(':focus'))
-    .waitFor()
+  await yorv.page.getByRole('checkbox', { name: 'I understand' }).and(yorv.page.locator(':focus')).waitFor()
   expect(await yorv.page.getByRole('button', { name: 'Continue' }).isDisabled()).toBe(true)
   await expectNoFaults()
-  // The build of the tests has no address for it.
+  // The build of the tests has no address for terms, and none that takes analytics.
   expect(await yorv.page.getByRole('button', { name: 'Read the full Terms' }).count()).toBe(0)
   await yorv.press('Space', 'Enter')
   await yorv.page.locator('.cm-content:focus').waitFor()
@@ -60,7 +57,8 @@ test('after the terms a new user writes, and the guide notices', async () => {
   const first = () => yorv.page.getByRole('button', { name: 'Write your first note' })
   await first().getByRole('img', { name: 'Completed', exact: true }).waitFor()
   expect(await readFile(join(documents(), folder!, 'Untitled.md'), 'utf8')).toBe('A heron came by.')
-  expect(await settings()).toMatchObject({ 'advanced.termsAcceptedVersion': '1.0', 'privacy.analyticsEnabled': true })
+  expect(await settings()).toMatchObject({ 'advanced.termsAcceptedVersion': '1.0' })
+  expect((await settings())['privacy.analyticsEnabled']).not.toBe(true)
 
   await yorv.quit()
   await yorv.launch()
@@ -160,10 +158,16 @@ test('a folder of notes is read, counted and left as it is', async () => {
   expect(await read()).toEqual(texts)
 })
 
-test('who starts with a folder of notes sees them, and no release notes', async () => {
+test('who starts with a folder of notes sees them beside the guide, which comes once, and no release notes', async () => {
   const folder = tempFolder()
   await writeFile(join(folder, 'Plan.md'), 'Running water.')
   yorv = await Driver.start({ isFirstDay: true, args: [folder] })
+  await yorv.page.getByText(folder, { exact: true }).waitFor()
+  await yorv.page.getByRole('button', { name: 'Open a folder of notes' }).waitFor()
+  await tabs().press('Delete')
+  await yorv.page.getByText('Recently open').waitFor()
+  await yorv.quit()
+  await yorv.launch([folder])
   await yorv.openNote('Plan', 'Running water')
   expect(await settings()).toMatchObject({ 'advanced.lastSeenWhatsNew': version })
 })

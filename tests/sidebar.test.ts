@@ -44,3 +44,27 @@ test('a tag that is chosen in the search shows its notes, also the second time',
     expect(await page.getByRole('treeitem', { name: 'House', exact: true }).count()).toBe(0)
   }
 })
+
+test('a narrow or enlarged window has its side bars in drawers, and the window buttons stay', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first', 'Beta.md': 'second' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  for (const width of [960, 720]) {
+    await page.setViewportSize({ width, height: 500 })
+    await yorv.row('Alpha').waitFor({ state: 'detached' })
+    await press('Toggle sidebar')
+    await yorv.row(width === 960 ? 'Beta' : 'Alpha').click()
+    await yorv.row('Alpha').waitFor({ state: 'detached' })
+    await yorv.untilWritingIn(width === 960 ? 'second' : 'first')
+    await press('Toggle right panel')
+    await page.getByRole('complementary', { name: 'Right bar' }).waitFor()
+    await yorv.press('Escape')
+    await page.getByRole('complementary', { name: 'Right bar' }).waitFor({ state: 'detached' })
+    await yorv.untilWritingIn(width === 960 ? 'second' : 'first')
+    for (const name of ['Minimize', 'Maximize', 'Close'])
+      await page.getByRole('button', { name, exact: true }).click({ trial: true })
+  }
+  await page.setViewportSize({ width: 1300, height: 700 })
+  await yorv.row('Alpha').waitFor()
+})

@@ -7,5 +7,6 @@ try {
   const { vault, sidebarOpen = true, sidebarWidth = 300 } = read('yorv.workspace')
   const mode = new URLSearchParams(location.search).get('mode')
   root.dataset.start = mode && mode !== 'main' ? 'capture' : vault ? 'workspace' : 'splash'
-  root.style.setProperty('--kept-side', sidebarOpen ? `${sidebarWidth}px` : '44px')
+  const isNarrow = innerWidth < 1024
+  root.style.setProperty('--kept-side', isNarrow ? '0px' : sidebarOpen ? `${sidebarWidth}px` : '44px')
 } catch {}

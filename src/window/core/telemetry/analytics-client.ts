@@ -77,7 +77,12 @@ function createAnalyticsClient(options: AnalyticsClientOptions): AnalyticsClient
   }
 }
 
-export const analyticsClient = createAnalyticsClient({
+const service = {
   projectKey: import.meta.env?.VITE_ANALYTICS_KEY as string | undefined,
   endpoint: import.meta.env?.VITE_ANALYTICS_ENDPOINT as string | undefined,
-})
+}
+
+/** Whether this build can send anything at all. */
+export const HAS_ANALYTICS = Boolean(service.projectKey && service.endpoint)
+
+export const analyticsClient = createAnalyticsClient(service)

@@ -1,4 +1,5 @@
 export { analyticsBootstrap } from './analytics-bootstrap.ts'
+export { HAS_ANALYTICS } from './analytics-client.ts'
 export { identifyAnalyticsUser } from './analytics-service.ts'
 export {
   addCrashBreadcrumb,

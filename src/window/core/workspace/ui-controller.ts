@@ -44,12 +44,20 @@ async function inBackground(work: () => unknown) {
 
 const uiLayoutOperations = {
   setSidebarCollapsed(store: Store, persist: Persist, collapsed: boolean): boolean {
-    store.getState().setSidebarCollapsed(collapsed)
+    const { isNarrow, setDrawer, setSidebarCollapsed } = store.getState()
+    if (isNarrow) {
+      setDrawer(collapsed ? null : 'sidebar')
+      return collapsed
+    }
+    setSidebarCollapsed(collapsed)
     void inBackground(() => persist('sidebarCollapsed', String(collapsed)))
     return collapsed
   },
-  toggleSidebar: (store: Store, persist: Persist): boolean =>
-    uiLayoutOperations.setSidebarCollapsed(store, persist, !store.getState().sidebarCollapsed),
+  toggleSidebar(store: Store, persist: Persist): boolean {
+    const { isNarrow, drawer, sidebarCollapsed } = store.getState()
+    const isShown = isNarrow ? drawer === 'sidebar' : !sidebarCollapsed
+    return uiLayoutOperations.setSidebarCollapsed(store, persist, isShown)
+  },
   setFileTreeHeight(store: Store, persist: Persist, height: number): number {
     store.getState().setFileTreeHeight(height)
     const { fileTreeHeight } = store.getState()

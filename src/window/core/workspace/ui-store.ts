@@ -21,6 +21,9 @@ interface UiState {
   sidebarWidth: number
   fileTreeHeight: number
   rightBarOpen: boolean
+  /** The window has no room for side bars. They come as a drawer then, of which nothing is stored. */
+  isNarrow: boolean
+  drawer: 'sidebar' | 'right-bar' | null
   rightBarWidth: number
   /** Goes together with full screen. */
   zenMode: boolean
@@ -37,6 +40,8 @@ export interface UiStore extends UiState {
   setSidebarWidth(width: number): void
   setFileTreeHeight(height: number): void
   toggleRightBar(): void
+  setNarrow(isNarrow: boolean): void
+  setDrawer(drawer: UiState['drawer']): void
   setRightBarWidth(width: number): void
   setZenMode(on: boolean): void
   setPreviewMode(on: boolean): void
@@ -58,6 +63,8 @@ export const createUiStore = () =>
     sidebarWidth: 300,
     fileTreeHeight: 300,
     rightBarOpen: false,
+    isNarrow: false,
+    drawer: null,
     rightBarWidth: 292,
     zenMode: false,
     previewMode: false,
@@ -69,7 +76,12 @@ export const createUiStore = () =>
     setSidebarCollapsed: (sidebarCollapsed) => set({ sidebarCollapsed }),
     setSidebarWidth: (width) => set({ sidebarWidth: within(width, 220, 480) }),
     setFileTreeHeight: (height) => set({ fileTreeHeight: within(height, 100, 800) }),
-    toggleRightBar: () => set(({ rightBarOpen }) => ({ rightBarOpen: !rightBarOpen })),
+    toggleRightBar: () =>
+      set(({ isNarrow, drawer, rightBarOpen }) =>
+        isNarrow ? { drawer: drawer === 'right-bar' ? null : 'right-bar' } : { rightBarOpen: !rightBarOpen },
+      ),
+    setNarrow: (isNarrow) => set({ isNarrow, drawer: null }),
+    setDrawer: (drawer) => set({ drawer }),
     setRightBarWidth: (width) => set({ rightBarWidth: within(width, 240, 420) }),
     setZenMode: (zenMode) => set({ zenMode }),
     setPreviewMode: (previewMode) => set(previewMode ? { previewMode, rawMode: false } : { previewMode }),

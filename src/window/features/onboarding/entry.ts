@@ -3,7 +3,6 @@ import { isNativeMobile } from '#core/platform/index.ts'
 import { registerCommand } from '#core/registry/commands.ts'
 import { fileViewFor, tabPages, windowPages } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
-import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 
 const loadGuide = () => import('./guide/get-started-guide-view.tsx')
@@ -18,7 +17,7 @@ registerCommand({
   description: 'Writing, search, appearance, and Markdown examples',
   icon: CircleQuestionMark,
   category: 'navigation',
-  isAvailable: () => !isNativeMobile() && onboardingExperiment.read() !== null,
+  isAvailable: () => !isNativeMobile(),
   run: async () => (await import('./guide/get-started-guide.ts')).getStartedGuide.open(),
 })
 

@@ -1,7 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react'
-import { isMacPlatform } from '#core/platform/index.ts'
+import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { getOnboardingPalette, OnboardingBackdrop, paletteVariables } from '#core/ui/first-run/index.ts'
-import { useIsMobile } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import './first-run-ground.css'
 
@@ -13,7 +12,6 @@ interface FirstRunGroundProps {
 
 /** The window while there is no workspace yet. */
 export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGroundProps) {
-  const isNarrow = useIsMobile()
   return (
     // Its texts are English in every language.
     <div
@@ -24,7 +22,7 @@ export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGrou
     >
       <OnboardingBackdrop mode={mode} />
       <div className="drag-strip" data-drag-region />
-      {!isMacPlatform() && !isNarrow && <WindowButtons className="first-run-buttons" />}
+      {!isMacPlatform() && !isNativeMobile() && <WindowButtons className="first-run-buttons" />}
       {children}
     </div>
   )

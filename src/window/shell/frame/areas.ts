@@ -1,6 +1,8 @@
 /** What the frame gives to the areas that it puts together. */
 export interface SidebarProps {
   /** In a drawer over a narrow window. */
+  isDrawer?: boolean
+  /** In the phone's drawer. */
   isMobileOverlay?: boolean
   /** A choice in the drawer may close it. */
   onMobileNavigate?(): void
@@ -10,7 +12,8 @@ export interface SidebarProps {
 }
 
 export interface RightBarProps {
-  isMobileOverlay?: boolean
+  /** Over a narrow window. */
+  isDrawer?: boolean
 }
 
 export interface CommandPaletteProps {

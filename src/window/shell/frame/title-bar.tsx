@@ -2,6 +2,7 @@ import { PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect } from 'react'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore, findTab, uiController, uiStore } from '#core/workspace/index.ts'
+import { useKeysOf } from '#core/settings/index.ts'
 import { IconButton, useBreakpoint } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import { displayName } from '#core/note-files/note-titles.ts'
@@ -23,7 +24,9 @@ function useWindowTitle() {
 
 export function DesktopTitleBar() {
   useWindowTitle()
-  const { isMobile, isDesktop } = useBreakpoint()
+  const { isDesktop } = useBreakpoint()
+  const sidebarKeys = useKeysOf('shortcuts.toggleSidebar')
+  const rightBarKeys = useKeysOf('shortcuts.toggleRightBar')
   const isSplit = appStore((state) => state.splitView.enabled)
   const left = uiStore((state) => (state.sidebarCollapsed ? CLOSED_COLUMN : state.sidebarWidth))
   const right = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
@@ -32,18 +35,29 @@ export function DesktopTitleBar() {
 
   const mac = isMacPlatform()
   const paddingInlineStart = mac ? Math.max(0, MAC_BUTTONS - (isDesktop ? left : 0)) : 0
-  const paddingInlineEnd = mac || isMobile ? 0 : Math.max(0, WINDOW_BUTTONS - (isDesktop ? right : 0))
+  const paddingInlineEnd = mac ? 0 : Math.max(0, WINDOW_BUTTONS - (isDesktop ? right : 0))
   return (
     <header className="title-bar" data-testid="desktop-title-bar" data-drag-region>
       {isDesktop && <div data-testid="titlebar-left-sidebar" style={{ width: left }} />}
       <div className="column" data-testid="titlebar-editor-column" style={{ paddingInlineStart, paddingInlineEnd }}>
-        {isMobile && <IconButton icon={PanelLeft} label="Toggle sidebar" onClick={uiController.toggleSidebar} />}
+        {!isDesktop && (
+          <IconButton
+            icon={PanelLeft}
+            turns
+            className="to-drawer"
+            label="Toggle sidebar"
+            keys={sidebarKeys}
+            onClick={uiController.toggleSidebar}
+          />
+        )}
         {!isSplit && <TabBar />}
-        {isMobile && (
+        {!isDesktop && (
           <IconButton
             icon={PanelRight}
-            className="end"
+            turns
+            className="end to-drawer"
             label="Toggle right panel"
+            keys={rightBarKeys}
             onClick={() => uiStore.getState().toggleRightBar()}
           />
         )}
@@ -51,7 +65,7 @@ export function DesktopTitleBar() {
       {isDesktop && (
         <div className={isRightOpen ? 'open' : ''} data-testid="titlebar-right-sidebar" style={{ width: right }} />
       )}
-      {!mac && !isMobile && <WindowButtons />}
+      {!mac && <WindowButtons />}
     </header>
   )
 }

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode } from 'react'
+import { useLayoutEffect, type CSSProperties, type ReactNode } from 'react'
 import { uiController, uiStore } from '#core/workspace/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { useBreakpoint } from '#core/ui/index.ts'
@@ -10,6 +10,7 @@ import { OverlayLayers } from '../overlays/overlay-layers.tsx'
 import { RightBar } from '../right-bar/right-bar.tsx'
 import { MainContent } from '../router/main-content.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
+import { SideDrawer } from './side-drawer.tsx'
 import { CLOSED_COLUMN, DesktopTitleBar } from './title-bar.tsx'
 import './window-frame.css'
 
@@ -25,10 +26,10 @@ const Panel = ({ name, children }: { name: string; children: ReactNode }) => (
   <ErrorBoundary fallback={<PanelErrorFallback name={name} />}>{children}</ErrorBoundary>
 )
 
-const SidePanel = ({ overlay }: { overlay?: boolean }) => (
+const SidePanel = ({ isDrawer }: { isDrawer?: boolean }) => (
   <Panel name="Sidebar">
     <Sidebar
-      isMobileOverlay={overlay}
+      isDrawer={isDrawer}
       onQuickCapture={captureNote}
       onOpenSettings={openSettings}
       onOpenFeedback={openFeedback}
@@ -55,20 +56,10 @@ function drawPhoneSidebar(close: () => void) {
   )
 }
 
-const RightPanel = ({ overlay }: { overlay?: boolean }) => (
+const RightPanel = ({ isDrawer }: { isDrawer?: boolean }) => (
   <Panel name="Right panel">
-    <RightBar isMobileOverlay={overlay} />
+    <RightBar isDrawer={isDrawer} />
   </Panel>
-)
-
-/** Over a narrow window; a press beside it closes it. */
-const Drawer = ({ fromEnd, onClose, children }: { fromEnd?: boolean; onClose(): void; children: ReactNode }) => (
-  <div
-    className={`side-drawer ${fromEnd ? 'from-end' : ''}`}
-    onClick={(event) => event.target === event.currentTarget && onClose()}
-  >
-    <div>{children}</div>
-  </div>
 )
 
 const ZenExitHint = () => (
@@ -80,11 +71,11 @@ const ZenExitHint = () => (
 
 /** The columns of the main window and what floats inside them. */
 export function Workspace() {
-  const { isMobile, isDesktop } = useBreakpoint()
+  const { isDesktop } = useBreakpoint()
   const isZen = uiStore((state) => state.zenMode)
-  const isCollapsed = uiStore((state) => state.sidebarCollapsed)
   const width = uiStore((state) => (state.sidebarCollapsed ? CLOSED_COLUMN : state.sidebarWidth))
-  const isRightOpen = uiStore((state) => state.rightBarOpen)
+  const drawer = uiStore((state) => state.drawer)
+  useLayoutEffect(() => uiStore.getState().setNarrow(!isDesktop), [isDesktop])
   return (
     <div className={`window-frame ${isZen ? 'zen' : ''}`} style={{ '--side': `${width}px` } as CSSProperties}>
       <DesktopTitleBar />
@@ -103,15 +94,15 @@ export function Workspace() {
           <RightPanel />
         </div>
       )}
-      {isMobile && !isZen && !isCollapsed && !isNativeMobile() && (
-        <Drawer onClose={uiController.toggleSidebar}>
-          <SidePanel overlay />
-        </Drawer>
+      {!isDesktop && !isZen && drawer === 'sidebar' && !isNativeMobile() && (
+        <SideDrawer>
+          <SidePanel isDrawer />
+        </SideDrawer>
       )}
-      {isMobile && !isZen && isRightOpen && (
-        <Drawer fromEnd onClose={uiStore.getState().toggleRightBar}>
-          <RightPanel overlay />
-        </Drawer>
+      {!isDesktop && !isZen && drawer === 'right-bar' && (
+        <SideDrawer fromEnd>
+          <RightPanel isDrawer />
+        </SideDrawer>
       )}
       {isNativeMobile() ? <phoneShell.View drawSidebar={drawPhoneSidebar} /> : !isZen && <FloatingMenu />}
       <OverlayLayers inWorkspace />

@@ -62,12 +62,12 @@ function TabContent({ tab, path }: { tab: RightBarTab; path: string | null }) {
 interface OpenBarProps {
   tab: RightBarTab
   slotView: RightBarSlotView
-  isOverlay?: boolean
+  isDrawer?: boolean
   onTab(tab: RightBarTab): void
   onSlotView(view: RightBarSlotView): void
 }
 
-function OpenBar({ tab, slotView, isOverlay, onTab, onSlotView }: OpenBarProps) {
+function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
   const width = uiStore((state) => state.rightBarWidth)
   const path = useFocusedPath()
   const bar = useRef<HTMLElement>(null)
@@ -77,21 +77,21 @@ function OpenBar({ tab, slotView, isOverlay, onTab, onSlotView }: OpenBarProps) 
     return () => void (element?.contains(document.activeElement) && focusText())
   }, [])
   return (
-    <aside className="right-bar" aria-label="Right bar" ref={bar} style={isOverlay ? undefined : { width }}>
-      <div className="top" data-drag-region />
+    <aside className="right-bar" aria-label="Right bar" ref={bar} style={isDrawer ? undefined : { width }}>
+      {!isDrawer && <div className="top" data-drag-region />}
       <div className="tabs">
         <RightBarTabHeader tab={tab} slotView={slotView} onTab={onTab} onSlotView={onSlotView} />
         <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys()} onClick={toggle} />
       </div>
       <TabContent tab={tab} path={path} />
-      {!isOverlay && <Grip />}
+      {!isDrawer && <Grip />}
     </aside>
   )
 }
 
 /** What belongs to the day and to the open note, beside the page. */
-export function RightBar({ isMobileOverlay }: RightBarProps) {
-  const isOpen = uiStore((state) => state.rightBarOpen)
+export function RightBar({ isDrawer }: RightBarProps) {
+  const isOpen = uiStore((state) => state.rightBarOpen) || isDrawer
   const [tab, setTab] = useState<RightBarTab>('today')
   const [slotView, setSlotView] = useState(rightBarSlotViewStore.load)
 
@@ -110,7 +110,5 @@ export function RightBar({ isMobileOverlay }: RightBarProps) {
     uiController.rightBarSlotChanged(view)
   }
   if (!isOpen) return <ClosedBar slotView={slotView} onOpen={openAt} />
-  return (
-    <OpenBar tab={tab} slotView={slotView} isOverlay={isMobileOverlay} onTab={chooseTab} onSlotView={chooseSlotView} />
-  )
+  return <OpenBar tab={tab} slotView={slotView} isDrawer={isDrawer} onTab={chooseTab} onSlotView={chooseSlotView} />
 }

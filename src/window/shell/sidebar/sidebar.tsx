@@ -188,8 +188,8 @@ function useFreshTags(): void {
 }
 
 export function Sidebar(props: SidebarProps) {
-  const { isMobileOverlay: inDrawer, onMobileNavigate, onOpenSettings, onOpenFeedback } = props
-  const isCollapsed = uiStore((state) => state.sidebarCollapsed) && !inDrawer
+  const { isDrawer, isMobileOverlay: inDrawer, onMobileNavigate, onOpenSettings, onOpenFeedback } = props
+  const isCollapsed = uiStore((state) => state.sidebarCollapsed) && !inDrawer && !isDrawer
   const vaultPath = appStore((state) => state.vaultPath)
   const section = sidebarStore((state) => state.section)
   useFreshTags()
@@ -223,7 +223,7 @@ export function Sidebar(props: SidebarProps) {
           ) : (
             <>
               <Footer {...props} />
-              <WidthGrip />
+              {!isDrawer && <WidthGrip />}
             </>
           )}
         </aside>

@@ -1,8 +1,10 @@
-import { Check, ChevronRight, PenLine, Search, SlidersHorizontal } from 'lucide-react'
+import { Check, ChevronRight, FolderOpen, FolderSearch, PenLine, Search, SlidersHorizontal } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
-import { uiController } from '#core/workspace/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+import { showInFolder } from '#core/notes/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, Icon, type IconShape } from '#core/ui/index.ts'
 import { getStartedGuide, type GuideKind } from './get-started-guide.ts'
@@ -78,6 +80,28 @@ function Steps() {
   )
 }
 
+/** Where the notes are, and the way to those that one has already. */
+function NotesPlace() {
+  const path = appStore((state) => state.vaultPath)
+  return (
+    path && (
+      <section>
+        <h2>Your notes are your files</h2>
+        <p>
+          They are Markdown files in <b>{path}</b>, which any editor can open. If you have a folder of notes already,
+          write on there.
+        </p>
+        <Button icon={FolderSearch} onClick={() => void showInFolder(path)}>
+          Show my notes
+        </Button>
+        <Button icon={FolderOpen} onClick={() => void vaultController.openNewVault()}>
+          Open a folder of notes…
+        </Button>
+      </section>
+    )
+  )
+}
+
 const FirstSteps = () => (
   <section className="onboarding-guide" dir="ltr" lang="en" aria-label="Get started">
     <div>
@@ -85,6 +109,7 @@ const FirstSteps = () => (
       <h1>Start with a thought.</h1>
       <p>You already have everything you need to write. These three small steps will help you feel at home.</p>
       <Steps />
+      <NotesPlace />
       <Button onClick={() => getStartedGuide.open('markdown-showcase')}>See what Markdown can do</Button>
       <footer>
         This guide is optional. Close its tab anytime. Find it again in the command palette under “Help: Get started”.

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { hapticLight, isMacPlatform, shellController } from '#core/platform/index.ts'
+import { hapticLight, isMacPlatform, isNativeMobile, shellController } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
+import { HAS_ANALYTICS } from '#core/telemetry/index.ts'
 import { OnboardingBackdrop, OnboardingButton } from '#core/ui/first-run/index.ts'
 import { Checkbox, useIsMobile } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
@@ -11,20 +12,27 @@ import './gates.css'
 export const TERMS_SECTIONS = [
   { title: 'Your files', body: 'Notes stay on your device. You are responsible for backups.' },
   {
+    isAnalytics: true,
     title: 'Usage analytics',
     body: 'Accepting enables anonymous, aggregate product analytics. Note content, titles, and file paths are never sent. Turn analytics off anytime in Settings.',
   },
 ]
 
+/** Whoever has accepted terms before may have switched them off since. */
+const offersAnalytics = () => HAS_ANALYTICS && !settingsService.get('advanced.termsAcceptedVersion')
+
 export default function TermsScreen({ onAccept }: { onAccept(): void }) {
   const [isTicked, setTicked] = useState(false)
   const isNarrow = useIsMobile()
+  const [asksForAnalytics] = useState(offersAnalytics)
   const { terms } = PRODUCT_LINKS
+  // Nobody can accept what isn't there to read.
+  const consent = terms ? 'I accept the Terms of Use' : 'I understand'
 
   function accept() {
     if (!isTicked) return
     settingsService.setSetting('advanced.termsAcceptedVersion', TERMS_VERSION)
-    settingsService.setSetting('privacy.analyticsEnabled', true)
+    if (asksForAnalytics) settingsService.setSetting('privacy.analyticsEnabled', true)
     onAccept()
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
@@ -40,11 +48,11 @@ export default function TermsScreen({ onAccept }: { onAccept(): void }) {
   return (
     <div className="terms-screen" dir="ltr" lang="en" data-drag-region>
       <OnboardingBackdrop />
-      {!isMacPlatform() && !isNarrow && <WindowButtons />}
+      {!isMacPlatform() && !isNativeMobile() && <WindowButtons />}
       <main>
-        <small>Terms and privacy</small>
+        <small>{terms ? 'Terms and privacy' : 'Good to know'}</small>
         <h1>Before you start.</h1>
-        {TERMS_SECTIONS.map(({ title, body }) => (
+        {TERMS_SECTIONS.filter(({ isAnalytics }) => asksForAnalytics || !isAnalytics).map(({ title, body }) => (
           <section key={title}>
             <h2>{title}</h2>
             <p>{body}</p>
@@ -58,14 +66,14 @@ export default function TermsScreen({ onAccept }: { onAccept(): void }) {
         <label>
           <Checkbox
             autoFocus
-            label="I accept the Terms of Use"
+            label={consent}
             checked={isTicked}
             onChange={(ticked) => {
               void hapticLight()
               setTicked(ticked)
             }}
           />
-          I accept the Terms of Use
+          {consent}
         </label>
         <OnboardingButton full={isNarrow} disabled={!isTicked} onClick={accept}>
           Continue

@@ -2,8 +2,11 @@ import { useEffect } from 'react'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { vaultController } from '#core/vault/index.ts'
+import { localTextStorage } from '#core/platform/text-storage.ts'
+import { runCommand } from '#core/registry/commands.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { trackEvent } from '#core/telemetry/index.ts'
+import { settingsService } from '#core/settings/index.ts'
+import { onboardingExperiment, trackEvent } from '#core/telemetry/index.ts'
 import { isAtOrBelow } from '#shared/paths/index.ts'
 
 interface OpenContext {
@@ -12,6 +15,8 @@ interface OpenContext {
   openNote(path: string): void
   trackOpened?(action: 'current' | 'switched'): void
   showError?(message: string): void
+  /** The vault itself was asked for. */
+  showVault?(): void
   /** As the operating system calls itself. */
   platform?: string
 }
@@ -35,10 +40,10 @@ function folderOf(path: string): string | null {
 }
 
 async function open(path: string, context: OpenContext): Promise<void> {
-  const { getVaultPath, switchVault, openNote, trackOpened, showError, platform = 'unknown' } = context
+  const { getVaultPath, switchVault, openNote, trackOpened, showError, showVault, platform = 'unknown' } = context
   const isNote = isMarkdown(path)
   if (isInside(path, getVaultPath(), platform)) {
-    if (!isNote) return
+    if (!isNote) return showVault?.()
     openNote(path)
     return trackOpened?.('current')
   }
@@ -65,6 +70,16 @@ export const OpenExternalMarkdownService = {
   },
 }
 
+const WELCOMED = 'yorv.welcomed'
+
+/** Whoever first starts Yorv with a folder meets neither the terms nor a first note, and the guide instead. */
+function welcomeOnce(): void {
+  const isKnown = settingsService.get('advanced.termsAcceptedVersion') || onboardingExperiment.read()
+  if (isKnown || localTextStorage.get(WELCOMED)) return
+  localTextStorage.set(WELCOMED, 'true')
+  runCommand('get-started', 'event')
+}
+
 const openFromWorkspace = (paths: readonly string[]) =>
   OpenExternalMarkdownService.call(paths, {
     getVaultPath: () => appStore.getState().vaultPath,
@@ -72,6 +87,7 @@ const openFromWorkspace = (paths: readonly string[]) =>
     openNote: (path) => notesController.open(path, true),
     trackOpened: (action) => void trackEvent('external_markdown_opened', { vault_action: action }),
     showError: (message) => uiController.showToast(message, 'error'),
+    showVault: welcomeOnce,
     platform: findAppBridge()?.getPlatform?.(),
   })
 

@@ -1,0 +1,38 @@
+import { useEffect, useRef, type ReactNode } from 'react'
+import { useTextAfter } from '#core/notes/index.ts'
+import { activePath, appStore, uiStore } from '#core/workspace/index.ts'
+
+const close = () => uiStore.getState().setDrawer(null)
+
+/** A side bar over a narrow window. Escape, a press beside it and whatever it leads to close it. */
+export function SideDrawer({ fromEnd, children }: { fromEnd?: boolean; children: ReactNode }) {
+  const panel = useRef<HTMLDivElement>(null)
+  useTextAfter(true)
+  useEffect(() => {
+    if (!panel.current!.contains(document.activeElement)) panel.current!.focus()
+    const press = ({ key, target }: KeyboardEvent) => {
+      // Fields, menus and dialogs take the key for themselves.
+      const isTaken = (target as Element).closest?.('input, textarea, [role="menu"], [role="dialog"]')
+      if (key === 'Escape' && !isTaken) close()
+    }
+    addEventListener('keydown', press)
+    const stopFollowing = appStore.subscribe((now, before) => {
+      const isElsewhere = now.activeTabId !== before.activeTabId || now.currentView !== before.currentView
+      if (isElsewhere || activePath(now) !== activePath(before)) close()
+    })
+    return () => {
+      removeEventListener('keydown', press)
+      stopFollowing()
+    }
+  }, [])
+  return (
+    <div
+      className={`side-drawer ${fromEnd ? 'from-end' : ''}`}
+      onClick={(event) => event.target === event.currentTarget && close()}
+    >
+      <div ref={panel} tabIndex={-1}>
+        {children}
+      </div>
+    </div>
+  )
+}
