@@ -158,23 +158,23 @@ export class VaultPublisher {
       const place: Place = { path, logicalPath: path, location: after ? 'target' : 'source' }
       throw new Obstacle(after ? 'path_occupied' : 'preimage_changed', place)
     }
-    try {
-      await this.#move(stage, path)
-    } catch (error) {
-      if (error instanceof Obstacle || mapStorageError(error)) throw error
-      // A folder that can't be written, or a name too long for this disk. Other files can go on.
-      await this.#assertCurrent()
-      throw new Obstacle('unsupported_path')
-    }
+    await this.#move(stage, path)
   }
 
   /** Into a folder that is there more often than not. */
   async #move(from: string, to: string): Promise<void> {
     await this.#assertCurrent()
     if (await this.#files.tryMove(from, to)) return
-    await this.#files.createFolderOf(to)
-    await this.#assertCurrent()
-    await this.#files.move(from, to)
+    try {
+      await this.#files.createFolderOf(to)
+      await this.#assertCurrent()
+      await this.#files.move(from, to)
+    } catch (error) {
+      if (error instanceof Obstacle || mapStorageError(error)) throw error
+      // A folder that can't be written, or a name too long for this disk. Other files can go on.
+      await this.#assertCurrent()
+      throw new Obstacle('unsupported_path')
+    }
   }
 
   async #verify({ path, after }: Step): Promise<void> {

@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { isMarkdownNotePath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { foldPathText, isMarkdownNotePath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { FoundationAttachmentStateError, SYNC_ATTACHMENT_FORMAT } from '#shared/sync/items/index.ts'
 import type { AttachmentLink, AttachmentSource, AttachmentState, AttachmentTarget } from '#shared/sync/projections.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
@@ -70,12 +70,12 @@ export class AttachmentItems {
     const items = new Map<string, string>()
     for (const head of heads.values()) {
       const header = this.#describe(head)
-      if (header) items.set(toAbsoluteVaultPath(this.#options.root, header.path), head.itemId)
+      if (header) items.set(foldPathText(toAbsoluteVaultPath(this.#options.root, header.path)), head.itemId)
     }
     let pending = 0
     for (const source of sources) {
-      const noteItemId = items.get(source.note_path)
-      const fileItemId = items.get(source.file_path)
+      const noteItemId = items.get(foldPathText(source.note_path))
+      const fileItemId = items.get(foldPathText(source.file_path))
       if (!noteItemId || !fileItemId) {
         const missing = [!noteItemId && source.note_path, !fileItemId && source.file_path].filter(
           (path) => path !== false,
@@ -206,12 +206,16 @@ export class AttachmentItems {
     // A deleted file, a note that became another kind of file, an attachment moved among the notes.
     if (!noteHeader || !fileHeader) return null
     if (!isMarkdownNotePath(noteHeader.path) || !fileHeader.path.startsWith(ATTACHMENTS)) return null
-    const { root } = this.#options
-    const notePath = toAbsoluteVaultPath(root, noteHeader.path)
-    const filePath = toAbsoluteVaultPath(root, fileHeader.path)
+    const [notePath, filePath] = [await this.#localPath(files, noteHeader), await this.#localPath(files, fileHeader)]
     const areHere =
       (await this.#isHere(files, notePath, noteHeader)) && (await this.#isHere(files, filePath, fileHeader))
     return areHere ? { notePath, filePath, fileSize: fileHeader.plaintextBytes } : 'waiting'
+  }
+
+  /** As the disk spells it. */
+  async #localPath(files: FileApi, { path }: { path: string }): Promise<string> {
+    const absolute = toAbsoluteVaultPath(this.#options.root, path)
+    return (await files.spelledPath!(absolute)) ?? absolute
   }
 
   async #isHere(

@@ -1,4 +1,5 @@
-import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import type { FileApi } from '#shared/files/index.ts'
+import { foldPathText, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { SyncScope } from '#shared/sync/binding/index.ts'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
 import type { RecordChange, RecordKind, RecordRow } from '#shared/sync/projections.ts'
@@ -29,9 +30,10 @@ export interface RecordItemsOptions {
   records: RecordPort
   transport: Pick<VaultRemote, 'download'>
   newId: () => string
+  withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
 }
 
-/** Notes by absolute path and by item. Captures name their note by its item, since each device has its own paths. */
+/** Notes by the key of their absolute path, and by item. Captures name their note by its item, since each device has its own paths. */
 interface NotePaths {
   byPath: Map<string, string>
   byItem: Map<string, string>
@@ -142,11 +144,14 @@ export class RecordItems {
 
   async #write(run: RunToken, record: RecordDocument, notes?: NotePaths | null): Promise<'applied' | 'local_changed'> {
     const row = recordRowValues(record)
-    const needsNote = record.kind === 'inbox_capture' && row?.[PROMOTED_ITEM]
+    const noteItem = record.kind === 'inbox_capture' && row?.[PROMOTED_ITEM]
+    const known = noteItem ? (notes ?? (await this.#notePaths(run))).byItem.get(String(noteItem)) : undefined
+    // Each device has its own spelling of names.
+    const path = known && ((await this.#options.withFiles((files) => files.spelledPath!(known))) ?? known)
     return this.#options.records.apply(
       record.kind,
       record.key,
-      row && translateOut(record.kind, row as RecordRow, needsNote ? (notes ?? (await this.#notePaths(run))) : null),
+      row && translateOut(record.kind, row as RecordRow, path ?? null),
     )
   }
 
@@ -164,7 +169,7 @@ export class RecordItems {
     for (const { itemId, kind, metadataCiphertext, blocked } of (await journal.observation(run, MOST_CHANGES)).items) {
       if (kind !== 'put' || !metadataCiphertext || blocked) continue
       const path = toAbsoluteVaultPath(root, fileCodec.describe(this.#identity(itemId), metadataCiphertext).path)
-      notes.byPath.set(path, itemId)
+      notes.byPath.set(foldPathText(path), itemId)
       notes.byItem.set(itemId, path)
     }
     return notes
@@ -176,11 +181,14 @@ function translateIn(row: RecordRow, previous: RecordDocument | null, notes: Not
   if (!Object.hasOwn(row, PROMOTED_PATH)) return row
   const { [PROMOTED_PATH]: path, ...columns } = row
   const known = previous?.fields[PROMOTED_ITEM]?.v ?? null
-  return { ...columns, [PROMOTED_ITEM]: path ? (notes?.byPath.get(String(path)) ?? (known as string | null)) : null }
+  return {
+    ...columns,
+    [PROMOTED_ITEM]: path ? (notes?.byPath.get(foldPathText(String(path))) ?? (known as string | null)) : null,
+  }
 }
 
-function translateOut(kind: RecordKind, row: RecordRow, notes: NotePaths | null): RecordRow {
+function translateOut(kind: RecordKind, row: RecordRow, notePath: string | null): RecordRow {
   if (kind !== 'inbox_capture') return row
-  const { [PROMOTED_ITEM]: itemId, ...columns } = row
-  return { ...columns, [PROMOTED_PATH]: (itemId && notes?.byItem.get(String(itemId))) || null }
+  const { [PROMOTED_ITEM]: _, ...columns } = row
+  return { ...columns, [PROMOTED_PATH]: notePath }
 }

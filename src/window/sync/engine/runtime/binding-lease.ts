@@ -110,7 +110,12 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     withFiles,
     lookFor: invalidateObservation,
   })
-  const records = new RecordItems({ ...itemOptions, codec: recordCodec, records: platform.openRecords(...port) })
+  const records = new RecordItems({
+    ...itemOptions,
+    codec: recordCodec,
+    records: platform.openRecords(...port),
+    withFiles,
+  })
 
   async function finishClosing(): Promise<void> {
     requests.abort()

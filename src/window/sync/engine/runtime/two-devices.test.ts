@@ -228,7 +228,7 @@ test('notes made apart whose names differ in letter case are a conflict, and lie
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
-test('a moved note whose new place cannot be written stays at its old one, and holds nothing else up', async () => {
+test('a note whose place cannot be written stays as it is, and holds nothing else up', async () => {
   const session = await newSession(service)
   const a = await connect(session, { 'Plan.md': 'sow' }, newVault('Places'))
   await a.sync()
@@ -240,7 +240,7 @@ test('a moved note whose new place cannot be written stays at its old one, and h
         work({
           ...files,
           renameNoReplace(from, to) {
-            if (refusal.isOn && to.includes('/Locked/')) throw new Error('EACCES: permission denied')
+            if (refusal.isOn && `${from} ${to}`.includes('/Locked/')) throw new Error('EACCES: permission denied')
             return files.renameNoReplace!(from, to)
           },
         }),
@@ -261,6 +261,12 @@ test('a moved note whose new place cannot be written stays at its old one, and h
   expect(await settle(b, 'remote')).toBe('resolved')
   expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual({ 'Locked/Plan.md': 'sow', 'Other.md': 'other' })
+
+  refusal.isOn = true
+  write(a.folder, { 'Locked/Plan.md': 'sow in May', 'Other.md': 'another' })
+  await a.sync()
+  expect((await b.sync()).state).toBe('attention')
+  expect(read(b.folder)).toEqual({ 'Locked/Plan.md': 'sow', 'Other.md': 'another' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
@@ -413,6 +419,44 @@ test('a capture that is edited after the program ended while it was received hol
   expect((await a.sync()).state).toBe('caught_up')
   expect(tea.inbox.row).toMatchObject({ title: 'black tea', detail: 'green' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('captures and attachments follow their notes into folders that are spelled otherwise here', async () => {
+  const session = await newSession(service)
+  const files = { 'Garden/Tea.md': 'tea', '.yorv/attachments/leaf.png': 'leaf' }
+  const mine = newInbox(null)
+  const a = await connect(session, files, newVault('Links'), mine)
+  await a.sync()
+  const other = newInbox(null)
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope }, other)
+  await b.sync()
+  renameSync(join(b.folder, 'Garden'), join(b.folder, 'garden'))
+  mine.inbox.row = { title: 'tea', promoted_note_path: join(a.folder, 'Garden/Tea.md') }
+  await a.sync()
+  expect((await b.sync()).state).toBe('caught_up')
+  expect(other.inbox.row).toMatchObject({ promoted_note_path: join(b.folder, 'garden/Tea.md') })
+  await b.runtime.close()
+
+  const enrolled: string[] = []
+  const source = { note_path: '', file_path: '', file_name: 'leaf.png', created_at: 1 }
+  const openAttachments: FoundationPlatform['openAttachments'] = (_bindingId, root) => {
+    Object.assign(source, { note_path: `${root}/garden/Tea.md`, file_path: `${root}/.yorv/attachments/leaf.png` })
+    return {
+      sources: async () => [source as never],
+      links: async () => [],
+      enroll: async (_id, { note_path }) => void enrolled.push(note_path.slice(root.length)),
+      apply: async () => false,
+      project: async () => false,
+    }
+  }
+  const c = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope }, { openAttachments })
+  await c.sync()
+  renameSync(join(c.folder, 'Garden'), join(c.folder, 'garden'))
+  enrolled.length = 0
+  c.lease.invalidateObservation()
+  await c.sync()
+  expect(enrolled).toContain('/garden/Tea.md')
+  await Promise.all([a.runtime.close(), c.runtime.close()])
 })
 
 test('coming back to the window reads only files that have changed', async () => {
