@@ -106,6 +106,14 @@ test('captures reach another device, with their notes at its own place', async (
   })
 })
 
+test('however many captures wait, none is left for the next change', async () => {
+  const a = createDevice('/a')
+  for (let id = 0; id < 120; id++) await a.capture(String(id), 'x', 100)
+  await vi.waitFor(() => expect(a.queued()).toHaveLength(120))
+  await a.sync()
+  expect([service.entities.size, a.queued()]).toEqual([120, []])
+})
+
 test('a capture deleted long before the next run is deleted on the other device too', async () => {
   const [a, b] = [createDevice('/a'), createDevice('/b')]
   await a.capture('1', 'one', 100)

@@ -182,8 +182,17 @@ const deletedEntity = (key: string): StateEntity | null =>
     ? { payload: { deleted: true, id: key.slice(CAPTURE_ENTITY.length) }, updatedAt: Date.now() }
     : null
 
-/** Sends what is queued, oldest first; what does not fit waits for the next run. */
+/** Sends what is queued, oldest first, as much at a time as the service takes. */
 export async function pushStateEntities(context: StateSyncContext): Promise<{ pushed: number }> {
+  let all = 0
+  while (true) {
+    const { pushed, hasMore } = await pushBatch(context)
+    all += pushed
+    if (!hasMore) return { pushed: all }
+  }
+}
+
+async function pushBatch(context: StateSyncContext): Promise<{ pushed: number; hasMore: boolean }> {
   const { db, vaultId, vaultKey, client, signal } = context
   signal?.throwIfAborted()
   const maySendSettings = await readPreference(db, repairDoneKey(vaultId))
@@ -192,7 +201,8 @@ export async function pushStateEntities(context: StateSyncContext): Promise<{ pu
      ORDER BY queued_at, id LIMIT ${STATE_PUSH_BATCH_LIMIT}`,
     [vaultId, Number(Boolean(maySendSettings)), SETTINGS_ENTITY],
   )
-  if (queued.length === 0) return { pushed: 0 }
+  if (queued.length === 0) return { pushed: 0, hasMore: false }
+  const hasMore = queued.length === STATE_PUSH_BATCH_LIMIT
 
   const stateKey = syncCrypto.deriveStateKey(vaultKey)
   const sent: QueuedEntity[] = []
@@ -209,7 +219,7 @@ export async function pushStateEntities(context: StateSyncContext): Promise<{ pu
     sent.push(row)
     entities.push({ key, ciphertextB64: sealPayload(stateKey, payload), updatedAt })
   }
-  if (sent.length === 0) return { pushed: 0 }
+  if (sent.length === 0) return { pushed: 0, hasMore }
   try {
     const { pushed, cursor } = await client.push(vaultId, entities, signal)
     signal?.throwIfAborted()
@@ -221,7 +231,7 @@ export async function pushStateEntities(context: StateSyncContext): Promise<{ pu
         if (cursor === known + entities.length) await setStateSyncCursor(scope, vaultId, cursor)
       }),
     )
-    return { pushed }
+    return { pushed, hasMore }
   } catch (error) {
     await db.runBatch(
       sent.map(({ id }) => ({
