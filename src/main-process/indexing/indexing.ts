@@ -48,7 +48,7 @@ export function createIndexing({
     },
     ...embeddings,
     ...store,
-    ...createPurges({ index, removeEmbeddings: store.removeEmbeddings }),
+    ...createPurges({ index, getVaultPath, removeEmbeddings: store.removeEmbeddings }),
     /** Has the note read from the disk and indexed soon. */
     indexNoteContent: (path: string, title: string): void => noteQueue.add(path, title),
     getIndexQueueLength: (): number => noteQueue.length,

@@ -1,14 +1,19 @@
+import { existsSync } from 'node:fs'
+import { isLockedFilePath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { isAppInboxPath } from './app-inbox.ts'
 
 const NOTES_AT_ONCE = 25
+/** More than arrive between a note and the sealed file that replaces it. */
+const LAST_PURGED = 1000
 
 interface Options {
   index: IndexDatabase
+  getVaultPath(): string | null
   removeEmbeddings(path: string): void
 }
 
-export function createPurges({ index, removeEmbeddings }: Options) {
+export function createPurges({ index, getVaultPath, removeEmbeddings }: Options) {
   const connection = index.getDb()
   const inTurn = (work: () => void) => getTransactionScope(connection).step(() => connection.transaction(work)())
 
@@ -26,9 +31,20 @@ export function createPurges({ index, removeEmbeddings }: Options) {
     index.deleteAttachmentsForNote(path)
   }
 
+  let lastPurged: string[] = []
+
+  /** As if the note had been protected here: its words go for good, and its pin and files go on with the sealed file. */
+  async function becomeProtected(path: string): Promise<void> {
+    await inTurn(() => removeEmbeddings(path))
+    await index.moveNotePaths(path, path + LOCKED_FILE_SUFFIX, { keepText: false, vault: getVaultPath() })
+  }
+
   /** Removes all that the index holds of files that are gone. */
   async function purgeNotes(paths: readonly string[]): Promise<void> {
     const gone = paths.filter((path) => !isAppInboxPath(path))
+    for (const path of gone)
+      if (existsSync(path + LOCKED_FILE_SUFFIX) && index.getNote(path)) await becomeProtected(path)
+    lastPurged = [...lastPurged, ...gone].slice(-LAST_PURGED)
     for (let from = 0; from < gone.length; from += NOTES_AT_ONCE) {
       const some = gone.slice(from, from + NOTES_AT_ONCE)
       await inTurn(() => {
@@ -50,6 +66,11 @@ export function createPurges({ index, removeEmbeddings }: Options) {
 
   return {
     purgeNotes,
+    /** Another device or program has protected a note, and its plain file may have gone before the sealed one came. */
+    async sealedFileAdded(sealed: string): Promise<void> {
+      const path = stripLockedSuffix(sealed)
+      if (isLockedFilePath(sealed) && lastPurged.includes(path)) await becomeProtected(path)
+    },
     purgeNoteMetadata: (path: string): Promise<void> => purgeNotes([path]),
     clearAllIndexData: (): Promise<void> =>
       inTurn(() => {

@@ -136,6 +136,9 @@ export function createVaultWatcher({
     for (const { path, hint, value } of observations) {
       if (gone.has(path)) pages.broadcast('file-deleted', { path })
       else if (value && !isWrittenBySync(value)) {
+        indexing
+          .sealedFileAdded(path)
+          .catch((error) => console.error('[fileWatcher] Could not forget the words of a protected note:', error))
         pages.broadcast(hint === 'change' ? 'file-changed' : 'file-added', value)
       }
     }

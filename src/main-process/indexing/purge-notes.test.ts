@@ -1,0 +1,39 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { openIndexDatabase } from '../database/index.ts'
+import { createPurges } from './purge-notes.ts'
+
+test.each(['before', 'after'])(
+  'the words of a note that another device has protected go, its sealed file having come %s',
+  async (order) => {
+    const folder = tempFolder()
+    const index = openIndexDatabase(join(folder, 'yorv.db'))
+    const { purgeNotes, sealedFileAdded } = createPurges({ index, getVaultPath: () => folder, removeEmbeddings() {} })
+    const [note, deleted] = [join(folder, 'a.md'), join(folder, 'b.md')]
+    const sealed = `${note}.yorv-lock`
+    try {
+      const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+      for (const [path, text] of [
+        [note, 'xylophone'],
+        [deleted, 'voyage'],
+      ] as const) {
+        index.upsertNote({ path, title: 'x', created: 1, modified: 1 })
+        insert.run(path, 'x', text)
+      }
+      if (order === 'before') writeFileSync(sealed, '')
+      await purgeNotes([note])
+      if (order === 'after') {
+        writeFileSync(sealed, '')
+        await sealedFileAdded(sealed)
+      }
+      await vi.waitFor(() => expect(index.getPreference('eraseDeletedWords')).toBeNull())
+      const bytes = ['yorv.db', 'yorv.db-wal'].map((name) => readFileSync(join(folder, name), 'latin1')).join('')
+      expect(['ylophon', 'oyag'].filter((word) => bytes.includes(word))).toEqual(['oyag'])
+    } finally {
+      index.getDb().close()
+      rmSync(folder, { recursive: true })
+    }
+  },
+)
