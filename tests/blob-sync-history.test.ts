@@ -27,7 +27,10 @@ async function killDuring(device: Driver, endpoint: EndpointName, ask: () => Pro
 test('earlier texts and deleted notes come back, and no note goes with the cloud vault or the account', async () => {
   devices = await startDevices()
   const { service } = devices
-  const [a, b] = await startBlobPair(devices, Object.fromEntries(NOTES.map((name) => [name, `# ${name}\n`])))
+  const [a, b] = await startBlobPair(devices, {
+    ...Object.fromEntries(NOTES.map((name) => [name, `# ${name}\n`])),
+    'Private/Diary.md': '# Diary.md\n',
+  })
 
   await closeSettings(a)
   await a.openNote('Plan', 'Plan.md')
@@ -54,6 +57,28 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   await history.getByRole('button', { name: /^v2/ }).click()
   await history.locator('[data-diff-operation=insert]').filter({ hasText: 'Typed. # Plan.md' }).waitFor()
   await a.press('Escape')
+
+  const sync = await openSettings(a, 'Sync')
+  await sync.getByRole('button', { name: /^Excluded Folders/ }).click()
+  await sync.getByLabel('Folder name').fill('Private')
+  await sync.getByRole('button', { name: 'Add', exact: true }).click()
+  await sync.getByRole('button', { name: 'Remove Private' }).waitFor()
+  await closeSettings(a)
+  await a.openNote('Diary', 'Diary.md')
+  await a.press('Control+Home')
+  await a.type('Typed. ')
+  await openVersionHistory(a)
+  await history.getByRole('button', { name: /^v1/ }).click()
+  await history.getByRole('button', { name: 'Restore this revision' }).click()
+  await a.until('the refusal', async () => {
+    await restore.click({ timeout: 1000 }).catch(() => {})
+    return history.getByRole('alert').filter({ hasText: 'left out of sync' }).isVisible()
+  })
+  expect(await a.read('Private/Diary.md')).toBe('Typed. # Diary.md\n')
+  await a.press('Escape')
+  await a.press('Escape')
+  await (await openSettings(a, 'Sync')).getByRole('button', { name: 'Remove Private' }).click()
+  await closeSettings(a)
 
   rmSync(join(a.vault, 'Gone.md'))
   await b.until('the deletion', async () => !notesOf(b).includes('Gone.md'))

@@ -47,7 +47,7 @@ test(`devices of the blob engine agree after ${steps} random steps, and no word 
     // A page that nobody tells of its network gives up after half a minute, and waits for its user.
     await device.page.evaluate((event) => dispatchEvent(new Event(event)), isOnline ? 'online' : 'offline')
   }
-  const run = randomRun(all, seed, setOnline, false)
+  const run = randomRun(all, seed, setOnline)
   const decide = async (device: Driver) => {
     for (const choice of await keepAll(device))
       run.log.push(`${run.log.length} ${'ABC'[all.indexOf(device)]} ${choice}`)

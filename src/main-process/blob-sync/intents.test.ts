@@ -68,7 +68,7 @@ test('files renamed several times before a run keep their blobs', async () => {
     ['/Older/a.md', 'edited'],
     ['/Plans/b.md', 'edited too'],
   ])
-  const { ambiguousDeletePaths, folderRenameByPath } = await migrateMovedSyncIdentities(db, 'cloud', local)
+  const { ambiguousDeletePaths, folderRenameByPath } = await migrateMovedSyncIdentities(db, 'cloud', local, () => false)
   expect([...ambiguousDeletePaths]).toEqual([])
   expect(folderRenameByPath.get('/Older/a.md')).toMatchObject({ oldRoot: '/Old', newRoot: '/Older' })
   expect(await db.query('SELECT file_path, blob_id, sync_status FROM sync_state ORDER BY blob_id')).toEqual([
@@ -86,7 +86,7 @@ test('files moved by another program are found by their content, unless there ar
     ['/y.md', 'c'],
     ['/Plans 2/b.md', 'hash b'],
   ])
-  const { migrated, ambiguousDeletePaths } = await migrateMovedSyncIdentities(db, 'cloud', local)
+  const { migrated, ambiguousDeletePaths } = await migrateMovedSyncIdentities(db, 'cloud', local, () => false)
   expect(migrated).toEqual([{ oldPath: '/Plans/a.md', newPath: '/x.md', blobId: 'blob a', localHash: 'hash a' }])
   expect([...ambiguousDeletePaths]).toEqual(['/c.md', '/d.md'])
 })

@@ -36,21 +36,16 @@ export const foldPathText = (text: string): string => text.normalize('NFC').toLo
 /** Two sync paths with one key would be one file on some devices. */
 export const pathIdentityKey = (path: string): string => foldPathText(normalizeSyncPath(path))
 
-/** Takes one path after another and refuses one that would be the same file as an earlier one on some devices. */
-export function createCollisionCheck(): (path: string) => void {
+/** Refuses a path that would be the same file as an earlier one on some devices. */
+export function assertNoPortableCollisions(paths: Iterable<string>): void {
   const seen = new Map<string, string>()
-  return (path) => {
+  for (const path of paths) {
     const syncPath = normalizeSyncPath(path)
     const key = foldPathText(syncPath)
     const first = seen.get(key)
     if (first === undefined) seen.set(key, syncPath)
     else if (first !== syncPath) throw new Error(`Sync paths collide across platforms: ${first} and ${syncPath}`)
   }
-}
-
-export function assertNoPortableCollisions(paths: Iterable<string>): void {
-  const check = createCollisionCheck()
-  for (const path of paths) check(path)
 }
 
 /** The sync path of an absolute path below the root; "/" for the root itself. */

@@ -44,7 +44,8 @@ const BY_TEXT: [RegExp, SyncRunError][] = [
 
 /** Where to look for the words: the text of a failed request is the service's or the system's, and may say nothing. */
 function wordsOf(error: unknown, message: string): string {
-  if (!(error instanceof TransportError) || error.code === 'unknown') return message
+  // The names of files are no words of the message, and may hold any character.
+  if (!(error instanceof TransportError) || error.code === 'unknown') return message.replace(/(^|[\s'"(<])\/.*/s, '')
   // A service that can't answer is as good as none.
   return error.code === 'server' && message.includes('manifest fetch failed') ? 'network' : error.code
 }

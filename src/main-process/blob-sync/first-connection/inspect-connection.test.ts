@@ -90,6 +90,11 @@ test('a folder with something that the settings leave out is refused with the re
   })
 })
 
+test('names that are one on some devices are to be changed first', async () => {
+  fill({ 'tea.md': 'a' }, [['/Tea.md', 'a']])
+  await expect(inspect()).rejects.toThrow('/tea.md (its name differs from “/Tea.md” only in letter case')
+})
+
 test('a file that the service repairs meanwhile is named, a cloud vault that keeps changing is refused', async () => {
   fill({ 'a.md': 'a' }, [])
   cloud.put('/a.md', 'a', 'blob')

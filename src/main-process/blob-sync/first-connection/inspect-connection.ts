@@ -1,10 +1,10 @@
+import { assertPortableSyncPath, foldPathText, normalizeSyncPath, parseVaultPath } from '#shared/paths/index.ts'
 import {
-  assertNoPortableCollisions,
-  assertPortableSyncPath,
-  normalizeSyncPath,
-  parseVaultPath,
-} from '#shared/paths/index.ts'
-import type { ManifestEntry, PreflightBlockedReason, PreflightRisk } from '#shared/sync/service/index.ts'
+  type ManifestEntry,
+  type PreflightBlockedReason,
+  type PreflightRisk,
+  sameNameText,
+} from '#shared/sync/service/index.ts'
 import {
   buildEligibilityReport,
   createSyncEligibilityPolicy,
@@ -61,7 +61,10 @@ const WHY_LEFT_OUT: typeof BY_SETTINGS = {
 function listLeftOut(skipped: readonly SkipRecord[]): string {
   const listed = skipped
     .slice(0, LISTED_PATHS)
-    .map(({ path, reason }) => `${path} (${WHY_LEFT_OUT[reason] ?? reason})`)
+    .map(({ path, reason, sameAs }) => {
+      const why = sameAs ? sameNameText(sameAs) : (WHY_LEFT_OUT[reason] ?? reason)
+      return `${path} (${why})`
+    })
     .join(', ')
   const more = skipped.length - LISTED_PATHS
   const advice = skipped.some(({ reason }) => BY_SETTINGS[reason])
@@ -91,6 +94,20 @@ class ConnectionPreflightIncompleteError extends Error {
 function requireNoSkips(side: SkipRecord['side'], skipped: readonly SkipRecord[]): void {
   const reportable = skipped.filter(({ reason }) => isReportableSkipReason(reason))
   if (reportable.length > 0) throw new ConnectionPreflightIncompleteError(side, reportable)
+}
+
+/** Of two names that are one on some devices, either file would soon replace the other. */
+function requireDistinctNames(local: readonly { path: string }[], remote: readonly { path: string }[]): void {
+  const cloudPaths = new Map<string, string>()
+  const clashes = (side: SkipRecord['side'], files: typeof local) =>
+    files.flatMap(({ path }): SkipRecord[] => {
+      const sameAs = cloudPaths.get(foldPathText(path))
+      if (side === 'remote') cloudPaths.set(foldPathText(path), path)
+      const isClash = sameAs !== undefined && sameAs !== path
+      return isClash ? [{ path, reason: 'same-name', side, scope: 'path', sameAs }] : []
+    })
+  requireNoSkips('remote', clashes('remote', remote))
+  requireNoSkips('local', clashes('local', local))
 }
 
 interface RemoteFile extends RemoteEntryCandidate {
@@ -315,7 +332,7 @@ async function inspectConnection(input: PreflightInput): Promise<PreflightPlan> 
   const entries = manifest.entries.filter(({ deleted }) => !deleted)
   const listing = listRemoteFiles(input, policy, entries)
   requireNoSkips('remote', listing.skipped)
-  assertNoPortableCollisions(listing.files.map(({ path }) => path))
+  requireDistinctNames(scan.files, listing.files)
   const groups = await readRemoteFiles(input, policy, listing, local)
   requireNoSkips('remote', listing.skipped)
 

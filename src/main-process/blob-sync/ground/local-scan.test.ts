@@ -87,12 +87,10 @@ test('what a scan could not see is no deletion', async () => {
   ])
 })
 
-test('a missing vault is no empty one, and two names for one file stop the scan', async () => {
+test('a missing vault is no empty one', async () => {
   const files = createLocalFileSystem()
   const missing = await scanLocalVault(files, join(tempFolder(), 'gone'), { policy })
   expect(missing).toMatchObject({ files: [], scanComplete: false, incompleteSubtrees: [{ path: '/' }] })
-  const twice = createVault({ 'A.md': '', 'a.md': '' })
-  await expect(scanLocalVault(files, twice, { policy })).rejects.toThrow('Sync paths collide across platforms')
 })
 
 test('only what has changed is read again', async () => {

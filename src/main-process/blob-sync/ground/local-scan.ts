@@ -1,6 +1,6 @@
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
-import { createCollisionCheck, forwardSlashPath } from '#shared/paths/index.ts'
+import { foldPathText, forwardSlashPath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash } from './content-hash.ts'
 import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from './eligibility-policy.ts'
@@ -19,11 +19,18 @@ interface KnownFile {
 /** By vault folder. What has not changed since the last scan is not read again. */
 const knownFiles = new Map<string, Map<string, KnownFile>>()
 
+interface ScanOptions {
+  policy: SyncEligibilityPolicy
+  signal?: AbortSignal
+  /** Whether sync knows the file already: of two names that are one elsewhere, it goes on with that one. */
+  isTracked?(path: string): Promise<boolean>
+}
+
 /** Finds every file of the vault that takes part in sync. Whatever it can't see makes the scan incomplete. */
 export async function scanLocalVault(
   fs: FileApi,
   vaultDir: string,
-  { policy, signal }: { policy: SyncEligibilityPolicy; signal?: AbortSignal },
+  { policy, signal, isTracked }: ScanOptions,
 ): Promise<LocalScanResult> {
   const root = forwardSlashPath(vaultDir).replace(/\/+$/, '')
   const known = knownFiles.get(root) ?? new Map<string, KnownFile>()
@@ -97,13 +104,32 @@ export async function scanLocalVault(
 
   await scanFolder(vaultDir, '/')
   signal?.throwIfAborted()
-  const checkCollision = createCollisionCheck()
-  for (const { path } of result.files) {
-    await keepTurnShort()
-    checkCollision(path)
-  }
+  await leaveOutSameNames(result, isTracked)
   knownFiles.set(root, seen)
   result.scanComplete =
     result.incompleteSubtrees.length === 0 && !result.skipped.some(({ reason }) => isScanIncompleteReason(reason))
   return result
+}
+
+/** Of the files whose names are one on some devices, only one takes part: the others wait until they are renamed. */
+async function leaveOutSameNames(result: LocalScanResult, isTracked: ScanOptions['isTracked']): Promise<void> {
+  const byName = new Map<string, string>()
+  const leftOut = new Map<string, string>()
+  for (const { path } of result.files) {
+    await keepTurnShort()
+    const name = foldPathText(path)
+    const other = byName.get(name)
+    if (other === undefined) {
+      byName.set(name, path)
+      continue
+    }
+    const [first, second] = [other, path].sort() as [string, string]
+    const kept = (await isTracked?.(second)) && !(await isTracked!(first)) ? second : first
+    byName.set(name, kept)
+    leftOut.set(kept === first ? second : first, name)
+  }
+  if (leftOut.size === 0) return
+  result.files = result.files.filter(({ path }) => !leftOut.has(path))
+  for (const [path, name] of leftOut)
+    result.skipped.push({ path, reason: 'same-name', side: 'local', scope: 'path', sameAs: byName.get(name)! })
 }

@@ -1,4 +1,5 @@
 import { groupBy } from '#shared/group-by.ts'
+import { foldPathText } from '#shared/paths/index.ts'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import type { RenameIntent } from '../rename-intent.ts'
@@ -19,11 +20,15 @@ export interface MovedIdentities {
 
 type Found = Omit<MovedIdentities, 'rows'>
 
-/** Lets renamed files keep their blobs: those that the program renamed, and those found again by their content. */
+/**
+ * Lets renamed files keep their blobs: those that the program renamed, and those found again by their content or, but
+ * for letter case, their name. `isUnseen` tells of what the scan can't say that it is missing.
+ */
 export async function migrateMovedSyncIdentities(
   db: Scope,
   vaultId: string,
   localHashes: ReadonlyMap<string, string>,
+  isUnseen: (path: string) => boolean,
 ): Promise<MovedIdentities> {
   const result: Found = { migrated: [], ambiguousDeletePaths: new Set(), folderRenameByPath: new Map() }
   const intents = await renameIntentStore.list(db, vaultId)
@@ -34,7 +39,8 @@ export async function migrateMovedSyncIdentities(
   await renameIntentStore.remove(db, vaultId, done)
   const rows = await listTrackedRows(db, vaultId)
   const before = result.migrated.length
-  await migrateByContent(db, vaultId, localHashes, rows, result)
+  const missing = rows.filter(({ file_path }) => !localHashes.has(file_path) && !isUnseen(file_path))
+  if (missing.length > 0) await migrateFound(db, vaultId, localHashes, { rows, missing }, result)
   return { ...result, rows: result.migrated.length > before ? await listTrackedRows(db, vaultId) : rows }
 }
 
@@ -92,36 +98,59 @@ async function migrateRenameIntent(
   return isDone
 }
 
-async function migrateByContent(
+async function migrateFound(
   db: Scope,
   vaultId: string,
   localHashes: ReadonlyMap<string, string>,
-  rows: readonly TrackedRow[],
+  { rows, missing }: Record<'rows' | 'missing', readonly TrackedRow[]>,
   { migrated, ambiguousDeletePaths }: Found,
 ): Promise<void> {
-  const missing = groupBy(
-    rows.filter(({ file_path }) => !localHashes.has(file_path)),
-    ({ local_hash }) => local_hash,
-  )
-  if (missing.size === 0) return
   const tracked = new Set(rows.map(({ file_path }) => file_path))
-  const untracked = groupBy(
-    [...localHashes.keys()].filter((path) => !tracked.has(path)),
-    (path) => localHashes.get(path)!,
-  )
-  for (const [hash, gone] of missing) {
-    const found = untracked.get(hash)
-    if (!found) continue
-    if (gone.length > 1 || found.length > 1) {
-      for (const { file_path } of gone) ambiguousDeletePaths.add(file_path)
-      continue
-    }
-    const { file_path: oldPath, blob_id: blobId } = gone[0]!
-    const pair = { oldPath, newPath: found[0]!, blobId, localHash: hash }
+  const untracked = [...localHashes.keys()].filter((path) => !tracked.has(path))
+  if (untracked.length === 0) return
+
+  async function migrate({ file_path: oldPath, blob_id: blobId }: TrackedRow, newPath: string): Promise<void> {
+    const pair = { oldPath, newPath, blobId, localHash: localHashes.get(newPath)! }
     const intentId = await renameIntentStore.addExternalRename(db, vaultId, pair)
     if (await move(db, vaultId, pair)) {
       migrated.push(pair)
       await renameIntentStore.remove(db, vaultId, [intentId])
     } else ambiguousDeletePaths.add(oldPath)
+  }
+
+  const byName = new Map(untracked.map((path) => [foldPathText(path), path]))
+  const taken = new Set<string>()
+  /** The file whose name differs from the missing one's in letter case alone. */
+  const respelled = ({ file_path }: TrackedRow) => {
+    const path = byName.get(foldPathText(file_path))
+    return path !== undefined && !taken.has(path) ? path : undefined
+  }
+  async function take(row: TrackedRow, path: string): Promise<void> {
+    taken.add(path)
+    await migrate(row, path)
+  }
+
+  const others: TrackedRow[] = []
+  for (const row of missing) {
+    const path = respelled(row)
+    if (path !== undefined && localHashes.get(path) === row.local_hash) await take(row, path)
+    else others.push(row)
+  }
+  const byContent = groupBy(
+    untracked.filter((path) => !taken.has(path)),
+    (path) => localHashes.get(path)!,
+  )
+  for (const [hash, gone] of groupBy(others, ({ local_hash }) => local_hash)) {
+    const found = byContent.get(hash) ?? []
+    if (gone.length === 1 && found.length === 1 && !taken.has(found[0]!)) {
+      await take(gone[0]!, found[0]!)
+      continue
+    }
+    for (const row of gone) {
+      // Edited since, it is still the same file.
+      const path = respelled(row)
+      if (path !== undefined) await take(row, path)
+      else if (found.length > 0) ambiguousDeletePaths.add(row.file_path)
+    }
   }
 }

@@ -1,10 +1,12 @@
 import { isBelow } from '#shared/paths/index.ts'
+import type { ManifestEntry } from '#shared/sync/service/index.ts'
 import {
   createTrackedPathCheck,
   toSkipRecord,
   type LocalScanResult,
   type SkipRecord,
   type SyncEligibilityPolicy,
+  type TrackedRow,
 } from '../ground/index.ts'
 
 /** Skip records, each once. */
@@ -30,6 +32,8 @@ export function createRunEligibility(policy: SyncEligibilityPolicy, firstScan: L
   let localSkip = createTrackedPathCheck(policy, firstScan)
   const remoteSkipped = createSkipList()
   const deletionInferenceBlocked = createSkipList()
+  /** Where the blobs lie that are left out, and their versions. */
+  const leftOutBlobs = new Map<string, { path: string; version: number }>()
 
   function remoteSkip(path: string, bytes?: number): SkipRecord | undefined {
     const verdict = policy.evaluateFile(path, bytes)
@@ -53,7 +57,20 @@ export function createRunEligibility(policy: SyncEligibilityPolicy, firstScan: L
       return skip !== undefined
     },
 
-    /** The same for a file that this vault tracks: nothing may be concluded from its absence either. */
+    /** The same for a file of the manifest. */
+    skipsEntry({ blobId, version }: ManifestEntry, path: string, bytes?: number): boolean {
+      const isSkipped = this.skipsRemote(path, bytes)
+      if (isSkipped) leftOutBlobs.set(blobId, { path, version })
+      return isSkipped
+    },
+
+    /** Whether another device has moved the file to where this one does not follow. Here it goes on by itself. */
+    hasMovedAway({ blob_id, file_path, remote_version }: TrackedRow): boolean {
+      const blob = leftOutBlobs.get(blob_id)
+      return blob !== undefined && blob.path !== file_path && blob.version > remote_version
+    },
+
+    /** As `skipsRemote`, for a file that this vault tracks: nothing may be concluded from its absence either. */
     skipsTracked(path: string, bytes?: number): boolean {
       const skip = remoteSkip(path, bytes)
       if (!skip) return false

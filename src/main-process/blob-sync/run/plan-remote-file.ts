@@ -1,3 +1,5 @@
+import { foldPathText } from '#shared/paths/index.ts'
+import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash, getSyncStateRow, type TrackedRow } from '../ground/index.ts'
 import { isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
@@ -13,20 +15,36 @@ export interface Planner {
   /** The vault as the renames planned so far will leave it. */
   localFiles: Map<string, string>
   rowByPath: Map<string, TrackedRow>
+  /** The paths of both, as this vault spells them: a file must not be written beside its double. */
+  spellings: Map<string, string>
 }
 
-export function createPlanner(options: PullOptions, plan: PullPlan, rows: readonly TrackedRow[]): Planner {
+export async function createPlanner(options: PullOptions, plan: PullPlan): Promise<Planner> {
+  const { rows, localFiles } = options
+  const spellings = new Map<string, string>()
+  for (const paths of [rows.map(({ file_path }) => file_path), localFiles.keys()])
+    for (const path of paths) {
+      await keepTurnShort()
+      spellings.set(foldPathText(path), path)
+    }
   return {
     options,
     plan,
     fetch: createFetcher(options),
-    localFiles: new Map(options.localFiles),
+    localFiles: new Map(localFiles),
     rowByPath: new Map(rows.map((row) => [row.file_path, row])),
+    spellings,
   }
 }
 
-export const isFreePath = ({ localFiles, rowByPath }: Planner, path: string): boolean =>
-  !localFiles.has(path) && !rowByPath.has(path)
+/** How this vault spells the path, should another device have chosen other letter cases. */
+export const spellingHere = ({ spellings }: Planner, path: string): string => spellings.get(foldPathText(path)) ?? path
+
+/** Whether a file can move there; a change of its letter case alone is no obstacle. */
+export const isFreePath = (planner: Planner, path: string, from: string): boolean => {
+  const there = spellingHere(planner, path)
+  return there === from || (!planner.localFiles.has(there) && !planner.rowByPath.has(there))
+}
 
 const ancestorOf = (path: string, content: RemoteContent) => (isSyncTextFile(path) ? content : null)
 
@@ -51,7 +69,7 @@ async function isUnsent({ db, vaultId, localRenamePaths }: PullOptions, row: Tra
 
 /** Plans what a file that this vault tracks becomes, given what the cloud holds for it. */
 export async function planTrackedFile(planner: Planner, row: TrackedRow, file: RemoteFile): Promise<void> {
-  const { options, plan, fetch, localFiles, rowByPath } = planner
+  const { options, plan, fetch, localFiles, rowByPath, spellings } = planner
   const { localRenamePaths, restoreLocallyPaths, eligibility } = options
   const { entry, metadata } = file
   const path = row.file_path
@@ -60,7 +78,7 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
   const isMoved = !isRenamedHere && !isReplaced && file.path !== path
   const localHash = localFiles.get(path)
 
-  if (isMoved && !isFreePath(planner, file.path)) {
+  if (isMoved && !isFreePath(planner, file.path, path)) {
     // What lies at the new name is still uploaded: then the cloud has two files of that name, which a later run settles.
     addFailure(plan, file.path, 'rename_target_conflict')
     plan.quarantinedPaths.push(path)
@@ -96,7 +114,8 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
         remote_version: version,
         local_hash: content.hash,
         last_synced_at: Date.now(),
-        sync_status: isRenamedHere ? 'pending_upload' : 'synced',
+        // It took the place of a file that is spelled otherwise here: the push sends this device's name.
+        sync_status: isRenamedHere || target !== file.path ? 'pending_upload' : 'synced',
         wrapped_dek: wrappedDek,
       },
       ancestor: ancestorOf(target, content),
@@ -107,6 +126,8 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
       rowByPath.set(target, { ...row, file_path: target })
       localFiles.delete(path)
       localFiles.set(target, content.hash)
+      spellings.delete(foldPathText(path))
+      spellings.set(foldPathText(target), target)
     }
     if (isMoved && localHash !== undefined) {
       plan.renamed.push({
@@ -137,14 +158,16 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
 export async function planNewFile(planner: Planner, file: RemoteFile): Promise<void> {
   const { options, plan, fetch, localFiles } = planner
   const { eligibility, vaultId } = options
-  const { entry, metadata, path } = file
+  const { entry, metadata } = file
+  const path = spellingHere(planner, file.path)
   await attempt(planner, path, async () => {
     const { content, version, wrappedDek } = await fetch(file)
     if (eligibility.skipsRemote(path, content.size)) return
     eligibility.remoteEligiblePaths.add(path)
     const localHash = localFiles.get(path)
     const isSame = localHash === content.hash
-    if (localHash !== undefined && !isSame && !isPrivatePath(path)) {
+    // Of equal texts under two spellings, too, one name must win everywhere.
+    if (localHash !== undefined && (!isSame || path !== file.path) && !isPrivatePath(path)) {
       plan.conflicts.push({
         path,
         localVersion: 0,
@@ -171,6 +194,7 @@ export async function planNewFile(planner: Planner, file: RemoteFile): Promise<v
       ancestor: ancestorOf(path, content),
     }
     plan.stateUpserts.push(upsert)
+    planner.spellings.set(foldPathText(path), path)
     if (isSame) return
     plan.downloaded.push({
       path,

@@ -66,7 +66,7 @@ export function openEntry(options: PullOptions, plan: PullPlan, entry: ManifestE
   try {
     const metadata = decryptFileMetadata(options.vaultKey, entry.encryptedMetadata)
     const bytes = entry.ciphertextBytes === undefined ? undefined : entry.ciphertextBytes - ENVELOPE_BYTES
-    if (options.eligibility.skipsRemote(metadata.path, bytes)) return null
+    if (options.eligibility.skipsEntry(entry, metadata.path, bytes)) return null
     const path = normalizeSyncPath(metadata.path)
     return { entry, metadata: { ...metadata, path }, path }
   } catch (error) {

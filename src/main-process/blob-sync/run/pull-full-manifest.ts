@@ -1,12 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { groupBy } from '#shared/group-by.ts'
-import { createCollisionCheck } from '#shared/paths/index.ts'
+import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError, type ManifestEntry } from '#shared/sync/service/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { pickNewestRemoteEntry, type TrackedRow } from '../ground/index.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
-import { createPlanner, isFreePath, planNewFile, planTrackedFile, type Planner } from './plan-remote-file.ts'
+import {
+  createPlanner,
+  isFreePath,
+  planNewFile,
+  planTrackedFile,
+  spellingHere,
+  type Planner,
+} from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { pullManifestDelta } from './pull-manifest-delta.ts'
 import { addFailure, dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
@@ -42,7 +49,6 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   const live = new Set<string>()
   const tombstones = new Map<string, ManifestEntry>()
   const kept = new Map<string, RemoteFile>()
-  const checkCollision = createCollisionCheck()
   for (const entry of manifest.entries) {
     await keepTurnShort()
     if (entry.deleted) {
@@ -52,31 +58,33 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
     live.add(entry.blobId)
     const file = openEntry(options, plan, entry)
     if (!file) continue
-    checkCollision(file.path)
     kept.set(entry.blobId, file)
   }
-  const byPath = groupBy(kept.values(), ({ path }) => path)
-  plan.liveRemotePaths = [...byPath.keys()]
+  plan.liveRemotePaths = [...new Set([...kept.values()].map(({ path }) => path))]
+  // Names that differ in letter case alone are one file on some devices, and a conflict on all.
   const canonical = new Map<string, RemoteFile>()
-  for (const [path, files] of byPath) canonical.set(path, files.length > 1 ? pickNewestRemoteEntry(files) : files[0]!)
+  for (const [name, files] of groupBy(kept.values(), ({ path }) => foldPathText(path)))
+    canonical.set(name, files.length > 1 ? pickNewestRemoteEntry(files) : files[0]!)
+  const canonicalAt = (path: string) => canonical.get(foldPathText(path))
 
-  const planner = createPlanner(options, plan, rows)
+  const planner = await createPlanner(options, plan)
   const trackedAt = new Map(planner.rowByPath)
+  const spelledBefore = new Map(planner.spellings)
 
   /** Where a file went that another device has moved. */
   const movedFile = (row: TrackedRow) => {
     const own = kept.get(row.blob_id)
     const isMoved = own && own.path !== row.file_path && !localRenamePaths.has(row.file_path)
-    return isMoved && canonical.get(own.path) === own ? own : undefined
+    return isMoved && canonicalAt(own.path) === own ? own : undefined
   }
   const counterpart = (row: TrackedRow) => {
     const own = kept.get(row.blob_id)
     if (localRenamePaths.has(row.file_path)) return own
     const moved = movedFile(row)
-    if (moved && isFreePath(planner, moved.path)) return moved
+    if (moved && isFreePath(planner, moved.path, row.file_path)) return moved
     // A file that came second at its new name becomes a copy there; this one goes with its blob.
-    const isSecond = own && canonical.get(own.path) !== own
-    return canonical.get(row.file_path) ?? (isSecond ? undefined : own)
+    const isSecond = own && canonicalAt(own.path) !== own
+    return canonicalAt(row.file_path) ?? (isSecond ? undefined : own)
   }
   const followed = new Set<string>()
   const planned = new Set<TrackedRow>()
@@ -84,7 +92,8 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
     if (planned.has(row)) return
     planned.add(row)
     // Files that took each other's names: the one in the way goes first.
-    const inTheWay = trackedAt.get(movedFile(row)?.path ?? '')
+    const target = movedFile(row)?.path
+    const inTheWay = target === undefined ? undefined : trackedAt.get(spelledBefore.get(foldPathText(target)) ?? target)
     if (inTheWay) await planRow(inTheWay)
 
     throwIfCanceled(signal)
@@ -115,11 +124,17 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   }
 
   const unplanned = [...canonical.values()].filter(({ entry }) => !followed.has(entry.blobId))
-  const added = unplanned.filter(({ path }) => !planner.rowByPath.has(path))
+  const rowPath = ({ path }: RemoteFile) => {
+    const here = spellingHere(planner, path)
+    return planner.rowByPath.has(here) ? here : undefined
+  }
+  const added = unplanned.filter((file) => !rowPath(file))
   // The name is taken here by a file that is still uploaded under it. Until then the cursor must not pass the other.
-  for (const { path } of unplanned)
-    if (planner.rowByPath.has(path) && !eligibility.skipsTracked(path)) addFailure(plan, path, 'rename_target_conflict')
-  const duplicates = [...kept.values()].filter((file) => canonical.get(file.path) !== file)
+  for (const file of unplanned) {
+    const path = rowPath(file)
+    if (path && !eligibility.skipsTracked(path)) addFailure(plan, path, 'rename_target_conflict')
+  }
+  const duplicates = [...kept.values()].filter((file) => canonicalAt(file.path) !== file)
   for (const file of added) {
     throwIfCanceled(signal)
     await planNewFile(planner, file)
@@ -127,7 +142,7 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   }
   for (const file of duplicates) {
     throwIfCanceled(signal)
-    await planDuplicate(planner, file, canonical.get(file.path)!)
+    await planDuplicate(planner, file, canonicalAt(file.path)!)
     count(file.path)
   }
   dropOverwrittenDeletes(plan)

@@ -1,7 +1,8 @@
+import { foldPathText } from '#shared/paths/index.ts'
 import type { ManifestEntry } from '#shared/sync/service/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { throwIfCanceled } from './failure-code.ts'
-import { createPlanner, planNewFile, planTrackedFile } from './plan-remote-file.ts'
+import { createPlanner, planNewFile, planTrackedFile, spellingHere } from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
 import { dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
@@ -29,23 +30,24 @@ export async function pullManifestDelta(options: PullOptions, storedCursor: numb
 
   const plan = emptyPullPlan()
   if (changes.size === 0) return { ...plan, nextCursor: cursor }
-  const planner = createPlanner(options, plan, rows)
+  const planner = await createPlanner(options, plan)
   const rowByBlob = new Map(rows.map((row) => [row.blob_id, row]))
   if (rowByBlob.size < rows.length) return null
 
   const files: RemoteFile[] = []
-  const livePaths = new Set<string>()
+  const livePaths = new Map<string, string>()
   for (const entry of changes.values()) {
     await keepTurnShort()
     if (entry.deleted) continue
     const file = openEntry(options, plan, entry)
     if (!file) continue
-    const tracked = planner.rowByPath.get(file.path)
-    if (livePaths.has(file.path) || (tracked && tracked.blob_id !== entry.blobId)) return null
-    livePaths.add(file.path)
+    const name = foldPathText(file.path)
+    const tracked = planner.rowByPath.get(spellingHere(planner, file.path))
+    if (livePaths.has(name) || (tracked && tracked.blob_id !== entry.blobId)) return null
+    livePaths.set(name, file.path)
     files.push(file)
   }
-  plan.liveRemotePaths = [...livePaths]
+  plan.liveRemotePaths = [...livePaths.values()]
 
   const count = reportProgress('pull', changes.size, onProgress)
   for (const entry of changes.values()) {

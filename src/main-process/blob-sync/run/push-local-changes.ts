@@ -84,9 +84,10 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     })
   const deletions: string[] = []
   for (const path of locallyDeleted) {
+    const row = rows.get(path)!
     const isDeclined = quarantined.has(path) || eligibility.skipsLocalDeletion(path)
-    // The cloud never had it, so there is nothing to decide.
-    const isUnknown = !isDeclined && rows.get(path)!.remote_version === 0
+    // The cloud never had it, or has it where this device does not follow: there is nothing to decide.
+    const isUnknown = !isDeclined && (row.remote_version === 0 || eligibility.hasMovedAway(row))
     if (isUnknown) await forget(path)
     if (isDeclined || isUnknown) result.declinedDeletes.push(path)
     else deletions.push(path)

@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { VAULT_CONNECTIONS_KEY, withRenameIntent } from '../index.ts'
@@ -41,10 +43,25 @@ test(`devices that change files at random end equal, with every word (seed ${see
     return device.sync()
   }
 
+  const hasName = (device: (typeof devices)[number], name: string) =>
+    device.files().some((path) => foldPathText(path) === foldPathText(name))
+
+  /** As sync asks for it: files whose names differ in letter case alone get other ones. */
+  function renameDoubles(device: (typeof devices)[number]): void {
+    const seen = new Set<string>()
+    for (const path of device.files()) {
+      if (seen.has(foldPathText(path))) device.rename(path, path.replace('.md', ` ${log.push(`renamed ${path}`)}.md`))
+      seen.add(foldPathText(path))
+    }
+  }
+
   /** In the program, or a folder, or behind its back. */
   async function rename(device: (typeof devices)[number], file: string, name: string) {
     const folder = /^\/[^/]+(?=\/)/.exec(file)?.[0]
-    const [from, to] = folder && random.chance(0.3) ? [folder, `/Moved${words}-${log.length}`] : [file, name]
+    const otherCase = folder === '/One' ? '/ONE' : '/One'
+    const isCaseChange = /^.one$/i.test(folder ?? '') && !existsSync(device.vaultDir + otherCase) && random.chance(0.5)
+    const folderName = isCaseChange ? otherCase : `/Moved${words}-${log.length}`
+    const [from, to] = folder && random.chance(0.3) ? [folder, folderName] : [file, name]
     const move = async () => device.rename(from, to)
     if (random.chance(0.3)) return move()
     const isFolder = async () => from === folder
@@ -61,14 +78,15 @@ test(`devices that change files at random end equal, with every word (seed ${see
   async function change(device: (typeof devices)[number], action: number): Promise<boolean> {
     const files = device.files().filter((path) => !path.includes('/.'))
     const file = files.length > 0 ? pick(files) : null
-    const name = `${pick(['', '/One', '/Two'])}/${pick(['plan', 'daily', 'idea', 'list'])}.md`
+    const name = `${pick(['', '/One', '/Two'])}/${pick(['plan', 'daily', 'idea', 'list', 'Plan', 'Idea'])}.md`
     log.push(`${devices.indexOf(device)} ${action} ${file} ${name} word${words}x`)
-    if (action < 2 && device.read(name) === null) device.write(name, `first\nsecond\nword${words++}x\n`)
+    if (action < 2 && !hasName(device, name)) device.write(name, `first\nsecond\nword${words++}x\n`)
     else if (action < 4 && file) {
       const lines = device.read(file)!.split('\n')
       lines.splice(random.below(lines.length), 0, `word${words++}x`)
       device.write(file, lines.join('\n'))
-    } else if (action === 4 && file && device.read(name) === null) await rename(device, file, name)
+    } else if (action === 4 && file && (!hasName(device, name) || foldPathText(file) === foldPathText(name)))
+      await rename(device, file, name)
     else if (action === 5 && file) {
       for (const deleted of device.read(file)!.match(/word\d+x/g) ?? []) gone.add(deleted)
       device.remove(file)
@@ -95,6 +113,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
   for (let round = 0; round < 8; round++) {
     failures.length = 0
     for (const device of devices) {
+      renameDoubles(device)
       const { pull, push, deletionDecisions } = await sync(device, true)
       failures.push({ pull: pull.failed, push: push.failed, deletionDecisions })
     }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
@@ -220,6 +221,81 @@ test('a note edited here and deleted there lives on once the user keeps it', asy
   await a.sync()
   expect([a.read('/a.md'), b.read('/a.md')]).toEqual(['edited', 'edited'])
   expect(await deletionDecisionStore.listRows(b.db, binding)).toEqual([])
+})
+
+const excluding = { excludedFolders: ['Private'] }
+
+test('a note that another device moved to a folder excluded here goes on here as its own', async () => {
+  a.write('/plan.md', 'plan')
+  a.write('/old.md', 'old')
+  await syncBoth()
+  a.rename('/plan.md', '/Private/plan.md')
+  a.rename('/old.md', '/Private/old.md')
+  await a.sync()
+  b.write('/plan.md', 'plan, edited')
+  b.remove('/old.md')
+  for (let round = 0; round < 2; round++) {
+    const { push } = await b.sync(excluding)
+    expect(push.failed).toEqual([])
+    await a.sync()
+  }
+  expect(a.files()).toEqual(['/Private/old.md', '/Private/plan.md', '/plan.md'])
+  expect([a.read('/Private/plan.md'), a.read('/plan.md')]).toEqual(['plan', 'plan, edited'])
+})
+
+test('a new note with the text of one in an excluded folder takes nothing away', async () => {
+  a.write('/Private/empty.md', '')
+  await syncBoth()
+  b.write('/new.md', '')
+  await b.sync(excluding)
+  await a.sync()
+  expect(a.files()).toEqual(['/Private/empty.md', '/new.md'])
+})
+
+test.each([
+  ['made apart', '/Tea.md', 'green\n', '/tea.md', 'black\n'],
+  ['made apart with one text', '/Tea.md', 'tea\n', '/tea.md', 'tea\n'],
+  ['of another accent form', '/Th\u00e9.md', 'green\n', '/The\u0301.md', 'black\n'],
+  ['in folders of another case', '/Drinks/tea.md', 'green\n', '/drinks/tea.md', 'black\n'],
+])('notes %s whose names are one elsewhere are a conflict', async (_what, first, firstText, second, secondText) => {
+  a.write(first, firstText)
+  b.write(second, secondText)
+  await syncBoth(3)
+  expect(b.files()).toEqual(a.files())
+  expect(new Set(a.files().map(foldPathText)).size).toBe(a.files().length)
+  const texts = a.files().map((path) => a.read(path))
+  expect(texts.join('')).toContain(firstText)
+  expect(texts.join('')).toContain(secondText)
+  expect(a.files()).toHaveLength(firstText === secondText ? 1 : 2)
+})
+
+test('of two notes whose names differ in letter case, one waits by name until it is renamed', async () => {
+  a.write('/tea.md', 'green')
+  await syncBoth()
+  a.write('/Tea.md', 'black')
+  a.write('/plan.md', 'plan')
+  const { eligibility } = await a.sync()
+  expect(eligibility.local.skipped).toMatchObject([{ path: '/Tea.md', reason: 'same-name', sameAs: '/tea.md' }])
+  await b.sync()
+  expect(b.files()).toEqual(['/plan.md', '/tea.md'])
+  a.rename('/Tea.md', '/Black tea.md')
+  await syncBoth()
+  expect([b.read('/Black tea.md'), b.read('/tea.md')]).toEqual(['black', 'green'])
+})
+
+test('a new letter case travels with the edits of both sides', async () => {
+  a.write('/Garden/plan.md', 'one\ntwo\nthree\n')
+  await syncBoth()
+  const before = blobIds()
+  a.rename('/Garden', '/garden')
+  a.write('/garden/plan.md', 'ONE\ntwo\nthree\n')
+  await a.sync()
+  b.write('/Garden/plan.md', 'one\ntwo\nTHREE\n')
+  await b.sync()
+  await syncBoth(2)
+  expect(b.files()).toEqual(a.files())
+  expect(a.files().map((path) => a.read(path))).toEqual(['ONE\ntwo\nTHREE\n'])
+  expect(blobIds()).toEqual(before)
 })
 
 test('a failed upload no longer waits once another device has sent a newer version', async () => {

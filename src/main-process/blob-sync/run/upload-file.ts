@@ -45,7 +45,7 @@ export async function uploadFile(
   action: 'create' | 'update',
   isRenamed: boolean,
 ): Promise<Upload> {
-  const { db, fs, vaultDir, client, vaultId, signal } = options
+  const { db, fs, vaultDir, client, vaultId, eligibility, signal } = options
   const { path } = file
   const row = await getSyncStateRow(db, path, vaultId)
   let blobId = row?.blob_id ?? randomUUID()
@@ -57,8 +57,10 @@ export async function uploadFile(
       sealed = await seal(options, file, row, content, isRenamed)
       version = await send(options, path, blobId, sealed, row?.remote_version ?? 0)
     } catch (error) {
-      if (!row || !(await isBlobGone(client, blobId, error, signal))) throw error
-      // Edited here and deleted there: the edit lives on as a new file.
+      if (!row) throw error
+      const isElsewhere = isCode(error, 'conflict') && eligibility.hasMovedAway(row)
+      if (!isElsewhere && !(await isBlobGone(client, blobId, error, signal))) throw error
+      // Edited here, and there deleted or moved to an excluded folder: the edit lives on as a new file.
       blobId = randomUUID()
       sealed = await seal(options, file, null, content, false)
       version = await send(options, path, blobId, sealed, 0)

@@ -14,6 +14,7 @@ export type SkipReason =
   | 'unreadable-file'
   | 'unreadable-directory'
   | 'symbolic-link'
+  | 'same-name'
 
 /** A file or folder that does not take part in sync. */
 export interface SkipRecord {
@@ -22,7 +23,13 @@ export interface SkipRecord {
   side: 'local' | 'remote'
   scope: 'path' | 'subtree'
   bytes?: number
+  /** The file whose name differs from this one only in letter case or Unicode form. */
+  sameAs?: string
 }
+
+/** Why such a file is left out, and what to do. */
+export const sameNameText = (sameAs: string): string =>
+  `its name differs from “${sameAs}” only in letter case or accents: rename one of them`
 
 export interface IncompleteSubtree {
   path: string

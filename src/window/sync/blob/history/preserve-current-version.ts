@@ -1,11 +1,14 @@
 import { FOUNDATION_SYNC_ENABLED } from '#settings/build-flags.ts'
-import { toVaultRelativePath } from '#shared/paths/index.ts'
+import { getRuntimeAdapters } from '#core/runtime/index.ts'
+import { isAtOrBelow, toVaultRelativePath } from '#shared/paths/index.ts'
 import { openVaultPath } from '../../account/open-vault.ts'
 import { syncSessionStore } from '../../account/index.ts'
 
 const LONGEST_WAIT = 30_000
 const PAUSE_BETWEEN_PASSES = 1000
 const NOT_PRESERVED = 'Yorv could not preserve the current version before restoring.'
+const LEFT_OUT =
+  'This note is left out of sync, so its current text would be lost. Include its folder in sync, or copy the note, then restore again.'
 
 /**
  * Has the service take in what a file holds, so that nothing is lost when another text replaces it. Throws what to tell
@@ -25,6 +28,10 @@ async function syncWithBlobEngine(path: string): Promise<void> {
   const syncPath = toVaultRelativePath(openVaultPath() ?? '', path)
   if ([...result.pull.failed, ...result.push.failed].some((failure) => failure.path === syncPath))
     throw new Error(NOT_PRESERVED)
+  const { local, deletionInferenceBlocked } = result.eligibility
+  const leftOut = [...local.skipped, ...local.incompleteSubtrees, ...deletionInferenceBlocked]
+  if (leftOut.some((skip) => isAtOrBelow(syncPath, skip.path)) && (await getRuntimeAdapters().fs.exists(path)))
+    throw new Error(LEFT_OUT)
 }
 
 /** It returns no results, but its state is fresh after each pass that was asked for. */

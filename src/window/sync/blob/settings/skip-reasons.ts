@@ -1,4 +1,4 @@
-import type { SkipReason } from '#shared/sync/service/index.ts'
+import { sameNameText, type SkipReason, type SkipRecord } from '#shared/sync/service/index.ts'
 
 const SKIP_REASONS: Record<SkipReason, string> = {
   'images-disabled': 'image sync is disabled',
@@ -13,6 +13,8 @@ const SKIP_REASONS: Record<SkipReason, string> = {
   'unreadable-directory': 'folder could not be read',
   'invalid-path': 'path is invalid',
   'symbolic-link': 'symbolic links are not followed',
+  'same-name': 'another file has this name',
 }
 
-export const describeSkipReason = (reason: SkipReason): string | undefined => SKIP_REASONS[reason]
+export const describeSkipReason = ({ reason, sameAs }: Pick<SkipRecord, 'reason' | 'sameAs'>): string | undefined =>
+  sameAs ? sameNameText(sameAs) : SKIP_REASONS[reason]

@@ -210,12 +210,12 @@ function SkippedItems({ issues }: { issues: SkipRecord[] }) {
       <h3>Items that need attention before sync can converge</h3>
       <p className={screen.about}>Resolve the listed scan or eligibility issue, then sync again.</p>
       <ul className={styles.issues} tabIndex={0} aria-label="Skipped items">
-        {issues.slice(0, SHOWN_ISSUES).map(({ side, scope, reason, path, bytes }) => (
+        {issues.slice(0, SHOWN_ISSUES).map(({ side, scope, reason, path, bytes, sameAs }) => (
           <li key={`${side} ${scope} ${reason} ${path}`}>
             {path}
             <small>
               {reason === 'oversized' && bytes !== undefined && `${formatStorageSize(bytes)} - `}
-              {describeSkipReason(reason)}
+              {describeSkipReason({ reason, sameAs })}
             </small>
           </li>
         ))}
