@@ -77,7 +77,9 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   expect(await a.read('Private/Diary.md')).toBe('Typed. # Diary.md\n')
   await a.press('Escape')
   await a.press('Escape')
-  await (await openSettings(a, 'Sync')).getByRole('button', { name: 'Remove Private' }).click()
+  await openSettings(a, 'Sync')
+  await sync.getByRole('button', { name: /^Excluded Folders/ }).click()
+  await sync.getByRole('button', { name: 'Remove Private' }).click()
   await closeSettings(a)
 
   rmSync(join(a.vault, 'Gone.md'))

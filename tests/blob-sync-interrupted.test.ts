@@ -54,7 +54,7 @@ test('after a power cut during a pull an edit is kept, and then sync, other vaul
   await review.getByRole('status').waitFor()
   const recovered = join(b.vault, '.yorv/sync-recovered')
   const [run] = readdirSync(recovered)
-  expect(readFileSync(join(recovered, run!, 'A plan.md'), 'utf8')).toBe('Sow\n')
+  expect(readFileSync(join(recovered, run!, 'A plan.md.recovered'), 'utf8')).toBe('Sow\n')
 
   await settings.getByRole('button', { name: 'Resume automatic sync' }).click()
   await b.until('the other notes', async () => notes.every((name) => textOf(b, name)))

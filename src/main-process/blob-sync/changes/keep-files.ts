@@ -1,5 +1,8 @@
-import { pathBaseName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
+import { fittingStem, pathBaseName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import type { OperationFiles } from './publish.ts'
+
+/** Takes the file out of what the vault lists, indexes and syncs. */
+const SUFFIX = '.recovered'
 
 /**
  * Leaves what lies at the path of an unfinished change, or puts the old file back where nothing does. All that the
@@ -23,11 +26,10 @@ export async function keepFiles(files: OperationFiles, folder: string): Promise<
 
 async function moveToFreeName({ fs, target }: OperationFiles, leftover: string, folder: string): Promise<void> {
   const name = pathBaseName(target)
-  const dot = name.lastIndexOf('.')
-  const [stem, suffix] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
+  const placeOf = (end: string) => `${folder}/${fittingStem(name, end)}${end}`
   await takeFreeName(
-    `${folder}/${name}`,
-    (count) => `${folder}/${stem} ${count + 1}${suffix}`,
+    placeOf(SUFFIX),
+    (count) => placeOf(`.${count + 1}${SUFFIX}`),
     (path) => unlessTaken(path, fs.renameNoReplace!(leftover, path)),
   )
 }
