@@ -171,6 +171,35 @@ export async function dueRecoveryArtifacts(
   return rows.map(({ key }) => key)
 }
 
+export interface RecoveredPath {
+  key: string
+  path: string
+}
+
+/** The files whose earlier texts lie in these recovery folders. Those that sync may still need are left out. */
+export async function recoveredPaths(
+  journal: JournalContext,
+  token: RunToken,
+  keys: readonly string[],
+): Promise<RecoveredPath[]> {
+  assertJournal(keys.length <= MOST_KEYS, 'invalid-retention')
+  const given = JSON.stringify(keys)
+  return inRun(journal, token, (tx) =>
+    tx.query<RecoveredPath & Record<string, string>>(
+      `SELECT DISTINCT r.key, side.value AS path FROM (
+        SELECT k.value AS key, r.source_path, r.target_path FROM json_each(?) k JOIN sf_apply_intents r ON r.id=k.value
+        WHERE ${compactableIntent('r')}
+        UNION ALL
+        SELECT k.value, r.source_path, r.target_path FROM json_each(?) k
+        JOIN sf_resolutions s ON s.id=substr(k.value, ${RESOLUTION.length + 1}) AND s.state='committed'
+        JOIN sf_apply_intents r ON r.id=s.case_id
+        WHERE k.value LIKE '${RESOLUTION}%'
+      ) r, json_each(json_array(r.source_path, r.target_path)) side WHERE side.value IS NOT NULL`,
+      [given, given],
+    ),
+  )
+}
+
 export async function recoveryArtifactsRemoved(
   journal: JournalContext,
   token: RunToken,

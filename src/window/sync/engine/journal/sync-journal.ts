@@ -41,7 +41,7 @@ import {
   requireResolutionReview,
   resolution,
 } from './resolutions.ts'
-import { compactHistory, dueRecoveryArtifacts, recoveryArtifactsRemoved } from './retention.ts'
+import { compactHistory, dueRecoveryArtifacts, recoveredPaths, recoveryArtifactsRemoved } from './retention.ts'
 import {
   beginSetupPreparation,
   prepareSetup,
@@ -142,6 +142,7 @@ function functionsOf(journal: JournalContext) {
 
     compactHistory: of(compactHistory),
     dueRecoveryArtifacts: of(dueRecoveryArtifacts),
+    recoveredPaths: of(recoveredPaths),
     recoveryArtifactsRemoved: of(recoveryArtifactsRemoved),
   }
 }

@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { LOCKED_FILE_SUFFIX, pathBaseName, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 
 const DAY = 24 * 60 * 60_000
@@ -13,6 +13,10 @@ const RETENTION_POLICY = {
 } as const
 
 const RESOLUTION = 'resolution:'
+const KEYS_AT_ONCE = 256
+const KINDS = { intents: '', resolutions: RESOLUTION } as const
+/** Between two looks for notes that were protected since sync displaced a text of theirs. */
+const PROTECTED_INTERVAL = 10 * 60_000
 
 export interface RetentionSweeperOptions {
   journal: SyncJournal
@@ -27,9 +31,13 @@ export interface SweepResult {
   more: boolean
 }
 
-/** Once a day removes old versions from the journal, and from the vault the folders that hold what sync displaced. */
+/**
+ * Once a day removes old versions from the journal, and from the vault the folders that hold what sync displaced. Of notes
+ * that are protected now, those go soon.
+ */
 export class RetentionSweeper {
   readonly #options: RetentionSweeperOptions
+  #lookedAt = -PROTECTED_INTERVAL
 
   constructor(options: RetentionSweeperOptions) {
     this.#options = options
@@ -37,6 +45,10 @@ export class RetentionSweeper {
 
   async sweep(run: RunToken, now: number): Promise<SweepResult> {
     const { journal } = this.#options
+    if (now - this.#lookedAt >= PROTECTED_INTERVAL) {
+      this.#lookedAt = now
+      await this.#options.withFiles((files) => this.#removeOfProtected(files, run))
+    }
     const { bodyMs, recoveryFolderMs, intervalMs, pageSize, maxPages } = RETENTION_POLICY
     let compacted = 0
     let more = false
@@ -55,6 +67,34 @@ export class RetentionSweeper {
     const removed = due.length > 0 ? await this.#options.withFiles((files) => this.#removeFolders(files, due)) : []
     if (removed.length > 0) await journal.recoveryArtifactsRemoved(run, removed, now)
     return { ran, compacted, foldersRemoved: removed.length, more }
+  }
+
+  async #removeOfProtected(files: FileApi, run: RunToken): Promise<void> {
+    const { journal, root } = this.#options
+    const absolute = (path: string) => toAbsoluteVaultPath(root, path)
+    const listed = new Map<string, Set<string>>()
+    async function namesIn(folder: string): Promise<Set<string>> {
+      let names = listed.get(folder)
+      if (!names) {
+        const entries = (await files.exists(folder)) ? await files.readdir(folder) : []
+        names = new Set(entries.map(({ name }) => name))
+        listed.set(folder, names)
+      }
+      return names
+    }
+    for (const [folder, prefix] of Object.entries(KINDS)) {
+      const names = await namesIn(absolute(`/.yorv/sync-foundation/${journal.binding.bindingId}/${folder}`))
+      const keys = [...names].map((name) => prefix + name)
+      for (let from = 0; from < keys.length; from += KEYS_AT_ONCE) {
+        const ofProtected = new Set<string>()
+        for (const { key, path } of await journal.recoveredPaths(run, keys.slice(from, from + KEYS_AT_ONCE))) {
+          const file = absolute(path)
+          const [name, names] = [pathBaseName(file), await namesIn(pathDirName(file))]
+          if (names.has(name + LOCKED_FILE_SUFFIX) && !names.has(name)) ofProtected.add(key)
+        }
+        await this.#removeFolders(files, [...ofProtected])
+      }
+    }
   }
 
   async #removeFolders(files: FileApi, keys: readonly string[]): Promise<string[]> {

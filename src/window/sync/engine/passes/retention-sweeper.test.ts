@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import type { FileApi } from '#shared/files/index.ts'
+import { changeOf, fileCapture, openTestJournal, pageOf, testId } from '#tests/journal-database.ts'
+import { RetentionSweeper } from './retention-sweeper.ts'
+
+test('what a note said before it was protected goes with the next passes, not after days', async () => {
+  const { journal, handle } = await openTestJournal()
+  const run = await journal.beginRun()
+  const names = ['open', 'protected', 'needed']
+  const intents = names.map((_name, index) => testId(400 + index))
+  for (const [index, name] of names.entries()) {
+    const item = testId(index + 1)
+    const revision = index + 1
+    await journal.capture(item, 'file', fileCapture(name))
+    await journal.receive(run, index, 100, pageOf([changeOf(revision, item, fileCapture('received'))]))
+    handle.prepare("INSERT INTO sf_incoming VALUES (?,?,'put','x','{}')").run(revision, item)
+    handle
+      .prepare("INSERT INTO sf_apply_intents VALUES (?,?,?,1,0,NULL,NULL,NULL,?,?,'prepared',NULL)")
+      .run(intents[index], revision, item, `/Notes/${name}.md`, `/Notes/${name}.md`)
+  }
+  handle.prepare("UPDATE sf_apply_intents SET state='committed' WHERE id<>?").run(intents[2])
+
+  const recovery = `/vault/.yorv/sync-foundation/${journal.binding.bindingId}/intents`
+  const folders: Record<string, string[]> = {
+    [recovery]: [...intents],
+    '/vault/Notes': ['open.md', 'protected.md.yorv-lock', 'needed.md.yorv-lock'],
+  }
+  const removed: string[] = []
+  const files = {
+    exists: async (path: string) => path in folders,
+    readdir: async (path: string) => folders[path]!.map((name) => ({ name })),
+    async removeRecoveryFolder(path: string) {
+      removed.push(path)
+      return { removed: 1, folderRemoved: true }
+    },
+  } as unknown as FileApi
+  const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files) })
+  await sweeper.sweep(run, 1)
+  expect(removed).toEqual([`${recovery}/${intents[1]}`])
+})
