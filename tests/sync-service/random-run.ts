@@ -43,7 +43,7 @@ async function setPageOnline({ page }: Driver, isOnline: boolean): Promise<void>
  * Changes the notes of several devices at random, from outside and through the program, while devices lose their
  * network or their power. The same seed gives the same steps, as far as the devices hold the same notes.
  */
-export function randomRun(devices: Driver[], seed: number, setOnline = setPageOnline, changesCase = true) {
+export function randomRun(devices: Driver[], seed: number, setOnline = setPageOnline) {
   const random = seededRandom(seed)
   const below = (count: number) => Math.floor(random() * count)
   const one = <Item>(items: readonly Item[]): Item | undefined => items[below(items.length)]
@@ -153,7 +153,7 @@ export function randomRun(devices: Driver[], seed: number, setOnline = setPageOn
     rename: 8,
     renameInProgram: 8,
     moveFolder: 4,
-    changeCase: changesCase ? 6 : 0,
+    changeCase: 6,
     delete: 8,
     offline: 6,
     online: 8,
