@@ -163,6 +163,7 @@ test('the close button asks, and a kept window comes back as it was', async () =
     window.hide()
   })
   const pressClose = async () => {
+    await eventually(() => window.isFocused()).toBe(true)
     const [protocols, close] = await Promise.all(
       ['WM_PROTOCOLS', 'WM_DELETE_WINDOW'].map(
         (name) => new Promise<number>((resolve) => display.X.InternAtom(false, name, (_error, atom) => resolve(atom))),
