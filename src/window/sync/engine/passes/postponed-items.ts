@@ -18,6 +18,9 @@ const GENERAL_CODES = new Set([
   'service_capacity',
 ])
 
+/** Of the failures of one file, those that the user can do something about. */
+const TELLING_CODES = new Set(['candidate_unavailable', 'object_unavailable', 'referenced_object_missing'])
+
 export interface WaitingFile {
   /** Why it waits; a code. */
   code: string
@@ -41,16 +44,15 @@ export class PostponedItems {
     return error.retryAfterMs === null && !GENERAL_CODES.has(error.code)
   }
 
-  add({ itemId, code, status }: FoundationHttpError & { itemId: string }, path: string | null): void {
+  add({ itemId, code }: FoundationHttpError & { itemId: string }, path: string | null): void {
     if (code === TRANSFER_UNDERWAY) {
       this.#queued.add(itemId)
       return
     }
     const failures = (this.#failed.get(itemId)?.failures ?? 0) + 1
     const wait = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (failures - 1))
-    // What the line or the service did to one file says nothing to users.
-    const isUnexplained = status === 0 || status >= 500
-    this.#failed.set(itemId, { code: isUnexplained ? 'file-waits' : code, path, failures, until: Date.now() + wait })
+    const shown = TELLING_CODES.has(code) ? code : 'file-waits'
+    this.#failed.set(itemId, { code: shown, path, failures, until: Date.now() + wait })
   }
 
   /** After a whole pass: what could go since its start and has not failed again is through, or no longer wanted. */
