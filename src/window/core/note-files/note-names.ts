@@ -57,10 +57,6 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     else this.#files.delete(key)
   }
 
-  has(lowerName: string): boolean {
-    return this.#files.get(lowerName) !== undefined
-  }
-
   all(): readonly string[] {
     return this.#files.keys()
   }

@@ -58,6 +58,10 @@ test('notes after "[["', async () => {
   expect(await shown()).toEqual(['Create "New" new'])
   await bench.page.keyboard.press('Enter')
   expect(await bench.text()).toBe('see [[New]]|')
+  for (const typed of ['[[Plan#Week', '[[Plan|our plan', '[[#Week']) {
+    await type('see |', typed)
+    expect(await shown()).toEqual([])
+  }
 })
 
 test('Enter chooses the first match also before the list is there; where none comes, the line breaks at once', async () => {
@@ -221,5 +225,5 @@ test('the best of a hundred thousand names come first', () => {
   const notes = new NoteNames()
   for (let number = 0; number < 100_000; number++)
     notes.add({ path: `/v/Note ${number}.md`, name: `Note ${number}.md` })
-  expect(findNoteNames(notes, 'note 99', 3).names).toEqual(['Note 99', 'Note 990', 'Note 9900'])
+  expect(findNoteNames(notes, 'note 99', 3)).toEqual(['Note 99', 'Note 990', 'Note 9900'])
 })

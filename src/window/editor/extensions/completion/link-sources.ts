@@ -16,14 +16,16 @@ export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionS
     // A shell's "[[" is none of ours.
     if (typed === undefined || isPositionInCode(context, pos)) return null
     const closing = /^\]{0,2}/.exec(state.sliceDoc(pos, pos + 2))![0].length
-    const { names, isKnown } = findNoteNames(getNotes(), typed, LONGEST_LIST)
-    const options: OfferedCompletion[] = names.map((name) => ({
+    const known = getNotes()
+    const options: OfferedCompletion[] = findNoteNames(known, typed, LONGEST_LIST).map((name) => ({
       label: name,
       detail: 'note',
       apply: `${name}]]`,
       takenBy: 'Enter',
     }))
-    if (typed && !isKnown)
+    // A heading or another wording may follow the name.
+    const target = typed.replace(/\|.*$/, '')
+    if (target && !target.startsWith('#') && !known.locate(target))
       options.push({
         label: `Create "${typed}"`,
         detail: 'new',

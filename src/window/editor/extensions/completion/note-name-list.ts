@@ -20,7 +20,7 @@ function plainNamesOf(names: readonly string[]): readonly string[] {
 }
 
 /** The names that hold the text: the one that is equal, those that begin with it, then the others. */
-export function findNoteNames(known: NoteNames, text: string, limit: number): { names: string[]; isKnown: boolean } {
+export function findNoteNames(known: NoteNames, text: string, limit: number): string[] {
   const query = text.toLowerCase()
   const beginning: string[] = []
   const holding: string[] = []
@@ -37,5 +37,5 @@ export function findNoteNames(known: NoteNames, text: string, limit: number): { 
   if (best.length < limit) best.push(...bestOf(holding, limit - best.length, compareNames))
   const spellingsOf = (lower: string) =>
     [...new Set(known.filesNamed(lower).map(({ name }) => linkName(name)))].sort(compareNames)
-  return { names: best.flatMap(spellingsOf).slice(0, limit), isKnown: known.has(query) }
+  return best.flatMap(spellingsOf).slice(0, limit)
 }

@@ -1,5 +1,6 @@
 import { EditorSelection, Text, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { linePrefix } from '../setup/line-prefix.ts'
 import { isInMarkPair, leaveMarkPair, markPairsField, openMarkPair } from '../setup/mark-pairs.ts'
 
 export type InlineMarker = '**' | '*' | '_' | '~~' | '==' | '%%' | '`'
@@ -47,23 +48,47 @@ interface Edit {
 const directed = ({ anchor, head }: SelectionRange, from: number, to: number) =>
   anchor <= head ? EditorSelection.range(from, to) : EditorSelection.range(to, from)
 
+/** Where a line's words begin: marks in front of a list item, quote or heading would make plain text of it. */
+function startOfWords(line: string): number {
+  const { indent, marker } = linePrefix(line)
+  const start = indent.length + marker.length
+  return start + /^\s*(?:#{1,6}\s+)?/.exec(line.slice(start))![0].length
+}
+
+/** With the marks that the last call has put around the first line and the last. */
+function withOuterMarks({ doc }: EditorState, { from, to }: Stretch, marker: string): Stretch {
+  const [first, last] = [doc.lineAt(from), doc.lineAt(to)]
+  const [start, end] = [from - marker.length, to + marker.length]
+  const lastLine = doc.sliceString(last.from, end)
+  return {
+    from: start >= first.from && isWrapped(doc.sliceString(start, first.to).trimEnd(), marker) ? start : from,
+    to: end <= last.to && isWrapped(lastLine.slice(startOfWords(lastLine)), marker) ? end : to,
+  }
+}
+
 function toggleLines(state: EditorState, range: SelectionRange, marker: string): Edit {
   const size = marker.length
-  let position = range.from
+  const { from, to } = withOuterMarks(state, range, marker)
+  const begun = state.doc.lineAt(from)
+  let position = from
   let first: number | null = null
   let last = 0
   const lines = state
-    .sliceDoc(range.from, range.to)
+    .sliceDoc(from, to)
     .split(state.lineBreak)
-    .map((line) => {
-      const content = line.trim()
+    .map((line, index) => {
+      const before = index ? 0 : from - begun.from
+      const start = Math.max(
+        startOfWords(state.doc.line(begun.number + index).text) - before,
+        line.length - line.trimStart().length,
+      )
+      const content = line.slice(start).trimEnd()
       if (!content) {
         position += line.length + 1
         return line
       }
       const wraps = !isWrapped(content, marker)
       const next = wraps ? marker + content + marker : content.slice(size, -size)
-      const start = line.indexOf(content)
       const inside = wraps ? size : 0
       first ??= position + start + inside
       last = position + start + next.length - inside
@@ -73,7 +98,7 @@ function toggleLines(state: EditorState, range: SelectionRange, marker: string):
     })
   if (first === null) return { changes: [], range }
   return {
-    changes: { from: range.from, to: range.to, insert: Text.of(lines) },
+    changes: { from, to, insert: Text.of(lines) },
     range: directed(range, first, last),
   }
 }

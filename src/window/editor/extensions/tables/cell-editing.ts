@@ -196,6 +196,14 @@ class CellEditor {
     this.#walkOut(start, down)
   }
 
+  /** Whoever has filled a table writes on below it, if there is a line. */
+  #finish(cell: HTMLElement) {
+    this.leave(cell)
+    const { doc } = this.#view.state
+    const table = findTableAt(doc, this.#start)
+    if (!table || table.to === doc.length || !this.#walkOut(this.#start, true)) this.#view.focus()
+  }
+
   #walkOut(start: number, down: boolean): boolean {
     const view = this.#view
     const table = findTableAt(view.state.doc, start)
@@ -239,7 +247,7 @@ class CellEditor {
     }
     switch (event.key) {
       case 'Escape':
-        this.#view.focus()
+        this.#finish(cell)
         return true
       case 'Tab':
         if (!event.shiftKey)

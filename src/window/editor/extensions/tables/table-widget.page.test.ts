@@ -69,6 +69,15 @@ describe('writing in cells', () => {
     expect(await text()).toBe(`x\n?\n${table}\n\n!y`)
   })
 
+  test('goes on below the table after Escape', async () => {
+    await open(`x\n\n${table}\n\ny`)
+    await cell(1, 1).click()
+    await type('3')
+    await press('Escape')
+    await type('next')
+    expect(await text()).toBe('x\n\n|a|b|\n|:--|--:|\n| **1** | 3 |\n\nnext\ny')
+  })
+
   test('leaves a row that was only visited as it is', async () => {
     await open(table)
     await cell(0, 0).click()
