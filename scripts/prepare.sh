@@ -78,6 +78,17 @@ Instead of chromium, YORV_BROWSER can name another Chromium-based browser."
   step "Installing ${missing[*]}…" install_with_lists "${missing[@]}" 9<&- || exit 1
 fi
 
+# Debian's browser, and with it Yorv, knows only English without a package of its own. Nothing has to wait for it.
+knows_only_english() { [ "$(ls /usr/lib/chromium/locales 2>/dev/null)" = en-US.pak ]; }
+case " $* " in *" browser "*)
+  if knows_only_english; then
+    if may_install; then step "Installing the browser's languages…" install_with_lists chromium-l10n 9<&-
+    else case "${LC_ALL:-${LC_MESSAGES:-${LANG:-C}}}" in C* | POSIX | en*) ;;
+      *) echo "Yorv speaks your language after: sudo apt install chromium-l10n" >&2 ;;
+    esac fi
+  fi ;;
+esac
+
 if ! $current; then
   # npm empties the folder first; a linked one belongs to another copy of the project.
   [ -L node_modules ] && rm node_modules

@@ -1,7 +1,8 @@
 import { daysFromToday } from '#core/tasks/index.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
 
-const NEAR = ['yesterday', 'today', 'tomorrow']
+/** "yesterday", "today" and "tomorrow", in the language of the other dates. */
+const nearDays = new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' })
 
 /** How a badge says a date, which may have a time behind it. */
 export function formatDueBadgeLabel(text: string): string {
@@ -10,8 +11,7 @@ export function formatDueBadgeLabel(text: string): string {
     const date = parseLocalDate(key)
     if (Number.isNaN(+date)) return key
     const days = daysFromToday(key)
-    const near = NEAR[days + 1]
-    if (near) return near
+    if (Math.abs(days) < 2) return nearDays.format(days, 'day')
     if (days > 1 && days < 8) return date.toLocaleDateString(undefined, { weekday: 'short' })
     const isThisYear = date.getFullYear() === new Date().getFullYear()
     return date.toLocaleDateString(undefined, {
