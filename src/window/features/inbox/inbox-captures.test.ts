@@ -125,6 +125,7 @@ test.each([
   ['a long key of unknown make', random.repeat(4)],
   ['a named secret', `aws_secret_access_key = ${random}\nregion = north`],
   ['an address with a password', 'url: postgres://ann:hunter2@db.example/boats'],
+  ['the words of a wallet', 'abandon ability able about above absent absorb abstract absurd abuse access accident'],
   ['a link with a password', 'https://ann:secret@192.168.7.7/x.pdf'],
   ['a link with a name', 'https://ann@example.com/boat.png'],
   ['a link with a key', `https://example.com/plan.pdf?api%5Fkey=abc`],

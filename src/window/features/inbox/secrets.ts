@@ -17,6 +17,8 @@ const SECRETS = [
   /\bAIza[\w-]{30}/,
   // A signed token, whose first part is always JSON.
   /\beyJ[\w-]{8,}\.[\w-]{8,}\./,
+  // The words that restore a wallet: 12, 15, 18, 21 or 24.
+  /^\s*(?:[a-z]{3,8}\s+){11}(?:(?:[a-z]{3,8}\s+){3}){0,4}[a-z]{3,8}\s*$/,
   // An address with a password.
   /\b[a-z][a-z0-9+.-]{1,20}:\/\/[^\s/?#@:]*:[^\s/?#@]+@/i,
 ]

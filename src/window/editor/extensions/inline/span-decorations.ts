@@ -10,6 +10,7 @@ import {
   rangeTouchesSelection,
   releasesLivePreviewHold,
   strictLineBreaksFacet,
+  withoutOverfull,
 } from '../live-preview/index.ts'
 import type { InlineSpan } from './find-spans.ts'
 import { analyzeInlineSpans, inlineAnalysisField, type InlineAnalysis } from './inline-analysis.ts'
@@ -64,7 +65,7 @@ function buildPreview(state: EditorState): DecorationSet {
     ranges.push(Decoration.replace({ widget: new InlineCodeWidget(content) }).range(from, to))
   }
   const notes = new Map<string, { number: number; content: string }>()
-  for (const span of analysis.spans) {
+  for (const span of withoutOverfull(analysis.spans, state.doc)) {
     const { from, to, kind, content, display } = span
     if (kind === 'comment' || kind === 'definition') hide(span)
     else if (kind === 'math' || kind === 'html') {
@@ -87,13 +88,17 @@ function buildPreview(state: EditorState): DecorationSet {
   return Decoration.set(ranges, true)
 }
 
-const decorateSpans = (state: EditorState, spans: readonly InlineSpan[]) =>
-  spans.flatMap((span) => decorateSpan(span, isRevealed(state, span)))
+function decorateSpans(state: EditorState, analysis: InlineAnalysis, spans: readonly InlineSpan[]) {
+  const countBefore = (lineStart: number, from: number) =>
+    analysis.spansIn(lineStart, from).filter((span) => span.from >= lineStart && span.from < from).length
+  return withoutOverfull(spans, state.doc, countBefore).flatMap((span) => decorateSpan(span, isRevealed(state, span)))
+}
 
-export const buildSpanDecorations = (state: EditorState): DecorationSet =>
-  state.facet(previewModeFacet)
-    ? buildPreview(state)
-    : Decoration.set(decorateSpans(state, analyzeInlineSpans(state.doc, parsedDocument(state.doc)).spans), true)
+export function buildSpanDecorations(state: EditorState): DecorationSet {
+  if (state.facet(previewModeFacet)) return buildPreview(state)
+  const analysis = analyzeInlineSpans(state.doc, parsedDocument(state.doc))
+  return Decoration.set(decorateSpans(state, analysis, analysis.spans), true)
+}
 
 /** Draws the spans of some ranges anew and leaves all others as they are. */
 function renew(decorations: DecorationSet, state: EditorState, analysis: InlineAnalysis, ranges: TextRange[]) {
@@ -105,7 +110,7 @@ function renew(decorations: DecorationSet, state: EditorState, analysis: InlineA
       filterFrom: Math.min(from, spans[0]?.from ?? from),
       filterTo: Math.max(to, spans.at(-1)?.to ?? to),
       filter: (start, end) => !isOld(start, end),
-      add: decorateSpans(state, spans),
+      add: decorateSpans(state, analysis, spans),
       sort: true,
     })
   }

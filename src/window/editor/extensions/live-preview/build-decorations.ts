@@ -16,6 +16,7 @@ import {
   findCodeBlockForRange,
   keepLeftToRight,
   previewModeFacet,
+  withoutOverfull,
   type BlockAnalysis,
   type BlockScanState,
   type LineContext,
@@ -26,7 +27,6 @@ import { findTablesIn } from '../tables/find-tables.ts'
 
 /** Lines beside the visible ones that are decorated, too. */
 const margin = 20
-const MOST_IN_LINE = 3000
 
 const metadataLine = Decoration.line({ class: 'cm-frontmatter-line' })
 const smallPrint = Decoration.mark({})
@@ -100,18 +100,6 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
   state.inCallout = state.calloutStack.length > 0
   state.calloutType = state.calloutStack.at(-1)?.type ?? ''
   return state
-}
-
-/** The browser takes seconds to draw a line of tens of thousands of pieces; its rest is shown as it is written. */
-function withoutOverfull(decorations: PendingDecoration[], { state }: EditorView): PendingDecoration[] {
-  if (decorations.length <= MOST_IN_LINE) return decorations
-  const counts = new Map<number, number>()
-  return decorations.filter(({ from }) => {
-    const line = state.doc.lineAt(from).number
-    const count = (counts.get(line) ?? 0) + 1
-    counts.set(line, count)
-    return count <= MOST_IN_LINE
-  })
 }
 
 /** Those of the visible lines, or of the lines among them that lie in a range of whole blocks. */
@@ -191,7 +179,7 @@ export function buildLivePreviewDecorations(view: EditorView, within?: TextRange
   const tables = windows
     .flatMap(({ from, to }) => findTablesIn(doc, tree, from, to))
     .filter(({ from, to }) => !isInSpan(from, to))
-  const drawn = withoutOverfull(decorations, view)
+  const drawn = withoutOverfull(decorations, doc)
   if (!tables.length) return sortDecorations(drawn)
   const isInTable = ({ from, to }: PendingDecoration) =>
     from < to && tables.some((table) => from < table.to && to > table.from)

@@ -30,5 +30,6 @@ export {
   type OpenCallout,
   type PendingDecoration,
 } from './line-context.ts'
+export { withoutOverfull } from './overfull-lines.ts'
 export { PlainWidget } from './plain-widget.ts'
 export { forceLivePreviewRefresh, previewModeFacet, strictLineBreaksFacet } from './preview-state.ts'

@@ -56,6 +56,8 @@ function activeBlock(state: EditorState, lastVisible: number): ActiveBlock | nul
 }
 
 const steps = />( ?)|\t| {4}|( {1,3})|\s/gy
+/** Deeper levels are beyond the edge of the page, and thousands of them slow to draw. */
+const MOST_INDENTATION = 400
 
 export function computeIndentGuides(state: EditorState, visibleLines: readonly number[]): IndentGuide[] {
   if (!visibleLines.length) return []
@@ -66,6 +68,7 @@ export function computeIndentGuides(state: EditorState, visibleLines: readonly n
     const line = state.doc.line(number)
     const inBlock = block !== null && number > block.firstLine && number < block.endLine
     for (const step of line.text.matchAll(steps)) {
+      if (step.index >= MOST_INDENTATION) break
       const isUnit = step[0] === '\t' || step[0].length === 4
       const isSpacing = step[2] !== undefined
       if (!isUnit && !isSpacing) continue

@@ -32,6 +32,11 @@ test('the guide of the item with the cursor is active', () => {
   expect(guides('quoted')).toEqual([[11, 15, false, false], ...others])
 })
 
+test('a line of thousands of tabs has few guides', () => {
+  const state = EditorState.create({ doc: '\t'.repeat(50_000) })
+  expect(computeIndentGuides(state, [1])).toHaveLength(400)
+})
+
 describe('typing', () => {
   const bench = editorBench()
 
