@@ -48,13 +48,16 @@ describe('syntax', () => {
     expect(await lines()).toEqual(['b c'])
   })
 
-  test.each(['%%%%', '$a$ ', '**b** ', '#tag '])('only the first of thousands of %j in a line are drawn', async (piece) => {
-    await bench.open(`|a\n\n${piece.repeat(4000)}`, live)
-    const pieces = () => bench.run((view) => view.contentDOM.lastElementChild!.childElementCount)
-    expect(await pieces()).toBeGreaterThan(500)
-    // Hidden marks have buffers beside them.
-    expect(await pieces()).toBeLessThan(2500)
-  })
+  test.each(['%%%%', '$a$ ', '**b** ', '#tag '])(
+    'only the first of thousands of %j in a line are drawn',
+    async (piece) => {
+      await bench.open(`|a\n\n${piece.repeat(4000)}`, live)
+      const pieces = () => bench.run((view) => view.contentDOM.lastElementChild!.childElementCount)
+      expect(await pieces()).toBeGreaterThan(500)
+      // Hidden marks have buffers beside them.
+      expect(await pieces()).toBeLessThan(2500)
+    },
+  )
 
   test('no line begins with the comma after hidden marks', async () => {
     await bench.open('|\nsee [[b b]], **c**, d', live)
