@@ -18,6 +18,9 @@ export interface ClipboardOptions {
 
 const isSingleUrl = (text: string) => /^https?:\/\/\S+$/i.test(text.trim())
 
+/** Code editors copy each line as a block of its own. As Markdown it would lose its indentation and gain backslashes. */
+const isCode = (html: string) => /<(?:div|span)\b[^>]*\bwhite-space:\s*pre\s*[;"']/i.test(html.slice(0, 1000))
+
 /** Each line that holds a cursor, once. */
 const cursorLines = ({ doc, selection }: EditorState) =>
   [...new Set(selection.ranges.map(({ head }) => doc.lineAt(head).number))].map((number) => doc.line(number))
@@ -49,6 +52,7 @@ function pasteAsMarkdown(
     const converts = typeof autoConvertHtml === 'function' ? autoConvertHtml() : autoConvertHtml
     if (!converts || isCursorInCode(view)) return false
     const html = data.getData('text/html')
+    if (plain && isCode(html)) return false
     text = html && htmlToMarkdown(html)
   }
   if (!text) return false
