@@ -81,6 +81,12 @@ export function useOpenTaskInfos(withFinished = false): Tasks {
   return tasks
 }
 
+/** One of the loaded tasks, whatever lists it stands in by now. */
+export function useLoadedTask(id: string | null): TaskInfo | undefined {
+  const { infos } = useLoadedTasks()
+  return useMemo(() => (id === null ? undefined : infos.find(({ task }) => task.id === id)), [infos, id])
+}
+
 /**
  * Loads the tasks of some days, all that are due by today, and those of a note. Others may be among them, as far as they
  * were loaded before.

@@ -53,3 +53,17 @@ test.each(['modal', 'right-bar'])(
     await bench.page.getByText('39 selected').waitFor()
   },
 )
+
+test('the detail of a task stays open when a change takes it out of the list', async () => {
+  const text = [1, 2].map((line) => `- [ ] Task ${line} 📅 ${dateFromToday(-1)}`).join('\n')
+  await bench.show('features/tasks/capture/late-tasks.fixture.tsx', {
+    notes: { 'Plan.md': text },
+    props: { count: 2, place: 'modal' },
+  })
+  const { page } = bench
+  await page.getByText('Task 1', { exact: true }).click()
+  const detail = page.getByRole('dialog', { name: 'Task', exact: true })
+  await detail.getByLabel('Due', { exact: true }).fill(dateFromToday(3))
+  await page.getByRole('region', { name: 'Overdue' }).getByText('1', { exact: true }).waitFor()
+  expect(await detail.isVisible()).toBe(true)
+})

@@ -4,6 +4,7 @@ import {
   isBoardCard,
   openTaskSource,
   tasksController,
+  useLoadedTask,
   useTaskGroups,
   type ActionItem,
   type BulkTelemetry,
@@ -127,7 +128,8 @@ export function TaskList(props: TaskListProps) {
 
   const isFolded = ({ collapsible, key }: TaskSection) => Boolean(collapsible) && folded.has(key)
   const find = (isWanted: (info: TaskInfo) => boolean) => sections.flatMap(({ items }) => items.filter(isWanted))
-  const [detail] = detailId ? find(({ task }) => task.id === detailId) : []
+  // A change may take the task out of this list, while more is typed about it.
+  const detail = useLoadedTask(detailId)
   const selection = useSelection(`${view}\n${notePath}`, list, Boolean(detail))
   const selected = selection.ids.size ? find(({ task }) => selection.ids.has(task.id)) : []
   const shown = limit === undefined ? sections : limitSections(sections, limit)
