@@ -85,7 +85,8 @@ const BLOCK_LINK = / \^[A-Za-z0-9-]+$/
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/
 
 const TAG = '#[^\\s!@#$%^&*(),.?":{}|<>]+'
-const EVERY_TAG = new RegExp(`(?<=^|\\s)${TAG}`, 'g')
+// "#12" is a number, as everywhere in notes.
+const EVERY_TAG = new RegExp(`(?<=^|\\s)(?=#\\p{L})${TAG}`, 'gu')
 const TRAILING_TAG = new RegExp(`(?<=^|\\s)${TAG}$`)
 
 const idList = (value: string) => value.replaceAll(' ', '').split(',').filter(Boolean)

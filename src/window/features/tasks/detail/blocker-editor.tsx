@@ -47,6 +47,9 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
     return id && offered.length ? idsLeadingTo(waitingLinks(infos), id) : null
   }, [infos, info, offered])
 
+  // Neither could be done before the other.
+  const isWaiting = (other: TaskInfo) => Boolean(other.fields.id && waiting?.has(other.fields.id))
+
   async function waitFor(other: TaskInfo) {
     setTyped('')
     const id = other.fields.id ?? newTaskId()
@@ -78,25 +81,27 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
           value={typed}
           dir={typed ? 'auto' : undefined}
           onChange={setTyped}
+          onKeyDown={(event) => {
+            const first = offered.find((other) => !isWaiting(other))
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.repeat || !first) return
+            event.preventDefault()
+            void waitFor(first)
+          }}
         />
-        {offered.map((other) => {
-          // Neither could be done before the other.
-          const isWaiting = Boolean(other.fields.id && waiting?.has(other.fields.id))
-          return (
-            <button
-              key={other.task.id}
-              type="button"
-              className="row"
-              disabled={isWaiting}
-              onClick={() => void waitFor(other)}
-            >
-              <span className="cut" dir="auto">
-                {other.title}
-              </span>
-              {isWaiting && <span className="hint end">waits for this one</span>}
-            </button>
-          )
-        })}
+        {offered.map((other) => (
+          <button
+            key={other.task.id}
+            type="button"
+            className="row"
+            disabled={isWaiting(other)}
+            onClick={() => void waitFor(other)}
+          >
+            <span className="cut" dir="auto">
+              {other.title}
+            </span>
+            {isWaiting(other) && <span className="hint end">waits for this one</span>}
+          </button>
+        ))}
       </dd>
     </>
   )

@@ -88,7 +88,8 @@ test('the detail of a task writes each field to its line', async () => {
   await field('Starts at').press('Enter')
   await expect.poll(() => linesNow()[0]).toBe(`- [ ] 10:00 - 10:30 Call bank #Finance ⏳ ${TODAY}`)
   await field('Find a task to wait for').fill('contract')
-  await page.getByRole('button', { name: 'Find the contract', exact: true }).click()
+  await page.getByRole('button', { name: 'Find the contract', exact: true }).waitFor()
+  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Stop waiting for this task' }).waitFor()
   // A task is one line, and what was typed counts also when the panel closes at once.
   await field('Title').fill('Call\nthe bank')
