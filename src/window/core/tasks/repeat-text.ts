@@ -61,6 +61,15 @@ function nextRecurrenceAfter(options: Partial<Options>, date: string): string | 
   return next
 }
 
+/** The first day of a rule, from that date on; null for what is no rule. */
+export function firstOccurrence(text: string, from: string): string | null {
+  const rule = parseRepeatText(text)
+  if (!rule) return null
+  // Nothing came before it from which "every second Monday" could be counted.
+  const dtstart = asEngineDate(from)
+  return new RRule({ ...rule.options, interval: 1, dtstart }).after(dtstart, true)?.toISOString().slice(0, 10) ?? null
+}
+
 /** The dates of a repeating task's next occurrence, as far apart as they were; null when there is none. */
 export function nextTaskRecurrence(text: string, fields: TaskFields, doneDate: string): NextOccurrenceDates | null {
   const rule = parseRepeatText(text)

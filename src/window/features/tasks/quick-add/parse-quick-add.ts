@@ -33,14 +33,21 @@ const ASIDES = new RegExp(`${LITERAL_SPANS.source}|${ASIDE}`, LITERAL_SPANS.flag
 
 const LONGEST_RULE = 16
 
+/** Of a task's line that was copied from a note. Its signs for dates and rules are read with them. */
+const CHECKBOX = /^\s*[-*+]\s+\[ \]\s/
+
 /**
  * Finds "every second week" in a text. The reader of rules passes over words that it doesn't know, so the run of words
  * that says most is the rule, and what follows stays in the text. An hour is the task's own, not the rule's.
  */
 function extractRepeatPhrase(text: string): { rest: string; rule: string | null } {
-  const start = /(?<!\S)every(?!\S)/i.exec(text)?.index
+  const start = /(?<!\S)(?:🔁\uFE0F?\s*)?every(?!\S)/iu.exec(text)?.index
   if (start === undefined) return { rest: text, rule: null }
-  const words = text.slice(start).trimEnd().split(/\s+/)
+  const words = text
+    .slice(start)
+    .replace(/^🔁\uFE0F?\s*/u, '')
+    .trimEnd()
+    .split(/\s+/)
   // A task's line can't hold a rule with other characters.
   const readable = words.findIndex((word) => /[^a-z\d,!]/i.test(word))
   const longest = Math.min(readable < 0 ? words.length : readable, LONGEST_RULE)
@@ -85,7 +92,10 @@ const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
   [marker('today'), todayDateString],
   [marker('(?<!\\bafter\\s+)tomorrow'), () => dateFromToday(1)],
   [marker(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
-  [marker('(\\d{4}-\\d{2}-\\d{2})'), (date) => (addDaysToDate(date, 0) === date ? date : null)],
+  [
+    marker('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
+    (date) => (addDaysToDate(date, 0) === date ? date : null),
+  ],
 ]
 
 /** These words are part of the sentence, and stay there. */
@@ -123,7 +133,7 @@ function withoutLeadingTime(text: string): string {
 /** Reads "Call the plumber tomorrow at 3 !high #work every week". */
 export function parseQuickAdd(typed: string): QuickAddResult {
   const asides = typed.match(ASIDES) ?? []
-  const repeat = extractRepeatPhrase(typed.replace(ASIDES, ASIDE))
+  const repeat = extractRepeatPhrase(typed.replace(CHECKBOX, '').replace(ASIDES, ASIDE))
   let text = repeat.rest
   const take = (pattern: RegExp): void => void (text = text.replace(pattern, ' '))
 

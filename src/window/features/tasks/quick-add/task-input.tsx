@@ -2,10 +2,11 @@ import { Calendar, Check, Clock, Flag, Plus, Repeat } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type CSSProperties, type KeyboardEvent } from 'react'
 import { formatPlannerRange, formatPlannerTime, usePlannerTimeFormat } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { relativeDateLabel } from '#core/tasks/index.ts'
+import { firstOccurrence, relativeDateLabel } from '#core/tasks/index.ts'
 import { Chip, Dot, Icon, IconButton, Keys, Menu } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { DbTaskPriority } from '#shared/markdown/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { Spot } from '../pickers/status-icons.ts'
 import { PRIORITY_TINTS } from '../pickers/task-choices.ts'
@@ -45,11 +46,13 @@ const PRIORITIES: { value: DbTaskPriority | null; label: string }[] = [
 ]
 
 function readDraft({ text, priority, due }: Draft): QuickAddFields {
-  const { noDate: _, ...fields } = parseQuickAdd(text)
+  const { noDate, ...fields } = parseQuickAdd(text)
+  // Without a date, a repeating task would come back on the same day whenever it is done.
+  const first = fields.recurrence && !noDate ? firstOccurrence(fields.recurrence, todayDateString()) : null
   return {
     ...fields,
     priority: priority === undefined ? fields.priority : priority,
-    due: due === undefined ? fields.due : due,
+    due: due === undefined ? (fields.due ?? first) : due,
   }
 }
 
