@@ -5,7 +5,7 @@ export interface TaskProgress {
 
 /** Of the checkboxes in a note's text; null without any. */
 export function taskProgressOf(text: string): TaskProgress | null {
-  const checked = text.match(/- \[x\]/gi)?.length ?? 0
-  const total = checked + (text.match(/- \[ \]/g)?.length ?? 0)
+  const checked = text.match(/^[\s>]*- \[x\]/gim)?.length ?? 0
+  const total = checked + (text.match(/^[\s>]*- \[ \]/gm)?.length ?? 0)
   return total ? { checked, total } : null
 }

@@ -106,11 +106,14 @@ export function TaskRow(props: TaskRowProps) {
   // The day of its note is no date that anybody gave it.
   const date = fields.due ?? fields.scheduled
   const isScheduled = !fields.due
-  const timeLabel =
+  const hours =
     time &&
     (time.end === null
       ? formatPlannerTime(time.start, timeFormat)
       : formatPlannerRange(time.start, time.end, timeFormat))
+  // The time belongs to the day it is planned for, which may not be the one that is shown.
+  const isOtherDay = fields.due && fields.scheduled && fields.due !== fields.scheduled
+  const timeLabel = hours && isOtherDay ? `${relativeDayLabel(fields.scheduled!, true)} ${hours}` : hours
 
   function toggle() {
     if (onToggle) return onToggle(info)
