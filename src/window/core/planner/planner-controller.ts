@@ -4,6 +4,7 @@ import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
 import { exportController } from '../export/export-controller.ts'
+import { writeIn } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
@@ -163,6 +164,7 @@ export const plannerController = {
     await writeNote(path, (text) => timeBlockGrammar.attach(text, block, link))
     report('artifact_added', { kind })
     openFile(file)
+    if (kind === 'note') writeIn(file, true)
   },
   attachmentFile(notePath: string, { target }: TimeBlockAttachment): { path: string; modified: Date | null } {
     const path = attachmentPath(target, notePath)

@@ -124,6 +124,12 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
   const now = useClock(nowMinutes)
   const today = todayDateString()
   const [focused, focusOn] = useState(today)
+  const [lastToday, setLastToday] = useState(today)
+  if (lastToday !== today) {
+    setLastToday(today)
+    // A planner that shows today goes on to the new one.
+    if (focused === lastToday) focusOn(today)
+  }
   const [view, chooseView] = useState(readPlannerView)
   const [isNarrow, setNarrow] = useState(false)
   const isDayMode = surface === 'right_bar' || isNarrow || view === 'day'
