@@ -1,4 +1,5 @@
 import { readdirSync, statSync, type Dirent } from 'node:fs'
+import { isAccessDenied } from '../vault/files/access-denied.ts'
 import { removeOldSave } from '../vault/files/interrupted-saves.ts'
 import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 
@@ -18,12 +19,12 @@ export const FILE = 0
 const FOLDER = 1
 export const PROTECTED_FOLDER = 2
 
-/** A link may lead anywhere or nowhere, and a file may go while its folder is read: neither must hide the rest. */
+/** A link may lead anywhere or nowhere, a file may go while its folder is read, or be closed to the user: the rest counts. */
 function statusOf(entry: Dirent, path: string) {
   try {
     return statSync(path, { throwIfNoEntry: false })
   } catch (error) {
-    if (entry.isSymbolicLink()) return undefined
+    if (entry.isSymbolicLink() || isAccessDenied(error)) return undefined
     throw error
   }
 }
@@ -33,6 +34,8 @@ function entriesOf(folder: string): Dirent[] | undefined {
     return readdirSync(folder, { withFileTypes: true })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    // Such as the lost+found of a disk.
+    if (isAccessDenied(error)) return []
     throw error
   }
 }

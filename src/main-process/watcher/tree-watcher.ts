@@ -1,6 +1,6 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
-import { keepTurnShort } from '../vault/files/index.ts'
+import { isAccessDenied, keepTurnShort } from '../vault/files/index.ts'
 
 export type Hint = 'add' | 'change' | 'remove'
 
@@ -84,7 +84,8 @@ export class TreeWatcher {
       this.folders.set(path, { depth, inode, watcher, files: new Set(), folders: new Set() })
       entries = readdirSync(path, { withFileTypes: true })
     } catch (error) {
-      if (path === this.root || !isGone(error)) throw error
+      // One that may not be read, such as a disk's lost+found, must not silence the rest. Once it may, an event tells.
+      if (path === this.root || !(isGone(error) || isAccessDenied(error))) throw error
       return this.removeFolder(path)
     }
     for (const entry of entries) {

@@ -24,8 +24,13 @@ export interface VaultBackupOptions {
 
 const run = promisify(execFile)
 
+/** Of the disk itself, where a vault is all of one; only the system may read it. */
+const SYSTEM_FOLDER = './lost+found'
+
 const packVault = (vaultPath: string, target: string) =>
-  run('tar', ['-czf', target, '--exclude', BACKUP_FOLDER, '-C', vaultPath, '.'], { timeout: LONGEST_RUN })
+  run('tar', ['-czf', target, '--exclude', BACKUP_FOLDER, '--exclude', SYSTEM_FOLDER, '-C', vaultPath, '.'], {
+    timeout: LONGEST_RUN,
+  })
 
 async function flush(path: string): Promise<void> {
   const handle = await open(path, 'r')
