@@ -114,13 +114,22 @@ test('what comes while a folder is being sealed is sealed, too, and no interrupt
   expect([names.length, names.filter((name) => !/\.yorv-(lock|keys)$/.test(name))]).toEqual([8, []])
 })
 
-test('a removal that was killed at any moment goes on without doubling a note', async () => {
+test.each([
+  ['goes on', false],
+  ['is taken back by unlocking', true],
+])('a removal that was killed at any moment %s without doubling a note', async (_, isUnlocked) => {
   for (let changes = 0, isDone = false; !isDone; changes++) {
     begin()
     const folder = { targetPath: join(vault, 'Private'), password }
     await protectPath(files, { sourcePath: folder.targetPath, password })
     isDone = await killedAfter(changes, (mortal) => removeProtection(mortal, folder, vault))
+    await settleUnfinished(files)
+    if (isUnlocked && 'Private/folder.yorv-keys' in tree()) {
+      await unlock(files, folder, vault)
+      expect(Object.keys(tree()).filter((name) => name.endsWith('.md'))).toEqual([])
+    }
     if (!isDone) await removeProtection(files, folder, vault)
+    expect(await files.unfinished.all()).toEqual([])
     expect(tree(), `after ${changes} changes`).toEqual(notes)
   }
 })

@@ -28,6 +28,7 @@ import {
   toSlashes,
 } from './locate.ts'
 import { COPY_ATTEMPTS, finishProtection, readDecrypted } from './protect.ts'
+import { noteUnfinished } from './unfinished.ts'
 import type {
   ChangingFiles,
   PathMove,
@@ -92,6 +93,7 @@ export async function unlock(
   files: ChangingFiles,
   credentials: ProtectionCredentials,
   vault?: string | null,
+  { staysProtected = true } = {},
 ): Promise<Unlocked | Refused> {
   try {
     const root = await findProtectedRoot(files, credentials.targetPath, boundaryOf(credentials.targetPath, vault))
@@ -100,9 +102,11 @@ export async function unlock(
     if (root.kind === 'folder') {
       const { keyslot } = await readProtectedFolderManifest(files, rootPath)
       const dek = await unwrapProtectedContentKey(keyslot, credentials)
-      await finishProtection(files, rootPath, dek).catch((error) =>
-        console.error('[protected-files] an interrupted protection could not be finished:', error),
-      )
+      if (staysProtected) {
+        await finishProtection(files, rootPath, dek).catch((error) =>
+          console.error('[protected-files] an interrupted protection could not be finished:', error),
+        )
+      }
       return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2 }
     }
     const bytes = await files.readFileBytes(rootPath)
@@ -210,7 +214,7 @@ export async function removeProtection(
       const bytes = await files.readFileBytes(root.rootPath)
       if (looksLikeJson(bytes)) return await unprotectArchive(files, root.rootPath, bytes, credentials)
     }
-    const opened = await unlock(files, credentials, vault)
+    const opened = await unlock(files, credentials, vault, { staysProtected: false })
     if (!opened.success) return refuse(REMOVE_FAILED_MESSAGE)
     key = opened.dek
     return root.kind === 'file'
@@ -263,14 +267,19 @@ async function decryptProtectedFileInPlace(
   }
 }
 
-/** Stops where it fails: what is open stays open, the rest stays locked, and a second try goes on from there. */
+/**
+ * Stops where it fails, and a second try goes on from there. If the folder is unlocked instead, what is open already is
+ * sealed again: a lock that is shown must be true.
+ */
 async function unprotectFolder(files: ChangingFiles, folder: string, key: Uint8Array): Promise<ProtectionChange> {
   const moves: PathMove[] = []
+  await noteUnfinished(files, { root: folder, moves, isSealed: true })
   for (const { path } of await listFilesWithModified(files, folder)) {
     if (isProtectedPath(path)) moves.push(await decryptBeside(files, path, key))
   }
   const manifest = `${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`
   await files.deleteFile(manifest)
+  await files.unfinished.remove(folder)
   return {
     success: true,
     path: folder,

@@ -103,7 +103,8 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
             return refused
           }
         }
-        if (await findProtectedRootOf(path)) {
+        // What lies open there, from another program or an interrupted removal, is no secret: its new words must not be lost.
+        if ((await findProtectedRootOf(path)) && !(await files.exists(path))) {
           console.warn('[protected-files] rejected plaintext write inside protected folder:', path)
           return refused
         }
