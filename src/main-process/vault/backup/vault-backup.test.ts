@@ -36,7 +36,7 @@ beforeEach(() => {
 afterEach(() => vi.restoreAllMocks())
 afterAll(() => rmSync(base, { recursive: true, force: true }))
 
-test('packs the vault without its backups and the disk\'s own folder, once for two requests by different ways', async () => {
+test("packs the vault without its backups and the disk's own folder, once for two requests by different ways", async () => {
   mkdirSync(join(vault, 'lost+found'))
   writeFileSync(join(folder, '.vault-backup-crashed.partial'), 'half')
   await Promise.all([backup(), backup(join(base, 'link'))])

@@ -202,7 +202,10 @@ test('only an open session reads and writes protected notes', async () => {
   expect(await sessions.writeProtectedFile(lock, 'x')).toEqual({ handled: true, ok: false })
   expect(await sessions.writeProtectedFile(note, 'in the clear')).toEqual({ handled: true, ok: false })
   // Another program's file is open already.
-  expect(await sessions.writeProtectedFile(await write('Private/Open.md', ''), 'x')).toEqual({ handled: false, ok: false })
+  expect(await sessions.writeProtectedFile(await write('Private/Open.md', ''), 'x')).toEqual({
+    handled: false,
+    ok: false,
+  })
   expect(await sessions.readProtectedFile(join(folder, 'folder.yorv-keys'))).toEqual({ handled: true, content: null })
 
   const opened = await unlock(files, { targetPath: lock, password }, vault)

@@ -1,3 +1,4 @@
+export { chooseBucket } from './choose-bucket.ts'
 export { readCurrentText, saveTypedText } from './current-text.ts'
 export { deletionQuestion, mayDelete } from './deletion-question.ts'
 export { focusText, openToWrite, useTextAfter, writeIn } from './focus-text.ts'

@@ -155,6 +155,14 @@ test('new tasks go to the day, under its tasks', async () => {
   expect(events).toEqual([['task_quick_add', { source: 'inbox' }]])
 })
 
+test('a change that the index can take only later, as on a full disk, has not failed', async () => {
+  await openVault({ 'a.md': '- [ ] One' })
+  index.getDb().pragma('query_only = true')
+  expect(await tasks.create('Two', null, { notePath: 'a.md' })).toEqual({ success: true, task: null })
+  await tasks.mutate(idOf('One'), { status: 'done' })
+  expect(note('a.md')).toMatch(/^- \[x\] One .*\n[^]*- \[ \] Two/u)
+})
+
 test('late tasks get today as their due date, others are planned for it', async () => {
   await openVault({ 'a.md': '- [ ] Late 📅 2025-03-01\n- [ ] Slipped ⏳ 2025-03-01 📅 2025-04-01' })
   const infos = toTaskInfos(stored(), { today, globalFilter: '', dailyNoteDate: () => null })

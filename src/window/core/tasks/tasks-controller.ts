@@ -91,17 +91,27 @@ function createTasksController(options: TasksControllerOptions) {
   const globalFilter = () => taskExclusionOf(options.getSettings()).globalFilter
   const notePathOf = (path: string) => resolveNotePath(path, vaultDir())
 
+  /** The note holds the change by now. What the index can't take, on a full disk for instance, it takes later. */
+  async function followNote(path: string, text: string): Promise<ActionItem[]> {
+    try {
+      return await refreshNoteTasks(path, text)
+    } catch (error) {
+      console.error('[tasksController] the index did not follow a note:', error)
+      return []
+    }
+  }
+
   /** Rows and lists follow the note at once. Answers its rows, null when the edit left it alone. */
   async function rewriteTasks(path: string, edit: NoteEdit): Promise<ActionItem[] | null> {
     const text = await options.rewriteNote(path, edit)
-    return text === null ? null : refreshNoteTasks(path, text)
+    return text === null ? null : followNote(path, text)
   }
 
   async function createTaskNote(path: string, content: string): Promise<ActionItem[]> {
     const title = noteBaseName(path)
     const made = await options.createNote({ title, content, targetFolder: pathDirName(path) })
     if (!made.success || !made.path) throw new Error(made.error || `Could not create the ${title} note`)
-    return refreshNoteTasks(made.path, content)
+    return followNote(made.path, content)
   }
 
   const changeTasks = createNoteChanges({

@@ -13,6 +13,7 @@ interface BookmarksPort {
 }
 
 const PREFERENCE = 'bookmarks'
+const RETRY_MS = 10_000
 
 /** Only texts count, whatever else was stored. */
 function fromPreference(text: string | null): string[] {
@@ -25,6 +26,7 @@ const toPreference = (bookmarks: readonly string[]): string => JSON.stringify(bo
 class BookmarksService {
   #port: BookmarksPort
   readonly #inTurn = createSerialQueue()
+  #retry: ReturnType<typeof setTimeout> | undefined
   /** The list as this window last read or wrote it. */
   #known: readonly string[] = []
 
@@ -60,6 +62,14 @@ class BookmarksService {
     await this.persist(store)
   }
 
+  /** The disk may be full for a while. */
+  #tryLater(store: BookmarksStore): void {
+    this.#retry ??= setTimeout(() => {
+      this.#retry = undefined
+      void this.persist(store)
+    }, RETRY_MS)
+  }
+
   /** One write after the other, so that the last list is also stored last. */
   persist(store: BookmarksStore): Promise<void> {
     const { bookmarks } = store.getState()
@@ -69,6 +79,7 @@ class BookmarksService {
         this.#known = bookmarks
       } catch (error) {
         console.error('[BookmarksService] persist failed:', error)
+        this.#tryLater(store)
       }
     })
   }

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { notesController } from '#core/notes/index.ts'
+import { chooseBucket } from '#core/notes/index.ts'
 import { noteLifecycleBucket, type LifecycleOverride, type NoteRecord } from '#core/note-files/index.ts'
 import { Dot, Icon, lifecycleBucketColor, lifecycleBucketLabel, showMenu } from '#core/ui/index.ts'
 
@@ -10,7 +10,7 @@ export function LifecycleStatusPicker({ selectedNote }: { selectedNote: NoteReco
   const others = BUCKETS.filter((bucket) => bucket !== current)
   const entries = others.map((bucket) => ({
     label: `Move to ${lifecycleBucketLabel(bucket)}`,
-    run: () => void notesController.moveToBucket(selectedNote.path, bucket),
+    run: () => void chooseBucket(selectedNote.path, bucket),
   }))
   return (
     <button

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useState, type MouseEvent } from 'react'
 import type { LifecycleOverride, NoteRecord } from '#core/note-files/index.ts'
-import { notesController } from '#core/notes/index.ts'
+import { chooseBucket, notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
@@ -44,15 +44,6 @@ export interface LifecycleList extends ContentScan {
 }
 
 const report = (message: string) => uiController.showToast(message, 'error')
-
-async function moveTo(path: string, bucket: LifecycleOverride) {
-  try {
-    if (!(await notesController.moveToBucket(path, bucket))) report('The note could not be moved')
-  } catch (error) {
-    console.error('[lifecycleView] move failed', error)
-    report('The note could not be moved')
-  }
-}
 
 async function deleteNote(path: string, refresh = true) {
   if (!(await notesController.delete(path, { closeTabs: true, refresh }))) report('The note could not be deleted')
@@ -136,10 +127,10 @@ export function useLifecycleList(bucket: LifecycleOverride): LifecycleList | nul
     async activate(path) {
       setActivating(path)
       await new Promise((resolve) => setTimeout(resolve, ACTIVATION_MS))
-      await moveTo(path, 'active')
+      await chooseBucket(path, 'active')
       setActivating(null)
     },
-    moveTo,
+    moveTo: chooseBucket,
     deleting,
     askToDelete(note) {
       const isAsked = settingsStore.getState().getSetting('files.confirmDelete') !== false

@@ -1,6 +1,6 @@
 import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
 import { localTextStorage, shellController } from '#core/platform/index.ts'
-import { notesController, protectedFilesService, openToWrite } from '#core/notes/index.ts'
+import { chooseBucket, notesController, protectedFilesService, openToWrite } from '#core/notes/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { pathAfterMove } from '#shared/paths/index.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
@@ -36,8 +36,8 @@ const COMMANDS: Record<string, (path: string) => unknown> = {
   'open-new-tab': (path) => openToWrite(path, true, 'sidebar'),
   'split-right': (path) => split(path, 'horizontal'),
   'split-down': (path) => split(path, 'vertical'),
-  'move-to-active': (path) => notesController.moveToBucket(path, 'active'),
-  'move-to-idle': (path) => notesController.moveToBucket(path, 'idle'),
+  'move-to-active': (path) => chooseBucket(path, 'active'),
+  'move-to-idle': (path) => chooseBucket(path, 'idle'),
   rename: (path) => editName(path),
   delete: deleteEntry,
 }
