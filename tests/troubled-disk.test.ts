@@ -90,8 +90,11 @@ test('a folder that comes back from a backup shows what is in it, and what other
   await yorv.press('Control+Home')
   await yorv.type('A ')
   await yorv.page.getByText('Your text is kept here').waitFor()
+  await yorv.row('New').click()
+  await yorv.page.getByText("This note can't be read").waitFor()
   await rename(backup, yorv.vault)
   await yorv.untilSaved('Old.md', 'A grey heron\n')
+  await yorv.page.locator('.cm-content', { hasText: 'kingfisher' }).waitFor()
 })
 
 test('what is typed for a note that could not be created does not end in the one on show', async () => {

@@ -64,10 +64,8 @@ class BookmarksService {
 
   /** The disk may be full for a while. */
   #tryLater(store: BookmarksStore): void {
-    this.#retry ??= setTimeout(() => {
-      this.#retry = undefined
-      void this.persist(store)
-    }, RETRY_MS)
+    clearTimeout(this.#retry)
+    this.#retry = setTimeout(() => void this.persist(store), RETRY_MS)
   }
 
   /** One write after the other, so that the last list is also stored last. */

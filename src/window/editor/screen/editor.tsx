@@ -20,6 +20,7 @@ import {
   unsavedNotes,
   useNoteAt,
 } from '#core/workspace/index.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { LockedItem } from '#core/notes/locked-item.tsx'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile, shellController } from '#core/platform/index.ts'
@@ -90,6 +91,7 @@ function useMarkdownEditor(tabId: string, path: string) {
   useEffect(() => {
     if (isListed) showFound()
   }, [isListed])
+  useEffect(() => findAppBridge()?.onVaultReturned?.(() => showFound()), [])
   return { host, editor, shown: useStore(editor?.shown ?? noNote) }
 }
 
