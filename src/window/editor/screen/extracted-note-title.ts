@@ -27,8 +27,18 @@ function shorten(text: string): string {
   return blank >= LEAST ? cut.slice(0, blank).trim() : cut
 }
 
+/** Links as the words that they show. No link can lead to a name that holds brackets or bars. */
+const withoutLinks = (text: string) =>
+  text
+    .replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]|]*)\]\]/g, '$1')
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replaceAll('[', '(')
+    .replaceAll(']', ')')
+    .replaceAll('|', '-')
+
 const clean = (text: string) =>
-  shorten(marks.reduce((rest, mark) => rest.replace(mark, ''), text.slice(0, MOST_READ)).trim()) || DEFAULT_TITLE
+  shorten(withoutLinks(marks.reduce((rest, mark) => rest.replace(mark, ''), text.slice(0, MOST_READ))).trim()) ||
+  DEFAULT_TITLE
 
 /** Names a note after its first heading, else after its first line. */
 export function deriveExtractedNoteTitle(text: string): string {

@@ -12,6 +12,8 @@ test.each([
   ['#tag first', '#tag first'],
   ['**bold** and **more**', 'bold** and **more'],
   ['1. one', 'one'],
+  ['See [[Ideas]], [[a/b|her plan]] and [x](https://x.org)', 'See Ideas, her plan and x'],
+  ['a | b [1]', 'a - b (1)'],
   ['...and then', 'and then'],
   [' \n\t\n', 'Extracted Note'],
   [words(45), 'a'.repeat(45)],
