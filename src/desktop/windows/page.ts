@@ -29,6 +29,9 @@ export interface PageOptions {
   openAddress(url: string): void
 }
 
+/** What a document in a frame may ask before it is unloaded. */
+const MOST_QUESTIONS = 10
+
 const isOwn = (url: string) => url === origin || url.startsWith(`${origin}/`)
 
 const color = (text: string | undefined) => {
@@ -119,8 +122,19 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
     loading = false
     emit('finished-loading', address)
   })
-  session.on('Page.javascriptDialogOpening', ({ type }) => {
-    if (type !== 'beforeunload') return
+  const questions = new Map<string, number>()
+  /** Scripts in a PDF would ask in the program's name. One that asks for ever, which locks the window, is unloaded. */
+  const refuseQuestion = (url: string, frameId?: string) => {
+    tell('Page.handleJavaScriptDialog', { accept: false })
+    const count = (questions.get(frameId ?? url) ?? 0) + 1
+    questions.set(frameId ?? url, count)
+    if (frameId && count % MOST_QUESTIONS === 0) tell('Page.navigate', { frameId, url: 'about:blank' })
+  }
+  session.on('Page.javascriptDialogOpening', ({ type, url, frameId }) => {
+    if (type !== 'beforeunload') {
+      if (new URL(url).pathname !== new URL(address).pathname) refuseQuestion(url, frameId)
+      return
+    }
     const target = leavingFor
     leavingFor = null
     const staysInPage = target !== null && isOwn(target) && new URL(target).pathname === new URL(address).pathname

@@ -12,11 +12,11 @@ import { openXDisplay, type XDisplay } from './x-display.ts'
 
 const folder = tempFolder()
 const requests: string[] = []
-/** A page whose left half is a link to a file beside it, and whose right half leads to the web. */
+/** Asks when it is opened. The left half of its page is a link to a file beside it, the right half leads to the web. */
 const linksPdf = (web: string) =>
   [
     '%PDF-1.4',
-    '1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj',
+    '1 0 obj<</Type/Catalog/Pages 2 0 R/OpenAction<</S/JavaScript/JS(app.alert\\("a"\\);app.alert\\("b"\\))>>>>endobj',
     '2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj',
     '3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 5 0 R]>>endobj',
     '4 0 obj<</Type/Annot/Subtype/Link/Rect[0 0 200 400]/A<</S/URI/URI(other.png)>>>>endobj',
@@ -212,7 +212,7 @@ test('a page never leaves the program, nor opens windows', async () => {
   ])
 })
 
-test('a link in a PDF leads to the web, but the window to no other file', async () => {
+test('a PDF asks nothing, and its links lead to the web, but the window to no other file', async () => {
   const window = await show(windows, {}, { x: 100, y: 100 })
   const style = 'position:fixed;inset:0;width:100%;height:100%;border:0'
   await window.evaluate(
