@@ -65,6 +65,12 @@ test('a narrow or enlarged window has its side bars in drawers, and the window b
     for (const name of ['Minimize', 'Maximize', 'Close'])
       await page.getByRole('button', { name, exact: true }).click({ trial: true })
   }
+  // The search gives the focus back to the note, which the drawer must not hide then.
+  await yorv.press('Control+Shift+F')
+  await page.locator('input:focus').waitFor()
+  await yorv.press('Escape')
+  await page.getByRole('button', { name: 'Switch vault' }).waitFor({ state: 'detached' })
+  await yorv.untilWritingIn('first')
   await page.setViewportSize({ width: 1300, height: 700 })
   await yorv.row('Alpha').waitFor()
 })

@@ -15,13 +15,17 @@ export function SideDrawer({ fromEnd, children }: { fromEnd?: boolean; children:
       const isTaken = (target as Element).closest?.('input, textarea, [role="menu"], [role="dialog"]')
       if (key === 'Escape' && !isTaken) close()
     }
+    // Nobody should write where the drawer hides it.
+    const leave = ({ target }: FocusEvent) => void ((target as Element).closest?.('.window-frame > .main') && close())
     addEventListener('keydown', press)
+    addEventListener('focusin', leave)
     const stopFollowing = appStore.subscribe((now, before) => {
       const isElsewhere = now.activeTabId !== before.activeTabId || now.currentView !== before.currentView
       if (isElsewhere || activePath(now) !== activePath(before)) close()
     })
     return () => {
       removeEventListener('keydown', press)
+      removeEventListener('focusin', leave)
       stopFollowing()
     }
   }, [])
