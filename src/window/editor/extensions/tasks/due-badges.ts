@@ -34,7 +34,7 @@ const SIGNS = new RegExp(
   [
     `(?<due>${DUE_SIGN}${DAY})`,
     `(?<day>[⏳⌛🛫✅❌]\\uFE0F? *${DAY})`,
-    `(?<hidden> *(?:➕\\uFE0F? *${DAY}|🆔\\uFE0F? *[A-Za-z0-9_-]+))`,
+    `(?<hidden> ?(?:➕\\uFE0F? *${DAY}|🆔\\uFE0F? *[A-Za-z0-9_-]+))`,
     '(?<priority>[🔺⏫🔼🔽⏬])\\uFE0F?',
   ].join('|'),
   'gu',
