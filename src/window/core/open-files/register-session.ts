@@ -41,9 +41,13 @@ export function registerSession(session: OpenSession, thing: string): () => void
   })
 }
 
+/** Where saving will succeed by itself, the user need only know what it waits for. */
 export function tellFailure(error: unknown, message: string, kept: string): void {
+  const code = errorCode(error) ?? ''
+  const isFull = ['ENOSPC', 'EDQUOT'].includes(code)
   const gone = `The vault folder is gone. Your ${kept} is kept here, and saved once the folder is back.`
-  uiController.showToast(errorCode(error) === VAULT_GONE ? gone : message, 'error')
+  const full = `The disk is full. Your ${kept} is kept here, and saved once there is room.`
+  uiController.showToast(code === VAULT_GONE ? gone : isFull ? full : message, 'error')
 }
 
 export function tellOtherKept(thing: string, copy: string): void {

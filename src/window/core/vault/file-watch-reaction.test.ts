@@ -264,6 +264,13 @@ test('sync refreshes the notes that it names', async () => {
   await expect(bus.refresh('/v', ['/elsewhere/a.md'])).rejects.toThrow('outside')
 })
 
+test('a vault whose folder is missing at the start is told as that', async () => {
+  const scanVault = () => Promise.reject(Object.assign(new Error('ENOENT'), { code: 'ENOENT' }))
+  const { logged } = start([], [], { fs: { scanVault }, native: { startWatching: async () => false } })
+  await settle()
+  expect(new Set(logged())).toEqual(new Set([expect.stringContaining('folder is gone')]))
+})
+
 test('only failures of this vault are told, and nothing after its end', async () => {
   const { send, logged, stop } = start([], [], { native: { startWatching: async () => false } })
   await settle()

@@ -8,6 +8,7 @@ import {
   pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
 import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
 import { inTurns } from '../lib/in-turns.ts'
 import type { FileChange, NoteRecord } from '../note-files/note-records.ts'
@@ -107,6 +108,8 @@ function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[]
 export function startFileWatchReaction(vaultPath: string, dependencies: FileWatchDependencies): () => void {
   const { events, notes, getNotes } = dependencies
   let isLive = true
+  /** The vault's folder, which explains all failures until it is back: then this starts anew. */
+  let isMissing = false
   let knownRows = new TextMap<KnownRow>()
   let reload: Promise<void> | null = null
   let nextReload: Promise<void> | null = null
@@ -122,7 +125,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   const fail = (error: unknown) => {
     if (!isLive) return
     console.error('[fileWatcher] failed:', error)
-    dependencies.showError(UNCHECKED)
+    isMissing ||= errorCode(error) === 'ENOENT'
+    dependencies.showError(isMissing ? MISSING : UNCHECKED)
   }
   const inBackground = (work: Promise<unknown>) =>
     void work.catch((error) => console.warn('[fileWatcher] background work failed:', error))
