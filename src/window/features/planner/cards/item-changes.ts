@@ -64,13 +64,14 @@ export async function toggleDone(item: Item): Promise<PlannerCardRetarget> {
   return sameBlock(item)
 }
 
+/** The new file is shown at once; beside it, an open card would take what is typed for it. */
 export async function attach(item: Item, kind: 'note' | 'sketch'): Promise<PlannerCardRetarget> {
   const { date, path, block } =
     item.kind === 'block'
       ? item
       : await plannerController.materialize(item.seriesPath, item.series, item.occurrence, {})
   await plannerController.addArtifact(date, path, block, kind)
-  return sameBlock({ date, block })
+  return null
 }
 
 export async function unlink(item: Item): Promise<PlannerCardRetarget> {

@@ -69,6 +69,15 @@ test('what is typed quickly into a card all reaches the note, even when the card
   expect(await card.count()).toBe(0)
 })
 
+test('a new note for a block closes the card, which would take what is typed next', async () => {
+  const { page, read, open } = await showDay(vault, { surface: 'right_bar' })
+  const card = await open(/^Seating plan/)
+  await card.getByRole('button', { name: 'Notes' }).click()
+  await card.waitFor({ state: 'detached' })
+  await page.keyboard.press('Space')
+  expect(read(DAILY)!.match(/\[\[Seating plan/g)).toHaveLength(1)
+})
+
 test('a card that is saved slowly leaves the next one alone', async () => {
   const { page, read, open, bridge } = await showDay()
   const { writeNoteText } = bridge
