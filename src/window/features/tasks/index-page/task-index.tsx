@@ -1,7 +1,7 @@
 import { ArrowLeft, Search } from 'lucide-react'
 import { useDeferredValue, useEffect, useRef, useState } from 'react'
 import { tasksController, useOpenTaskInfos, useTaskCounts } from '#core/tasks/index.ts'
-import { IconButton, Spinner, TextField } from '#core/ui/index.ts'
+import { Button, IconButton, Spinner, TextField } from '#core/ui/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { ViewTabs } from '../list/view-tabs.tsx'
@@ -22,12 +22,27 @@ const TASK_INDEX_EMPTY_TEXTS: Record<IndexView, [head: string, sub: string]> = {
   done: ['Nothing finished yet.', 'Finished tasks stay in their notes, marked done, and show up here.'],
 }
 
-function TaskIndexEmptyState({ view, search }: { view: IndexView; search: string }) {
-  const [head, sub] = search.trim() ? ['No matches.', `Nothing matches "${search}".`] : TASK_INDEX_EMPTY_TEXTS[view]
+interface EmptyStateProps {
+  view: IndexView
+  search: string
+  /** What the search finds in the other tabs. */
+  elsewhere: number
+  onShowAll(): void
+}
+
+function TaskIndexEmptyState({ view, search, elsewhere, onShowAll }: EmptyStateProps) {
+  const found = search.trim() ? elsewhere : 0
+  const noMatch = found ? `Nothing here matches "${search}".` : `Nothing matches "${search}".`
+  const [head, sub] = search.trim() ? ['No matches.', noMatch] : TASK_INDEX_EMPTY_TEXTS[view]
   return (
     <div className={styles.empty}>
       <b>{head}</b>
       <p dir="auto">{sub}</p>
+      {found > 0 && (
+        <Button kind="plain" onClick={onShowAll}>
+          Show {found} in all notes
+        </Button>
+      )}
     </div>
   )
 }
@@ -43,6 +58,12 @@ export default function TaskIndex() {
   const page = useRef<HTMLDivElement>(null)
   useTaskFieldKey()
   useEffect(() => tasksController.opened(), [])
+
+  function showView(next: IndexView) {
+    setView(next)
+    page.current?.scrollTo({ top: 0 })
+    tasksController.viewChanged('task_index', next)
+  }
 
   return (
     <div className={styles.scroller} ref={page}>
@@ -74,11 +95,7 @@ export default function TaskIndex() {
             { id: 'all', label: 'All notes', count: isLoading ? undefined : all },
             { id: 'done', label: 'Done' },
           ]}
-          onChange={(next) => {
-            setView(next)
-            page.current?.scrollTo({ top: 0 })
-            tasksController.viewChanged('task_index', next)
-          }}
+          onChange={showView}
         />
         {view !== 'done' && (
           <TaskInput
@@ -100,7 +117,12 @@ export default function TaskIndex() {
                 <Spinner />
               </div>
             ) : (
-              <TaskIndexEmptyState view={view} search={search} />
+              <TaskIndexEmptyState
+                view={view}
+                search={search}
+                elsewhere={view === 'all' ? 0 : all}
+                onShowAll={() => showView('all')}
+              />
             )
           }
         />
