@@ -2,9 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { AudioRecording } from '#shared/channels/attachments.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
-import { createAppStore } from './app-store.ts'
+import { appStore, createAppStore } from './app-store.ts'
 import { recordingStatusStore } from './recording-status-store.ts'
 import { readDroppedNotePath } from './tab-drag.ts'
+import { setUnsaved } from './unsaved-notes.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -33,6 +34,16 @@ test('returning never shows a tab that was closed meanwhile', () => {
   state().closeTab(state().tabs[1]!.id)
   state().returnToPrevious()
   expect([state().currentView, state().activeTabId]).toEqual(['files', state().tabs[0]!.id])
+})
+
+test('a note that is saved after it was left no longer counts as unsaved', () => {
+  const state = appStore.getState
+  state().openNote('/v/a.md')
+  setUnsaved('/v/a.md', true)
+  expect(state().hasChanges).toBe(true)
+  state().openNote('/v/b.md')
+  setUnsaved('/v/a.md', false)
+  expect(state().hasChanges).toBe(false)
 })
 
 test('recent vaults are five, the newest first and each once', () => {

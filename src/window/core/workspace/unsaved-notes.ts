@@ -14,5 +14,5 @@ export function setUnsaved(path: string, unsaved: boolean): void {
   unsavedNotes.setState({ paths: next })
   const state = appStore.getState()
   const shown = findTab(state, activeTabIdOf(state, focusedPaneOf(state)))?.path
-  if (shown === path) state.setHasChanges(unsaved)
+  state.setHasChanges(Boolean(shown && next.has(shown)))
 }

@@ -1,7 +1,7 @@
 import { PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect } from 'react'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
-import { appStore, findTab, uiController, uiStore } from '#core/workspace/index.ts'
+import { appStore, findTab, uiController, uiStore, unsavedNotes } from '#core/workspace/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { IconButton, useBreakpoint } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
@@ -15,10 +15,9 @@ const WINDOW_BUTTONS = 132
 export const CLOSED_COLUMN = 44
 
 function useWindowTitle() {
-  const title = appStore((state) => {
-    const path = findTab(state, state.activeTabId)?.path
-    return `${state.hasChanges ? '• ' : ''}${path ? `${displayName(path)} - ` : ''}Yorv`
-  })
+  const path = appStore((state) => findTab(state, state.activeTabId)?.path)
+  const isUnsaved = unsavedNotes(({ paths }) => Boolean(path && paths.has(path)))
+  const title = `${isUnsaved ? '• ' : ''}${path ? `${displayName(path)} - ` : ''}Yorv`
   useEffect(() => void (document.title = title), [title])
 }
 
