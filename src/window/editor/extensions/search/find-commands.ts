@@ -30,20 +30,31 @@ const endsWithLetter = (_match: string, state: EditorState, _from: number, to: n
 export const findQuery = (options: FindOptions): SearchQuery =>
   new SearchQuery({ search: '', ...options, literal: !options.regexp, test: endsWithLetter })
 
+/** Marks the selections that follow what is typed into the panel. */
+export const typedSearch = 'select.search.typed'
+
 /** The lines around a match matter as much as the match. */
 export const searchMatchCentering = (range: SelectionRange) => EditorView.scrollIntoView(range, { y: 'center' })
 
-/** The first match from where the selection begins, so that a word stays found while it is typed. */
-export function findFromSelection(view: EditorView): boolean {
+/** Where the reader was before a word was typed into the panel. */
+export interface SearchStart {
+  selection: SelectionRange
+  scroll: StateEffect<unknown>
+}
+
+/** Selects the first match from there on, so that a word stays found while it is typed; without one, goes back there. */
+export function findFromStart(view: EditorView, { selection, scroll }: SearchStart): void {
   const { state } = view
   const query = getSearchQuery(state)
-  if (!query.valid) return false
-  let match = query.getCursor(state, state.selection.main.from).next()
-  if (match.done) match = query.getCursor(state).next()
-  if (match.done) return false
-  const selection = EditorSelection.single(match.value.from, match.value.to)
-  view.dispatch({ selection, effects: searchMatchCentering(selection.main), userEvent: 'select.search' })
-  return true
+  const first = (from: number) => query.getCursor(state, from).next()
+  let match = query.valid ? first(selection.from) : undefined
+  if (match?.done) match = first(0)
+  if (!match || match.done) {
+    if (!state.selection.main.eq(selection)) view.dispatch({ selection, effects: scroll, userEvent: typedSearch })
+    return
+  }
+  const found = EditorSelection.range(match.value.from, match.value.to)
+  view.dispatch({ selection: found, effects: searchMatchCentering(found), userEvent: typedSearch })
 }
 
 export function openFindWithSelection(view: EditorView): boolean {

@@ -7,13 +7,16 @@ import {
   replaceNext,
   setSearchQuery,
 } from '@codemirror/search'
+import type { Transaction } from '@codemirror/state'
 import { runScopeHandlers, type EditorView, type Panel, type ViewUpdate } from '@codemirror/view'
 import {
-  findFromSelection,
+  findFromStart,
   findQuery,
   replaceRowField,
   setReplaceRowVisible,
+  typedSearch,
   type FindOptions,
+  type SearchStart,
 } from './find-commands.ts'
 import { MatchList } from './match-list.ts'
 import './search.css'
@@ -76,6 +79,7 @@ class FindPanel implements Panel {
   readonly #options: { name: 'caseSensitive' | 'regexp' | 'wholeWord'; button: HTMLElement }[]
   #matches: MatchList | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
+  #start: SearchStart | undefined
 
   constructor(view: EditorView) {
     this.#view = view
@@ -136,8 +140,10 @@ class FindPanel implements Panel {
   }
 
   #apply(change: FindOptions) {
+    const view = this.#view
+    this.#start ??= { selection: view.state.selection.main, scroll: view.scrollSnapshot() }
     this.#setQuery(change)
-    findFromSelection(this.#view)
+    findFromStart(view, this.#start)
   }
 
   #run(command: (view: EditorView) => boolean) {
@@ -197,7 +203,18 @@ class FindPanel implements Panel {
     this.#find.select()
   }
 
-  update({ docChanged, selectionSet, startState, state }: ViewUpdate) {
+  /** The search begins anew wherever the cursor is put by anything but typing here. */
+  #followStart(transactions: readonly Transaction[]) {
+    for (const transaction of transactions) {
+      const { changes, selection } = transaction
+      if (selection && !transaction.isUserEvent(typedSearch)) this.#start = undefined
+      const scroll = this.#start?.scroll.map(changes)
+      this.#start = scroll && { selection: this.#start!.selection.map(changes), scroll }
+    }
+  }
+
+  update({ docChanged, selectionSet, startState, state, transactions }: ViewUpdate) {
+    this.#followStart(transactions)
     this.#show()
     if (!getSearchQuery(state).eq(getSearchQuery(startState))) this.#search()
     else if (docChanged) {

@@ -38,6 +38,25 @@ test('the panel finds a word while it is typed, counts and steps through', async
   ])
 })
 
+test('a word that is nowhere leaves the cursor and the page where they were', async () => {
+  await bench.open(`west\n${'line\n\n'.repeat(300)}here| ${'line\n\n'.repeat(300)}`, editor)
+  const { page } = bench
+  const top = () => bench.run((view) => view.coordsAtPos(view.state.doc.toString().indexOf('here'))?.top)
+  const before = await bench.text()
+  await bench.run((view) => view.scrollDOM.scrollTo(0, view.lineBlockAt(view.state.selection.main.head).top - 40))
+  const place = await top()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('we')
+  expect(await bench.text()).toMatch(/^<we>st/)
+  await page.keyboard.type('b')
+  expect(await bench.text()).toBe(before)
+  await expect.poll(async () => Math.abs((await top())! - place!)).toBeLessThan(60)
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('x')
+  expect(await bench.text()).toMatch(/^<we>st/)
+})
+
 test('a selected word is looked for, and replaced', async () => {
   await bench.open('a cat, a Cat, a cat|', editor)
   const { page } = bench
