@@ -11,7 +11,14 @@ import {
   withoutSplit,
   type OpenNoteOptions,
 } from './tab-changes.ts'
-import { insertTabRespectingPins, otherPane, pickActiveTabId, tabsOfPane, type PaneId } from './tab-list.ts'
+import {
+  insertTabRespectingPins,
+  otherPane,
+  pickActiveTabId,
+  tabsOfPane,
+  type PaneId,
+  type WorkspaceTab,
+} from './tab-list.ts'
 import {
   DEFAULT_SPLIT_VIEW,
   type SplitViewState,
@@ -26,8 +33,14 @@ export interface MoveTabOptions {
   orientation?: Orientation
 }
 
+/** Where two panes become one, a note that both showed keeps the tab of the pane that stays, and those that are pinned. */
+const withoutCopies = (tabs: readonly WorkspaceTab[], staying: readonly WorkspaceTab[]) => {
+  const shown = new Set(staying.flatMap(({ path }) => path ?? []))
+  return tabs.filter((tab) => staying.includes(tab) || tab.pinned || tab.path === null || !shown.has(tab.path))
+}
+
 export const closeSplitView = ({ tabs, splitView }: WorkspaceState): WorkspaceChange => ({
-  tabs: inPane(tabs, 'primary'),
+  tabs: inPane(withoutCopies(tabs, tabsOfPane(tabs, 'primary')), 'primary'),
   splitView: withoutSplit(splitView),
 })
 
@@ -115,7 +128,8 @@ export function moveTabToPane(
   )
   if (!left.length) {
     const splitView = { ...withoutSplit(state.splitView), orientation }
-    return { ...showFiles, tabs: inPane(target, 'primary'), activeTabId: id, splitView }
+    const moved = target.filter((other) => other.id === id)
+    return { ...showFiles, tabs: inPane(withoutCopies(target, moved), 'primary'), activeTabId: id, splitView }
   }
   const stays = pickActiveTabId(left, activeTabIdOf(state, tab.pane), place)
   const [activeTabId, activeSecondaryTabId] = pane === 'primary' ? [id, stays] : [stays, id]

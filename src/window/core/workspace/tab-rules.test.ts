@@ -92,6 +92,32 @@ test.each<[string, (state: AppState) => void, string]>([
   ['[a] b', (state) => state.toggleSplitView(), '[a] b | >[a]'],
   ['[a] | >[b]', (state) => state.toggleSplitView('horizontal'), '[a] b'],
   ['[a] | >[b]', (state) => state.toggleSplitView('vertical'), '[a] | >[b]'],
+  [
+    '[a] b',
+    (state) => {
+      state.toggleSplitView()
+      state.closeSplitView()
+    },
+    '[a] b',
+  ],
+  [
+    '[a] b',
+    (state) => {
+      state.toggleSplitView()
+      state.openNote('c', true)
+      state.toggleSplitView()
+    },
+    '[a] b c',
+  ],
+  [
+    'a [b]',
+    (state) => {
+      state.openNoteInPane('a', 'secondary')
+      state.moveTabToPane('b', 'secondary')
+      state.moveTabToPane('a', 'secondary')
+    },
+    'b [a]',
+  ],
   ['[a] | >[b] c', (state) => state.swapPanes(), '[b] c | [a]'],
   ['!a [b] | >!c [d]', (state) => state.closePane('secondary'), '!a !c [b]'],
   ['!a [b] | >!c [d]', (state) => state.closePane('primary'), '!c !a [d]'],

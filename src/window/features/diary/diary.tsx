@@ -150,37 +150,39 @@ export default function Diary() {
                 {formatWeekRange(weekStart)}
               </Button>
               <IconButton icon={ChevronRight} label="Next week" turns onClick={() => turn(1)} />
-              <small className="number">{inWeek}/7 entries</small>
+              {entries && <small className="number">{inWeek}/7 entries</small>}
             </div>
             {entries ? (
-              <div key={+weekStart} className={travel && styles[travel]}>
-                {mode === 'list' ? (
-                  list
-                ) : (
-                  <DiaryCalendar days={week} selected={selected} onSelect={setSelected} onCreate={create} />
-                )}
-              </div>
+              <>
+                <div key={+weekStart} className={travel && styles[travel]}>
+                  {mode === 'list' ? (
+                    list
+                  ) : (
+                    <DiaryCalendar days={week} selected={selected} onSelect={setSelected} onCreate={create} />
+                  )}
+                </div>
+                <dl className={styles.figures}>
+                  <div>
+                    <dt>Total entries</dt>
+                    <dd className="number">{entries.length}</dd>
+                  </div>
+                  <div>
+                    <dt>Day streak</dt>
+                    <dd className="number">
+                      {streak}
+                      {streak > 0 && <Icon of={Flame} />}
+                    </dd>
+                  </div>
+                  <div>
+                    <dt>This week</dt>
+                    <dd className="number">{inWeek}</dd>
+                  </div>
+                </dl>
+                <Tip />
+              </>
             ) : (
               <p className={styles.waiting}>Loading diary entries...</p>
             )}
-            <dl className={styles.figures}>
-              <div>
-                <dt>Total entries</dt>
-                <dd className="number">{entries?.length ?? 0}</dd>
-              </div>
-              <div>
-                <dt>Day streak</dt>
-                <dd className="number">
-                  {streak}
-                  {streak > 0 && <Icon of={Flame} />}
-                </dd>
-              </div>
-              <div>
-                <dt>This week</dt>
-                <dd className="number">{inWeek}</dd>
-              </div>
-            </dl>
-            <Tip />
           </div>
         </div>
       )}
