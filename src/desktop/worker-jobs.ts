@@ -1,4 +1,5 @@
 import { parentPort, Worker } from 'node:worker_threads'
+import { setTimeout as delay } from 'node:timers/promises'
 import { processFile } from './process-file.ts'
 import { describeError, type ErrorDescription, restoreError } from '#shared/channels/codec.ts'
 
@@ -23,6 +24,20 @@ interface Pending {
   resolve(value: never): void
   reject(error: Error): void
   hear?(news: unknown): void
+}
+
+/** How long a caller of `close` waits for a job that can't be interrupted. */
+const LONGEST_END = 3000
+/** Told to end, and not there yet. */
+const ending = new Set<Worker>()
+
+/**
+ * Nothing interrupts a query of SQLite, and an ordinary exit waits for every worker: one that is still busy would keep
+ * the process for minutes, and every later start waiting for it.
+ */
+export function exitProcess(): never {
+  if (ending.size) process.kill(process.pid, 'SIGKILL')
+  process.exit()
 }
 
 /** The worker's side. */
@@ -88,7 +103,13 @@ export function callJobs<Given extends Jobs>(
       worker ??= start()
     },
     async close() {
-      await worker?.terminate()
+      const closed = worker
+      if (!closed) return
+      ending.add(closed)
+      const ended = closed.terminate().finally(() => ending.delete(closed))
+      const isLate = new AbortController()
+      await Promise.race([ended, delay(LONGEST_END, undefined, { signal: isLate.signal }).catch(() => {})])
+      isLate.abort()
     },
   }
 }

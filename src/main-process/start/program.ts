@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { dirname, extname, resolve } from 'node:path'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
+import { exitProcess } from '#desktop/worker-jobs.ts'
 import { resolveTarget } from '../shell/launch-arguments.ts'
 import { choosePathInPage } from '../shell/questions.ts'
 import { type Core, createCore } from './core.ts'
@@ -46,7 +47,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     if (quitting) return
     quitting = true
     await runSteps(quitSteps(program))
-    process.exit()
+    exitProcess()
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
   desktop.onGraphicsCrash(() => crashReports.reportDesktopError('desktop_gpu_gone'))

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { matchExpression } from '#shared/search/index.ts'
 import { openIndexDatabase, type Connection } from '../index.ts'
 import { createFullTextRepository, type FullTextRepository } from './full-text.ts'
 
@@ -41,6 +42,14 @@ test('notes are found by the beginnings of their words', () => {
   ])
   expect(found('projects', 10, '/v/Projects')).toEqual(['/v/Projects/a.md'])
   expect(console.error).not.toHaveBeenCalled()
+})
+
+test('a pasted page is searched by thirty of its words, each once', () => {
+  const page = Array.from({ length: 900 }, (_, at) => `Word${at % 300} word${at % 300}`).join(' ')
+  expect(matchExpression(`${page} quarterdeck`).split(' OR ')).toHaveLength(30)
+  expect(matchExpression('Plumber plumber PLUMBER')).toBe('"plumber"*')
+  add('/v/a.md', 'On the quarterdeck')
+  expect(found(`${page} quarterdeck`)).toEqual(['/v/a.md'])
 })
 
 test.each([

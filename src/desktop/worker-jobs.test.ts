@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { build } from 'vite'
+import { expect, onTestFinished, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { aliases } from '../../scripts/aliases.js'
+
+test('a process ends although a query of its worker never does', { timeout: 60_000 }, async () => {
+  const folder = tempFolder()
+  const outDir = join(folder, 'dist')
+  const database = join(folder, 'yorv.db')
+  new Database(database).exec('CREATE TABLE notes (path)').close()
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    resolve: { alias: aliases },
+    build: {
+      ssr: join(import.meta.dirname, 'fixtures/exit-during-query.ts'),
+      outDir,
+      rolldownOptions: { output: { entryFileNames: 'exit.mjs' } },
+    },
+  })
+  symlinkSync(join(import.meta.dirname, '../../dist/processes'), join(outDir, 'processes'))
+  const child = spawn(process.execPath, [join(outDir, 'exit.mjs'), database], { stdio: 'inherit' })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  expect(await once(child, 'exit')).toEqual([null, 'SIGKILL'])
+})
