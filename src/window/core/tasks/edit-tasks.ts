@@ -2,6 +2,7 @@ import { rewriteTaskLine, TASK_STATUS_SYMBOLS } from '#shared/markdown/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
+import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
 import { replaceTaskLines, type LineEdit } from './note-lines.ts'
 import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
 import { setTaskLineStatus } from './task-status.ts'
@@ -26,10 +27,10 @@ interface EditTasksOptions {
 
 export const TASK_GONE = 'The task is no longer in its note'
 
-function editLine(line: string, change: TaskChange, today: string): string[] | null {
+function editLine(line: string, change: TaskChange, today: string, noteDay: string | null): string[] | null {
   if (change.delete) return []
   const changed = rewriteTaskLine(line, taskLinePatch(change)) ?? line
-  return change.status ? setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[change.status], today) : [changed]
+  return change.status ? setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[change.status], today, noteDay) : [changed]
 }
 
 /** Changes tasks of one note, which is written once. The lists show the expected result meanwhile. */
@@ -37,13 +38,13 @@ export function createEditTasks({ store, vaultDir, rewriteTasks }: EditTasksOpti
   /** Returns the tasks that were still there; throws, and takes the expected result back, when nothing could be written. */
   return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const vault = vaultDir()
-    const today = todayDateString()
+    const [today, noteDay] = [todayDateString(), dailyNoteDateOf(path)]
     const { changeTasks } = store.getState()
     changeTasks(edits.map(({ task, change }) => [task.id, change.delete ? null : applyTaskPatch(task, change)]))
     let edited: EditedTask[] = []
     const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
       return (line) => {
-        const lines = editLine(line, change, today)
+        const lines = editLine(line, change, today, noteDay)
         if (lines) edited.push({ task, change, repeating: lines.length > 1 })
         return lines
       }

@@ -4,9 +4,15 @@ import { nextTaskRecurrence } from './repeat-text.ts'
 
 /**
  * What stands in the place of a task line once its checkbox has another symbol: done and cancelled tasks get their date,
- * and a repeating one leaves its next occurrence above. Null when the line is no task.
+ * and a repeating one leaves its next occurrence above. `noteDay` is the day of a daily note, which plans the tasks in it
+ * that have no date. Null when the line is no task.
  */
-export function setTaskLineStatus(line: string, symbol: string, today = todayDateString()): string[] | null {
+export function setTaskLineStatus(
+  line: string,
+  symbol: string,
+  today = todayDateString(),
+  noteDay: string | null = null,
+): string[] | null {
   const parsed = parseTaskLine(line)
   if (!parsed) return null
   if (parsed.symbol === symbol) return [line]
@@ -20,7 +26,8 @@ export function setTaskLineStatus(line: string, symbol: string, today = todayDat
   const lines = [formatTaskLine({ ...parsed, symbol, fields: changed })]
   if (after !== 'DONE' || before === 'DONE') return lines
 
-  const next = fields.recurrence && nextTaskRecurrence(fields.recurrence, fields, today)
+  const planned = fields.due || fields.scheduled || fields.start ? fields : { ...fields, scheduled: noteDay }
+  const next = fields.recurrence && nextTaskRecurrence(fields.recurrence, planned, today)
   // With a rule that can't be read, the line is all that is left of the task.
   if (fields.onCompletion === 'delete' && (next || !fields.recurrence)) lines.pop()
   if (next) {
@@ -31,9 +38,9 @@ export function setTaskLineStatus(line: string, symbol: string, today = todayDat
 }
 
 /** Opens what is finished, and finishes everything else. */
-export function toggleTaskLine(line: string, today?: string): string[] | null {
+export function toggleTaskLine(line: string, today?: string, noteDay?: string | null): string[] | null {
   const parsed = parseTaskLine(line)
   if (!parsed) return null
   const type = taskStatusOf(parsed.symbol)
-  return setTaskLineStatus(line, type === 'DONE' || type === 'CANCELLED' ? ' ' : 'x', today)
+  return setTaskLineStatus(line, type === 'DONE' || type === 'CANCELLED' ? ' ' : 'x', today, noteDay)
 }

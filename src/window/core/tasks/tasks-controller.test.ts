@@ -80,6 +80,19 @@ test('finishing a repeating task writes two lines and tells everybody', async ()
   expect(told).toEqual(['Water', 'Water', 'Rest'])
 })
 
+test('in a daily note, a repeating task without a date goes on after the day of the note', async () => {
+  const path = 'Daily Notes - Yorv/2025-03-05.md'
+  await openVault({ [path]: '- [ ] Water 🔁 every week\n- [ ] Sweep 🔁 every day' })
+  await tasks.mutate(idOf('Water'), { status: 'done' })
+  await tasks.updateStatusDirect(`/v/${path}`, '- [ ] Sweep 🔁 every day', 'done')
+  expect(note(path)!.split('\n')).toEqual([
+    '- [ ] Water 🔁 every week ⏳ 2025-03-12',
+    '- [x] Water 🔁 every week ✅ 2025-03-05',
+    '- [ ] Sweep 🔁 every day ⏳ 2025-03-06',
+    '- [x] Sweep 🔁 every day ✅ 2025-03-05',
+  ])
+})
+
 test('a change finds its line in a note that has changed, also while it is written', async () => {
   await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
   fake.files.set('/v/a.md', 'New words\n- [ ] Two\n- [ ] One')

@@ -22,6 +22,7 @@ import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { createNoteChanges, resolveNotePath, unchangedNotesText } from './change-notes.ts'
+import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
 import { createEditTasks, TASK_GONE, type TaskEdit } from './edit-tasks.ts'
 import { followTaskEvents } from './follow-task-events.ts'
 import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
@@ -353,11 +354,14 @@ function createTasksController(options: TasksControllerOptions) {
     ): Promise<boolean> {
       if (!['open', 'in_progress', 'done'].includes(status)) return false
       const symbol = TASK_STATUS_SYMBOLS[status]
+      const noteDay = dailyNoteDateOf(notePathOf(notePath))
       try {
         const written = await rewriteTasks(notePathOf(notePath), (text) => {
           const equal = text.split('\n').flatMap((line, index) => (line === lineText ? [index] : []))
           const index = nearest(equal, (lineNumber ?? 0) - 1)
-          return index === undefined ? null : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol))
+          return index === undefined
+            ? null
+            : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol, undefined, noteDay))
         })
         return written !== null
       } catch (error) {

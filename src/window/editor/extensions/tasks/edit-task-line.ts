@@ -1,8 +1,10 @@
 import { EditorView } from '@codemirror/view'
+import { dailyNoteDateOf } from '#core/daily-notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { replaceLines, setTaskLineStatus } from '#core/tasks/index.ts'
 import { changeBetween } from '#shared/notes/index.ts'
 import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
+import { shownNote } from '../inline/picture-places.ts'
 import { previewModeFacet } from '../live-preview/index.ts'
 
 /** A choice of the menu or a badge. Null takes the field away. */
@@ -57,8 +59,14 @@ export function replaceTaskLine(view: EditorView, position: number, lines: reado
   view.dispatch({ changes: [above, within(0, box), within(box)] })
 }
 
-function editedLines(text: string, edit: TaskLineEdit): string[] | null {
-  if (edit.type === 'status') return setTaskLineStatus(text, edit.symbol)
+/** The day of the shown note, when it is a daily note. */
+export function noteDayOf({ state }: EditorView): string | null {
+  const path = state.facet(shownNote)()
+  return path && dailyNoteDateOf(path)
+}
+
+function editedLines(text: string, edit: TaskLineEdit, noteDay: string | null): string[] | null {
+  if (edit.type === 'status') return setTaskLineStatus(text, edit.symbol, undefined, noteDay)
   const line =
     edit.type === 'priority'
       ? rewriteTaskLine(text, { priority: edit.priority })
@@ -68,7 +76,7 @@ function editedLines(text: string, edit: TaskLineEdit): string[] | null {
 
 /** Returns what took the line's place; null when it is no task any more. */
 export function applyTaskLineEdit(view: EditorView, position: number, edit: TaskLineEdit): string[] | null {
-  const lines = editedLines(view.state.doc.lineAt(position).text, edit)
+  const lines = editedLines(view.state.doc.lineAt(position).text, edit, noteDayOf(view))
   replaceTaskLine(view, position, lines)
   return lines
 }

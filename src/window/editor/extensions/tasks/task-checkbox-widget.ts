@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { toggleTaskLine } from '#core/tasks/index.ts'
 import { PlainWidget, setLivePreviewHold } from '../live-preview/index.ts'
 import { consume } from '../links-and-menus/pointer.ts'
-import { canEditTasks, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
+import { canEditTasks, noteDayOf, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
 import {
   isFinishedStatus,
   isInteractiveTaskStatus,
@@ -21,7 +21,7 @@ function toggle(view: EditorView, position: number): void {
   // The press has stopped all redrawing, but this change is what it was for.
   view.dispatch({ effects: setLivePreviewHold.of(false) })
   const { text } = view.state.doc.lineAt(position)
-  const lines = toggleTaskLine(text)
+  const lines = toggleTaskLine(text, undefined, noteDayOf(view))
   replaceTaskLine(view, position, lines)
   trackTaskMarkedDone(text, lines, 'note_checkbox')
 }
