@@ -1,11 +1,15 @@
-import { foldPathText } from '#shared/paths/index.ts'
+import { foldPathText, noteBaseName } from '#shared/paths/index.ts'
 import { createBestFew } from '../lib/best-few.ts'
 import { inTurns } from '../lib/in-turns.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { changeBetween } from '../workspace/note-list.ts'
 
-/** The share of the typed signs that may differ. */
-const MOST_WRONG = 0.4
+/** The share of the typed signs that may differ: one in four, five or six. */
+const MOST_WRONG = 0.25
+/** No path is longer than what this leaves of it. */
+const LONGEST_SEARCH = 1000
+/** Guesses at a typing error that are worth showing beside what was really found. */
+export const FEW_GUESSES = 3
 /** An exact match; not 0, so that the length of its field still counts. */
 const EXACT = 0.001
 /** One bit for each sign. */
@@ -27,7 +31,7 @@ function compile(words: string): Pattern {
 
 /**
  * The fewest signs that have to change before the part stands somewhere in the text: Myers' algorithm, which keeps a
- * whole column of the distance table in the bits of two numbers.
+ * whole column of the distance table in the bits of two numbers. Two signs in the wrong order are one change.
  */
 function fewestChanges(text: string, start: number, end: number, { signs, length }: Pattern[number]): number {
   const last = 1 << (length - 1)
@@ -35,18 +39,21 @@ function fewestChanges(text: string, start: number, end: number, { signs, length
   let fewer = 0
   let changes = length
   let fewest = length
+  let before = 0
+  let diagonal = -1
   for (let at = start; at < end && fewest; at++) {
     const same = signs[text.charCodeAt(at)]!
-    const crossing = same | fewer
-    const along = (((same & more) + more) ^ more) | same
-    let rises = fewer | ~(along | more)
-    let falls = more & along
+    const swapped = ((~diagonal & same) << 1) & before
+    diagonal = (((same & more) + more) ^ more) | same | fewer | swapped
+    before = same
+    let rises = fewer | ~(diagonal | more)
+    let falls = more & diagonal
     if (rises & last) changes++
     else if (falls & last && --changes < fewest) fewest = changes
     rises <<= 1
     falls <<= 1
-    more = falls | ~(crossing | rises)
-    fewer = rises & crossing
+    more = falls | ~(diagonal | rises)
+    fewer = rises & diagonal
   }
   return fewest
 }
@@ -72,34 +79,65 @@ export interface NameSearch {
   isWanted?: () => boolean
 }
 
-/** Finds notes whose name or path is spelled alike, the best first. Reads a large vault in turns. */
+export interface FoundNames {
+  /** They hold all words, in their name or at least in their path. */
+  found: NoteRecord[]
+  /** Only spelled alike. */
+  guesses: NoteRecord[]
+}
+
+/** What a name holds, the best first. Each is worth more than any likeness. */
+const [THE_NAME, IN_NAME, IN_PATH, ALIKE] = [0, 100, 200, 300]
+
+interface Ranked {
+  note: NoteRecord
+  kind: number
+  /** Lower is better. */
+  rank: number
+}
+
+const compare = (one: Ranked, other: Ranked) => one.rank - other.rank || +other.note.modified - +one.note.modified
+
+function kindOf(path: string, name: string, wanted: string, words: readonly string[]): number {
+  if (name.startsWith(wanted) && (name === wanted || noteBaseName(name) === wanted)) return THE_NAME
+  if (words.every((word) => name.includes(word))) return IN_NAME
+  return words.every((word) => path.includes(word)) ? IN_PATH : ALIKE
+}
+
+/** Finds notes by their name or path, also misspelled, the best first. Reads a large vault in turns. */
 export function createNameMatcher() {
   let known: readonly NoteRecord[] = []
   let paths: string[] = []
 
-  return async function findNames({ notes, root, words, limit, passes, isWanted }: NameSearch): Promise<NoteRecord[]> {
+  return async function findNames({ notes, root, words, limit, passes, isWanted }: NameSearch): Promise<FoundNames> {
     // A save changes the list, but no path in it.
     if (known !== notes && changeBetween(known, notes) !== null) paths = []
     known = notes
     const own = paths
-    const wanted = foldPathText(words)
+    const wanted = foldPathText(words.trim())
+    if (!wanted || wanted.length > LONGEST_SEARCH) return { found: [], guesses: [] }
+    const typed = wanted.split(/\s+/)
     const pattern = compile(wanted)
-    const best = createBestFew<{ note: NoteRecord; score: number }>(limit, (one, other) => one.score - other.score)
+    const best = createBestFew<Ranked>(limit, compare)
     const take = (note: NoteRecord, at: number) => {
       if (note.isDirectory) return
       const path = (own[at] ??= foldPathText(note.path.slice(root.length + 1)))
+      const start = path.lastIndexOf('/') + 1
+      const kind = kindOf(path, path.slice(start), wanted, typed)
       // The path ends in the name: what it lacks, the name lacks too.
       const inPath = unlikeness(path, 0, path.length, pattern, wanted.length)
-      if (inPath > MOST_WRONG) return
-      const start = path.lastIndexOf('/') + 1
-      const end = Math.min(path.length, start + note.name.length)
-      const inName = unlikeness(path, start, end, pattern, wanted.length)
-      const score = weigh(inPath, path.length) + (inName > MOST_WRONG ? 0 : weigh(inName, end - start))
+      if (kind === ALIKE && inPath > MOST_WRONG) return
+      const inName = unlikeness(path, start, path.length, pattern, wanted.length)
+      const rank = kind + weigh(inPath, path.length) + (inName > MOST_WRONG ? 0 : weigh(inName, path.length - start))
       // Two letters stand in half of the names: nothing is made for those that come too late.
       const last = best.entries[limit - 1]
-      if ((!last || score < last.score) && (!passes || passes(note))) best.take({ note, score })
+      if (last && (rank > last.rank || (rank === last.rank && note.modified <= last.note.modified))) return
+      if (!passes || passes(note)) best.take({ note, kind, rank })
     }
     await inTurns(notes, take, isWanted)
-    return best.entries.map(({ note }) => note)
+    const ofKind = (isGuess: boolean) =>
+      best.entries.filter(({ kind }) => (kind === ALIKE) === isGuess).map(({ note }) => note)
+    const found = ofKind(false)
+    return { found, guesses: ofKind(true).slice(0, found.length ? FEW_GUESSES : limit) }
   }
 }

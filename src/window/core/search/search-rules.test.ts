@@ -78,8 +78,10 @@ test('names are found although they are misspelled, a name before a folder', asy
     note('/home/harbour/Other', NOW, { isDirectory: true }),
     ...paths.map((path) => note(`/home/harbour/${path}`)),
   ]
-  const found = async (words: string) =>
-    (await find({ notes, root: '/home/harbour', words, limit: 20 })).map(({ path }) => path.slice(14))
+  const found = async (words: string) => {
+    const names = await find({ notes, root: '/home/harbour', words, limit: 20 })
+    return [...names.found, ...names.guesses].map(({ path }) => path.slice(14))
+  }
   expect([await found('harbour'), await found('harbuor'), await found('ÜBERSICT'), await found('xyz')]).toEqual([
     ['Harbour', 'harbour.png', 'The old harbour', 'Harbour/Boats', 'Harbor'],
     ['Harbor', 'Harbour', 'harbour.png', 'The old harbour', 'Harbour/Boats'],
@@ -89,6 +91,29 @@ test('names are found although they are misspelled, a name before a folder', asy
   // Longer than the bits of a number.
   const long = 'A name that is longer than thirty-two signs, as some are'
   expect(
-    await find({ notes: [note(`/v/${long}`)], root: '/v', words: long.replace('some', 'smoe'), limit: 1 }),
+    (await find({ notes: [note(`/v/${long}`)], root: '/v', words: long.replace('some', 'smoe'), limit: 1 })).guesses,
   ).toHaveLength(1)
+})
+
+test('names that hold all words come first at any age, and guesses are few beside them', async () => {
+  const paths = [
+    ...Array.from({ length: 8 }, (_, at) => `Meeting 2026-12-2${at}.md`),
+    'Meeting 2026-03-04 with Ann.md',
+    'Meeting 2026-03-04.md',
+    '2026/03/04 Meeting.md',
+    'escape-sequences.md',
+    'Fence.md',
+  ]
+  const notes = paths.map((path, at) => note(`/v/${path}`, at < 8 ? NOW + at : NOW - 290 * DAY))
+  const find = createNameMatcher()
+  const names = async (words: string) => {
+    const { found, guesses } = await find({ notes, root: '/v', words, limit: 20 })
+    return [found.map(({ name }) => name.replace('.md', '')), guesses.length] as const
+  }
+  expect(await names('meeting 2026-03-04')).toEqual([['Meeting 2026-03-04', 'Meeting 2026-03-04 with Ann'], 3])
+  expect(await names('ann meeting ')).toEqual([['Meeting 2026-03-04 with Ann'], 0])
+  expect((await names('meeting 2026-12'))[0]!.slice(0, 2)).toEqual(['Meeting 2026-12-27', 'Meeting 2026-12-26'])
+  expect(await names('escalate')).toEqual([[], 0])
+  // Far too long for a name, as a page that was pasted.
+  expect(await names('meeting '.repeat(10_000))).toEqual([[], 0])
 })

@@ -38,7 +38,7 @@ function useCandidates(query: string): NoteRecord[] {
     const isWanted = () => isCurrent
     const root = appStore.getState().vaultPath ?? ''
     void findNames({ notes, root, words, limit: CAPTURE_PICKER_LIMIT, passes: isCandidate, isWanted }).then(
-      (best) => isCurrent && setFound(best),
+      (best) => isCurrent && setFound([...best.found, ...best.guesses]),
     )
     return () => void (isCurrent = false)
   }, [findNames, words, notes])

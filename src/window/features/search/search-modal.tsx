@@ -12,7 +12,7 @@ import {
   useDebouncedAsync,
   type SearchFilter,
 } from '#core/search/index.ts'
-import { createNameMatcher } from '#core/search/name-matcher.ts'
+import { createNameMatcher, FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
 import { useAppTheme, useSetting } from '#core/settings/index.ts'
 import {
   Button,
@@ -44,9 +44,9 @@ const SPLITS: readonly [keys: string, name: string, orientation: SplitViewState[
 ]
 
 /** Notes with a name or path like the query; those of the query before stay until the new ones are there. */
-function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): NoteRecord[] {
+function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): FoundNames {
   const [findNames] = useState(createNameMatcher)
-  const [found, setFound] = useState<NoteRecord[]>()
+  const [found, setFound] = useState<FoundNames>()
   const isTyped = query.trim() !== ''
   const atStart = useMemo(() => {
     const first: NoteRecord[] = []
@@ -54,7 +54,7 @@ function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): NoteReco
       if (first.length === MOST_AT_START) break
       if (!note.isDirectory && passes(note)) first.push(note)
     }
-    return idleLast(first)
+    return { found: idleLast(first), guesses: [] }
   }, [notes, passes])
   useEffect(() => {
     if (!isTyped) return
@@ -62,7 +62,7 @@ function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): NoteReco
     const isWanted = () => isCurrent
     const root = appStore.getState().vaultPath ?? ''
     void findNames({ notes, root, words: query, limit: MOST_BY_NAME, passes, isWanted }).then((best) => {
-      if (isCurrent) setFound(idleLast(best))
+      if (isCurrent) setFound({ ...best, guesses: idleLast(best.guesses) })
     })
     return () => void (isCurrent = false)
   }, [findNames, isTyped, query, notes, passes])
@@ -98,7 +98,7 @@ export default function Search({ onClose }: SearchProps) {
   const field = useRef<HTMLInputElement>(null)
   const passing = usePassingNotes(filter)
   const { notes, pathPasses } = passing
-  const fuzzy = useFuzzyNotes(query, passing)
+  const byName = useFuzzyNotes(query, passing)
   const isFiltered = isSearchFilterActive(filter)
 
   const isTooShort = !query.trim() || query.length < 2
@@ -121,12 +121,15 @@ export default function Search({ onClose }: SearchProps) {
     onError: (error) => console.error('[Search] Semantic search error:', error),
   })
 
+  // Until the words were looked for, few are shown: a list that grows moves less than one that shrinks.
+  const isGuessing = isTooShort || (!loading && !content?.length)
   const groups = useMemo(() => {
+    const fuzzy = [...byName.found, ...byName.guesses.slice(0, isGuessing ? undefined : FEW_GUESSES)]
     const found = mergeResults(
       { fuzzy, content: content ?? [], semantic: semantic ?? [] },
       { find: (path) => findNote(notes, path), passes: pathPasses },
     )
-    const byName = found.fuzzy.map(({ path }): Result => ({
+    const named = found.fuzzy.map(({ path }): Result => ({
       path,
       icon: FileText,
       title: displayName(path),
@@ -148,11 +151,11 @@ export default function Search({ onClose }: SearchProps) {
       isFromIndex: true,
     }))
     return [
-      { name: 'Notes', results: byName, start: 0 },
-      { name: 'Content Matches', results: byWords, start: byName.length },
-      { name: 'Related by Meaning', results: byMeaning, start: byName.length + byWords.length },
+      { name: 'Notes', results: named, start: 0 },
+      { name: 'Content Matches', results: byWords, start: named.length },
+      { name: 'Related by Meaning', results: byMeaning, start: named.length + byWords.length },
     ].filter(({ results }) => results.length > 0)
-  }, [fuzzy, content, semantic, notes, pathPasses])
+  }, [byName, isGuessing, content, semantic, notes, pathPasses])
   const items = groups.flatMap(({ results }) => results)
 
   function open({ path }: Result) {
