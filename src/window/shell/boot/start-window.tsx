@@ -19,6 +19,7 @@ import { RuntimeContextProvider } from './runtime-context-provider.tsx'
 import { crashClient } from './services/crash-client.ts'
 import { giveMemoryBack } from './services/give-memory-back.ts'
 import { keepFieldsPrivate } from './services/keep-fields-private.ts'
+import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
 import { loadStored } from './start-up.ts'
 import { WINDOW_MODE } from './window-mode.ts'
 
@@ -58,6 +59,7 @@ export function startWindow(root: HTMLElement) {
   addEventListener('unhandledrejection', ({ reason }) => captureCrashException(reason))
   followSettings()
   keepFieldsPrivate()
+  pasteOnlyIntoTexts()
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
   const draw = () =>

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+
+test('the middle button pastes into texts, and nowhere by the way', async () => {
+  await bench.show('shell/boot/services/paste-only-into-texts.fixture.tsx')
+  const { page } = bench
+  const results: Record<string, string | null> = {}
+  for (const name of ['Plan', 'Words', 'Followed', 'Link', 'Picture']) {
+    const before = (await page.getByRole('status').textContent())!.length
+    await page.getByText(name, { exact: true }).click({ button: 'middle' })
+    await expect.poll(async () => (await page.getByRole('status').textContent())!.length).toBeGreaterThan(before)
+    results[name] = (await page.getByRole('status').textContent())!.slice(before).replace(/^, /, '')
+  }
+  await page.getByLabel('Field').click({ button: 'middle' })
+  await page
+    .getByRole('status')
+    .getByText(/pasted$/)
+    .waitFor()
+  expect(results).toEqual({
+    Plan: 'kept out, closed',
+    Words: 'pasted',
+    Followed: 'kept out',
+    Link: 'kept out',
+    Picture: 'kept out',
+  })
+})
