@@ -66,6 +66,23 @@ test.each<[string, Click, unknown[][]]>([
   expect(await click(shown, how)).toEqual(calls)
 })
 
+test.each([
+  ['cu|t\n\n  ![boat](boat.png)  \n', 'cut\n\n  <![boat](boat.png)>  \n'],
+  ['cu|t\n\n![x](x.png) a ![boat](boat.png) b', 'cut\n\n![x](x.png) a <![boat](boat.png)> b'],
+  ['cu|t\n\na ![[boat.png|300]] b', 'cut\n\na <![[boat.png|300]]> b'],
+])('the menu of a picture is for its own Markdown: %j', async (text, selected) => {
+  await bench.open(text, [
+    ['/tests/editor-bench/setups.ts', 'linksEditor'],
+    ['embeds/attachments/index.ts', 'attachmentEmbeds'],
+  ])
+  // There is no such file.
+  await bench.page
+    .getByText(/^(Failed to load image|File not found: boat.png)$/)
+    .last()
+    .click({ button: 'right' })
+  expect(await bench.text()).toBe(selected)
+})
+
 test('a link that is being written is text', async () => {
   await open('a [[Plan|]] b')
   expect(await click('Plan')).toEqual([])
