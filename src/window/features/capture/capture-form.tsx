@@ -46,7 +46,8 @@ export function CaptureForm(props: CaptureFormProps) {
   const { initialContent, initialMode, captureSource, isWholeWindow = false, onAppend, onClose } = props
   const words = useThemeInfo().isArcade ? ARCADE : PLAIN
   const [mode, setMode] = useState(initialMode)
-  const [initialText] = useState(() => initialContent || unsaved)
+  // The next thought begins below what was left, and not glued to it.
+  const [initialText] = useState(() => initialContent || (hasUnsavedText() ? unsaved.replace(/\n?$/, '\n') : ''))
   const [content, setContent] = useState(initialText)
   const [target, setTarget] = useState<NoteRecord | null>(null)
   const [isCleared, setCleared] = useState(false)

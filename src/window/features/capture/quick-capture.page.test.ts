@@ -12,3 +12,17 @@ test('what is chosen before the window says that it is shown stays chosen', asyn
   await page.getByRole('status').getByText('1').waitFor()
   expect(await append.isChecked()).toBe(true)
 })
+
+test('text that was left with Escape waits above the next thought', async () => {
+  await bench.show('features/capture/overlay-window.fixture.tsx', { answers: { quickCaptureHide: async () => {} } })
+  const { page } = bench
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await text.click()
+  for (const thought of ['buy milk', 'call Ann', '']) {
+    await page.keyboard.type(thought)
+    const before = await text.elementHandle()
+    await page.keyboard.press('Escape')
+    await expect.poll(() => before!.evaluate((element) => element.isConnected)).toBe(false)
+  }
+  expect(await text.locator('.cm-line').allTextContents()).toEqual(['buy milk', 'call Ann', ''])
+})
