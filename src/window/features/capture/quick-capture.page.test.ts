@@ -14,7 +14,7 @@ test('what is chosen before the window says that it is shown stays chosen', asyn
 })
 
 test('text that was left with Escape waits above the next thought', async () => {
-  await bench.show('features/capture/overlay-window.fixture.tsx', { answers: { quickCaptureHide: async () => {} } })
+  await bench.show('features/capture/overlay-window.fixture.tsx', { answers: { quickCaptureHide: async () => true } })
   const { page } = bench
   const text = page.getByRole('textbox', { name: 'Text' })
   await text.click()
