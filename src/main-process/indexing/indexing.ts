@@ -29,7 +29,7 @@ export function createIndexing({
   const connection = index.getDb()
   const store = openVectorStore(connection)
   const readerFailed = (error: unknown) => noteFileFailure(connection, error)
-  const reader = createIndexReader(connection.name, readerFailed)
+  const reader = createIndexReader(connection.name, readerFailed, getVaultPath)
   const longReader = createIndexReader(connection.name, readerFailed)
   const embeddingQueue = new EmbeddingQueue({ connection, client: embeddings, store })
   const { queueEmbeddingJob, getEmbeddingQueueLength, getEmbeddingProgress, setSemanticSearchEnabled } = embeddingQueue

@@ -1,11 +1,30 @@
 /** A pasted page has hundreds of words, and each is a search of its own through the whole index. */
 const MOST_WORDS = 30
 
+const wordsOf = (text: string): string[] =>
+  text
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
+
+/** Roughly as the index does it, which takes "documentation" for "documents". */
+const withoutEnding = (word: string) => word.replace(/(?:(?<=.{5})ations?|(?<=.{3})(?:ings?|ies|e[sd]|[sey]))$/, '')
+
+/** Tells which words stand in a folder's path, and so in the path of all notes below it. */
+function createLocationCheck(folder: string): (word: string) => boolean {
+  const known = wordsOf(folder).map(withoutEnding)
+  return (word) => wordsOf(word).every((part) => known.some((other) => other.startsWith(withoutEnding(part))))
+}
+
 /**
  * A full-text query that finds every word, also one that is only begun; empty when the text holds no word.
- * Words are quoted, so that no sign is read as an operator.
+ * Words are quoted, so that no sign is read as an operator. The vault's own path says nothing about a note, so its
+ * words are searched in titles and texts alone.
  */
-export function matchExpression(text: string): string {
+export function matchExpression(text: string, vault?: string | null): string {
+  const isOfAllNotes = createLocationCheck(vault ?? '')
   const words = text
     .replace(/["*-]/g, ' ')
     .toLowerCase()
@@ -16,7 +35,7 @@ export function matchExpression(text: string): string {
       // Long words say more, and stand in fewer notes.
       .sort((one, other) => other.length - one.length)
       .slice(0, MOST_WORDS)
-      .map((word) => `"${word}"*`)
+      .map((word) => `${isOfAllNotes(word) ? '{title content} : ' : ''}"${word}"*`)
       .join(' OR ')
   )
 }

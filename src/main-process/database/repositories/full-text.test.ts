@@ -44,6 +44,21 @@ test('notes are found by the beginnings of their words', () => {
   expect(console.error).not.toHaveBeenCalled()
 })
 
+test('words of the path to the vault count in titles and texts alone', () => {
+  const vault = '/home/ann/Documents/My vault'
+  for (let at = 0; at < 30; at++) add(`${vault}/Travel/${at}.md`, 'combination')
+  add(`${vault}/Safe.md`, `${'The numbers of our safe. '.repeat(20)}The vault has a combination`)
+  const inVault = (query: string) => index.searchContent(query, 50, null, vault).map(({ path }) => path)
+  expect(inVault('vault combination')[0]).toBe(`${vault}/Safe.md`)
+  expect([inVault('Vaults'), inVault('vau'), inVault('documentation'), inVault('ann')]).toEqual([
+    [`${vault}/Safe.md`],
+    [`${vault}/Safe.md`],
+    [],
+    [],
+  ])
+  expect(inVault('travel')).toHaveLength(30)
+})
+
 test('a pasted page is searched by thirty of its words, each once', () => {
   const page = Array.from({ length: 900 }, (_, at) => `Word${at % 300} word${at % 300}`).join(' ')
   expect(matchExpression(`${page} quarterdeck`).split(' OR ')).toHaveLength(30)

@@ -56,8 +56,8 @@ export function createFullTextRepository(connection: Connection) {
         from = rows.at(-1)!.id + step
       }
     },
-    searchContent: (query: string, limit?: number, folder?: string | null) =>
-      searchNotes(connection, query, limit, folder),
+    searchContent: (query: string, limit?: number, folder?: string | null, vault?: string | null) =>
+      searchNotes(connection, query, limit, folder, vault),
     searchByTitle: (text: string, limit?: number) => searchTitles(connection, text, limit),
   }
 }

@@ -37,8 +37,14 @@ function searchUnspaced(connection: Connection, words: string[], limit: number, 
 }
 
 /** The notes that match best; a failed search is logged and finds nothing. */
-export function searchNotes(connection: Connection, query: string, limit = 50, folder?: string | null): SearchHit[] {
-  const expression = matchExpression(query)
+export function searchNotes(
+  connection: Connection,
+  query: string,
+  limit = 50,
+  folder?: string | null,
+  vault?: string | null,
+): SearchHit[] {
+  const expression = matchExpression(query, vault)
   if (!expression) return []
   const words = unspacedWords(query)
   try {

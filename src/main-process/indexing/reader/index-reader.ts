@@ -4,7 +4,11 @@ import type { ReaderJobs } from './reader-jobs.ts'
 export type IndexReader = ReturnType<typeof createIndexReader>
 
 /** Reads the index on a connection and thread of its own: a search for one letter would hold up everybody else. */
-export function createIndexReader(databaseFile: string, failed: (error: unknown) => void = () => {}) {
+export function createIndexReader(
+  databaseFile: string,
+  failed: (error: unknown) => void = () => {},
+  getVaultPath: () => string | null = () => null,
+) {
   const jobs = callJobs<ReaderJobs>('index-reader', databaseFile, [
     'query',
     'searchContent',
@@ -20,6 +24,7 @@ export function createIndexReader(databaseFile: string, failed: (error: unknown)
     ...jobs,
     query: (...args: Parameters<typeof jobs.query>) => jobs.query(...args).catch(report),
     findMentions: (...args: Parameters<typeof jobs.findMentions>) => jobs.findMentions(...args).catch(report),
-    searchContent: (...args: Parameters<typeof jobs.searchContent>) => jobs.searchContent(...args).catch(report),
+    searchContent: (query: string, limit?: number, folder?: string | null) =>
+      jobs.searchContent(query, limit, folder, getVaultPath()).catch(report),
   }
 }

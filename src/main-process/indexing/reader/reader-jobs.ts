@@ -56,8 +56,8 @@ export type ReaderJobs = ReturnType<typeof createReaderJobs>
 export function createReaderJobs(connection: Connection) {
   return {
     query: (sql: string, params: SqlValue[] = []) => connection.prepare<SqlValue[], SqlRow>(sql).all(...params),
-    searchContent: (query: string, limit?: number, folder?: string | null): SearchHit[] =>
-      searchNotes(connection, query, limit, folder),
+    searchContent: (query: string, limit?: number, folder?: string | null, vault?: string | null): SearchHit[] =>
+      searchNotes(connection, query, limit, folder, vault),
     isWordIndexSound: () => isWordIndexSound(connection),
     findMentions: (search: MentionSearch) => findMentionsInIndex(connection, search),
     findSimilar: (vector: Float32Array, limit?: number, folder?: string | null): SimilarChunk[] =>

@@ -2,6 +2,7 @@ import type { SqlValue } from '#shared/channels/index.ts'
 import { LONG_READ } from '#shared/database/index.ts'
 import { matchExpression, matchInFolder, PATH_IN_FOLDER, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import { appStore } from '../workspace/app-store.ts'
 import { parkRows, unparkRows } from './parked-rows.ts'
 
 export interface ContentSearchHit {
@@ -47,7 +48,7 @@ export const SearchModel = {
     folder?: string | null,
     paths?: readonly string[] | null,
   ): Promise<ContentSearchHit[]> {
-    const expression = matchExpression(text)
+    const expression = matchExpression(text, appStore.getState().vaultPath)
     if (!expression) return []
     const among = paths?.length ? new Set(paths) : null
     // What is not among them is left out here, so more is asked for.
