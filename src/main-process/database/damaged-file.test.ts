@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import Database from 'better-sqlite3'
+import { existsSync, readdirSync, readFileSync, renameSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -138,6 +139,38 @@ test('a damaged word index is left to be made anew: all else stays', async () =>
   expect(index.searchContent('garden')).toHaveLength(1)
   connection.pragma('wal_checkpoint(TRUNCATE)')
   expect(readFileSync(file).includes('217word')).toBe(false)
+})
+
+test('without room to remove the damaged word index, the new one works, and the next start removes the old', async () => {
+  open()
+  const original = Database.prototype.exec
+  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: Database.Database, sql) {
+    if (sql === 'VACUUM') throw Object.assign(new Error('disk is full'), { code: 'SQLITE_FULL' })
+    return original.call(this, sql)
+  })
+  renewWordIndex(index.getDb())
+  const isLeft = () => index.getPreference('damagedWordIndexLeft')
+  expect([isWordIndexSound(index.getDb()), isLeft()]).toEqual([true, 'true'])
+  exec.mockRestore()
+  index.getDb().close()
+  open()
+  await vi.waitFor(() => expect(isLeft()).toBeNull())
+})
+
+test('a renewed file does not take the log that the damaged one left, when the program ended between them', () => {
+  open()
+  index.setPreference('vaultPath', '/damaged')
+  // As a crash leaves it: with its log.
+  const log = readFileSync(`${file}-wal`)
+  index.getDb().close()
+  renameSync(file, `${file}-renewed`)
+  writeFileSync(`${file}-wal`, log)
+  const renewed = new Database(`${file}-renewed`)
+  renewed.exec("UPDATE preferences SET value = '/renewed' WHERE key = 'vaultPath'")
+  renewed.pragma('wal_checkpoint(TRUNCATE)')
+  renewed.close()
+  open()
+  expect(index.getPreference('vaultPath')).toBe('/renewed')
 })
 
 test('a sound file that was suspected stays', () => {

@@ -67,8 +67,11 @@ export function openOrReplace(
   file: string,
   open: (file: string) => Connection,
 ): { connection: Connection; damagedFile: string | null } {
-  // The program ended between the two moves.
-  if (!existsSync(file) && existsSync(renewedOf(file))) move(renewedOf(file), file)
+  // The program ended between the two moves. A log that the damaged file left would overwrite pages of the new one.
+  if (!existsSync(file) && existsSync(renewedOf(file))) {
+    remove(file)
+    move(renewedOf(file), file)
+  }
   const isSuspect = existsSync(markOf(file))
   if (!isSuspect || isSound(file)) {
     try {

@@ -71,12 +71,13 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   }, 0)
   async function afterStart(): Promise<void> {
     await scope.step(() => {
-      if (!connection.open) return
-      notes.backfillBuckets()
-      removeLeftPages(connection)
+      if (connection.open) notes.backfillBuckets()
     })
     if (connection.open) await resumeFullTextMoves(connection)
     if (connection.open) await eraseDeletedWords(connection)
+    await scope.step(() => {
+      if (connection.open) removeLeftPages(connection)
+    })
   }
 
   return {

@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3'
+import { isFull } from './file-failures.ts'
 import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { FULL_TEXT_TABLE } from './tables.ts'
 import type { Connection } from './types.ts'
@@ -57,6 +58,10 @@ export function removeLeftPages(connection: Connection): void {
   const writer = new Database(connection.name)
   try {
     writer.exec('VACUUM')
+  } catch (error) {
+    if (!isFull(error)) throw error
+    // The new index works without it, and the next start tries again.
+    return console.warn('[Database] No room yet to remove the damaged word index:', error)
   } finally {
     writer.close()
   }
