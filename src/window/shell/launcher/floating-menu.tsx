@@ -14,10 +14,12 @@ interface EntryProps {
   /** Counted from the round button. */
   place: number
   isMenuOpen: boolean
+  /** In the column above the button, where a tooltip below would cover the next entry. */
+  isUpright?: boolean
   onPress(): void
 }
 
-function Entry({ command, place, isMenuOpen, onPress }: EntryProps) {
+function Entry({ command, place, isMenuOpen, isUpright, onPress }: EntryProps) {
   const { label, icon = command.icon, staysOpen, tourTarget } = command.menu
   const { isActive, shouldPulse, press } = useMenuCommand(command)
   const keys = useKeysOf(command.shortcut)
@@ -30,6 +32,7 @@ function Entry({ command, place, isMenuOpen, onPress }: EntryProps) {
       aria-current={isActive || undefined}
       data-tip={label}
       data-keys={keys || undefined}
+      data-tip-side={isUpright ? 'beside' : undefined}
       data-tour-target={tourTarget}
       style={{ '--place': place } as CSSProperties}
       onPointerEnter={(event) => isMenuOpen && event.currentTarget.focus({ preventScroll: true })}
@@ -97,6 +100,7 @@ export function FloatingMenu() {
         command={command}
         place={all.length - 1 - index}
         isMenuOpen={isOpen}
+        isUpright={ids === PRIMARY_ENTRIES}
         onPress={() => setOpen(false)}
       />
     ))

@@ -27,12 +27,17 @@ export function startTooltips(root: Document): () => void {
     tip.textContent = element.dataset.tip ?? ''
     if (element.dataset.keys) {
       const keys = root.createElement('kbd')
-      keys.dir = 'ltr'
-      keys.textContent = element.dataset.keys
+      const text = root.createElement('bdi')
+      text.dir = 'ltr'
+      text.textContent = element.dataset.keys
+      keys.append(text)
       tip.append(keys)
     }
     tip.showPopover()
-    place(tip, element.getBoundingClientRect(), 'middle')
+    const { left, right, top, bottom } = element.getBoundingClientRect()
+    if (element.dataset.tipSide !== 'beside') return place(tip, { left, right, top, bottom }, 'middle')
+    const middle = (top + bottom - tip.offsetHeight) / 2 + 5
+    place(tip, { left: left - 8, right: right + 8, top: middle, bottom: middle }, 'beside')
   }
   const reach = (event: Event) => {
     const element = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null
