@@ -5,13 +5,6 @@ import type { DailyNoteEntry } from './list-daily-notes.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 
 export const MOOD_LABELS: Readonly<Record<number, string>> = { 1: 'rough', 2: 'low', 3: 'okay', 4: 'good', 5: 'great' }
-export const MOOD_COLORS: Readonly<Record<number, string>> = {
-  1: '#f87171',
-  2: '#fb923c',
-  3: '#fcd34d',
-  4: '#86efac',
-  5: '#34d399',
-}
 
 export interface MoodRecord {
   /** From 1 to 5. */

@@ -62,13 +62,15 @@ export function DiaryCalendar({ days, selected, onSelect, onCreate }: CalendarPr
             key={cell.iso}
             type="button"
             className={cell.isToday ? styles.today : ''}
-            aria-label={`${fullDayOf(cell)}${cell.entry ? ', has note' : ''}`}
             aria-pressed={cell.iso === selected}
             aria-current={cell.isToday ? 'date' : undefined}
             onClick={() => onSelect(cell.iso)}
           >
-            <small>{cell.dayShort}</small>
-            <b className="number">{cell.dayNum}</b>
+            <small>{cell.dayShort}</small> <b className="number">{cell.dayNum}</b>
+            <span className="hidden">
+              , {fullDayOf(cell)}
+              {cell.entry && ', has note'}
+            </span>
             <i hidden={!cell.entry} />
           </button>
         ))}

@@ -20,8 +20,8 @@ const deltaOf = (value: number) => value !== 0 && <DigestDeltaBadge value={value
 export const DigestActivityStats = ({ activity }: { activity: DigestActivity }) => (
   <FigureTiles
     tiles={[
-      { label: 'Created', value: activity.notesCreated, note: deltaOf(activity.notesCreatedDelta) },
-      { label: 'Edited', value: activity.notesEdited, note: deltaOf(activity.notesEditedDelta) },
+      { label: 'Created', value: activity.notesCreated.toLocaleString(), note: deltaOf(activity.notesCreatedDelta) },
+      { label: 'Edited', value: activity.notesEdited.toLocaleString(), note: deltaOf(activity.notesEditedDelta) },
       { label: 'Words', value: activity.wordsWritten.toLocaleString(), note: deltaOf(activity.wordsWrittenDelta) },
       { label: 'Active', value: `${activity.activeDays}/${activity.totalDays}` },
     ]}

@@ -12,7 +12,7 @@ export const WeeklyDigestShareCard = ({ digest, isLightTheme }: WeeklyDigestShar
     title="My Week in Thinking"
     fact={formatDateSpan(digest.weekStart, digest.weekEnd)}
     figures={[
-      { label: 'Notes Created', value: digest.activity.notesCreated },
+      { label: 'Notes Created', value: digest.activity.notesCreated.toLocaleString() },
       { label: 'Words', value: digest.activity.wordsWritten.toLocaleString() },
       { label: 'Days Active', value: `${digest.activity.activeDays}/${digest.activity.totalDays}` },
     ]}

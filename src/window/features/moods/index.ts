@@ -1,2 +1,2 @@
 export { MoodEmoji } from './mood-emoji.tsx'
-export { isMoodLevel } from './mood-options.ts'
+export { isMoodLevel, moodHueOf } from './mood-options.ts'

@@ -44,7 +44,7 @@ export const isMoodLevel = (mood: number | undefined): mood is MoodLevel => opti
 export const moodEmojiOf = (mood: number): string => optionOf(mood)?.emoji ?? ''
 
 /** For the style of whatever shows a mood. */
-export const moodHueOf = (mood: number): CSSProperties => {
-  const option = optionOf(mood)
+export const moodHueOf = (mood: number | undefined): CSSProperties => {
+  const option = optionOf(mood ?? 0)
   return option ? ({ '--hue': MOOD_PICKER_HUES[option.value] } as CSSProperties) : {}
 }

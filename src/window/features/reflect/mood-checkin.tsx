@@ -3,7 +3,7 @@ import { dailyNoteSettings, dailyNotesController, MOOD_LABELS } from '#core/dail
 import { Button, Card, SectionHead } from '#core/ui/index.ts'
 import { appStore, dashboardController, uiController } from '#core/workspace/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
-import { moodColor } from './mood-color.ts'
+import { moodHueOf } from '#features/moods/index.ts'
 import styles from './reflect.module.css'
 
 const MOOD_CHOICES = [1, 2, 3, 4, 5]
@@ -59,7 +59,7 @@ export function MoodCheckin({ onOpenDailyNote }: { onOpenDailyNote(): void }) {
             role="radio"
             aria-checked={mood === level}
             aria-disabled={isSaving}
-            style={moodColor(mood)}
+            style={moodHueOf(mood)}
             onClick={() => void save(mood)}
           >
             <i />

@@ -2,7 +2,7 @@ import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { SectionHead } from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
-import { moodColor } from './mood-color.ts'
+import { moodHueOf } from '#features/moods/index.ts'
 import { reflectionExcerpt } from './reflect-figures.ts'
 import styles from './reflect.module.css'
 
@@ -21,7 +21,7 @@ export function RecentReflections({ entries }: { entries: readonly DailyNoteEntr
       <SectionHead title="Recent reflections" />
       {written.length === 0 && <p>Reflections you write above will collect here over time.</p>}
       {written.map(({ path, dateLabel, mood, reflection }) => (
-        <button key={path} type="button" className="card pressable" style={moodColor(mood)} onClick={() => open(path)}>
+        <button key={path} type="button" className="card pressable" style={moodHueOf(mood)} onClick={() => open(path)}>
           <i />
           <small>{dateLabel}</small>
           {reflection!.prompt && <b dir="auto">{reflection!.prompt}</b>}

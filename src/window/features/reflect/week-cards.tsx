@@ -2,7 +2,7 @@ import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { weekDates, weekStartDate } from '#core/planner/index.ts'
 import { Button, Card, SectionHead } from '#core/ui/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
-import { moodColor } from './mood-color.ts'
+import { moodHueOf } from '#features/moods/index.ts'
 import { weekOfMoods } from './reflect-figures.ts'
 import styles from './reflect.module.css'
 
@@ -28,7 +28,7 @@ export function DiaryWeekStrip({ entries, today, onOpenEntry }: DiaryWeekStripPr
               type="button"
               aria-current={isToday}
               data-tip={entry.dateLabel}
-              style={moodColor(entry.mood)}
+              style={moodHueOf(entry.mood)}
               onClick={() => onOpenEntry(entry)}
             >
               <span className="hidden">{entry.dateLabel}</span>
@@ -67,7 +67,7 @@ export function WeeklyMoodSummary({ entries, today }: Pick<DiaryWeekStripProps, 
     )
   const { average, change, count, level, label } = week
   return (
-    <Card className={styles.summary} style={moodColor(level)}>
+    <Card className={styles.summary} style={moodHueOf(level)}>
       <SectionHead title="Your week">
         <Button kind="plain" onClick={openMoodHistory}>
           Open mood history <span className="arrow">→</span>

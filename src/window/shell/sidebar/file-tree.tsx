@@ -156,6 +156,11 @@ export function FileTree({ height }: { height?: number }) {
         if (line) openInNewTab(line.file)
       }}
       onKeyDown={onKeyDown}
+      onFocus={({ currentTarget, target }) => {
+        // Without a note on show the keyboard begins at the top, where it can be seen.
+        if (place < 0 && target === currentTarget && target.matches(':focus-visible'))
+          sidebarStore.setState({ reached: lines[0]!.file.path })
+      }}
     >
       {({ file, depth }, number) => (
         <FileTreeRow file={file} depth={depth} number={number} isReached={number === place} />

@@ -118,7 +118,7 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
               Remove
             </Button>
           )}
-          <Button kind="main" disabled={full} onClick={addToDashboard}>
+          <Button kind={shown > 0 ? undefined : 'main'} disabled={full} onClick={addToDashboard}>
             Add to Dashboard
           </Button>
         </section>

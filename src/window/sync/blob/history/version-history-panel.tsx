@@ -57,7 +57,7 @@ function useHistoryOf(notePath: string): void {
 /** The revisions of a note that the sync service keeps: compared with the editor's text, and restored. */
 export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const { notePath, noteTitle, currentContent, onSave, write, onClose } = props
-  const { status, errorMessage } = versionHistoryStore()
+  const { status, items, errorMessage } = versionHistoryStore()
   const [selected, setSelected] = useState<VersionHistoryItem | null>(null)
   const [opened, setOpened] = useState<OpenedVersion | null>(null)
   const [isRestoring, setRestoring] = useState(false)
@@ -125,9 +125,15 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
             </>
           ) : (
             <>
-              <EmptyState icon={History} title="Select a revision to compare">
-                Yorv decrypts the selected revision locally and highlights exactly what would change before restoration.
-              </EmptyState>
+              {status === 'loaded' && items.length > 0 && (
+                <EmptyState icon={History} title="Select a revision to compare">
+                  Yorv decrypts the selected revision locally and highlights exactly what would change before
+                  restoration.
+                </EmptyState>
+              )}
+              {(status === 'error' || (status === 'loaded' && !items.length)) && (
+                <EmptyState icon={History} title="Nothing to compare yet" />
+              )}
               {errorMessage && status !== 'error' && <Failure text={errorMessage} />}
             </>
           )}
