@@ -58,12 +58,15 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
       unresponsive = true
       emit('unresponsive')
     }, answerWithin)
-    await page.evaluate('0').catch(() => {})
+    const answered = await page.evaluate('0').then(
+      () => true,
+      () => false,
+    )
     clearTimeout(slow)
-    if (unresponsive) {
-      unresponsive = false
-      emit('responsive')
-    }
+    const hung = unresponsive
+    unresponsive = false
+    // A page that was closed or replaced while it hung has never answered.
+    if (hung && answered) emit('responsive')
   }
   const checkAnswers = setInterval(() => void checkAnswer(), checkEvery)
   checkAnswers.unref()
