@@ -98,10 +98,15 @@ test('a folder that comes back from a backup shows what is in it, and what other
 })
 
 test('what is typed for a note that could not be created does not end in the one on show', async () => {
-  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' }, settings: { 'files.newNoteName': '.hidden' } })
+  yorv = await Driver.start({
+    notes: { 'Alpha.md': 'first\n', Inbox: 'a file where the folder should be' },
+    settings: { 'files.defaultLocation': 'inbox' },
+  })
   await yorv.openNote('Alpha', 'first')
-  await yorv.press('Control+n')
-  await yorv.type('heron')
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+n')
+    await yorv.type('heron')
+  })
   await yorv.page.getByText('Could not create the note').waitFor()
   await yorv.type('heron')
   await yorv.page.locator('.cm-content').click()

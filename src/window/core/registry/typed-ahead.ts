@@ -32,6 +32,10 @@ const EDITS: Partial<Record<string, string>> = {
   Enter: 'insertLineBreak',
 }
 
+const NO_TEXT = '[type="checkbox"], [type="radio"], [type="range"]'
+const takesText = (target: Element) =>
+  (target instanceof HTMLElement && target.isContentEditable) || target.matches(`textarea, input:not(${NO_TEXT})`)
+
 function doDefault(event: Input) {
   const text = isPaste(event) ? event.clipboardData!.getData('text/plain') : signOf(event)
   if (text) document.execCommand('insertText', false, text)
@@ -115,8 +119,9 @@ class HeldKeys {
     const focused = document.activeElement ?? document.body
     const target = this.#field ?? focused
     this.#pressed = event
-    // A field without the focus answers to the event, but the browser would write elsewhere.
-    if (target.dispatchEvent(event) && target === focused) doDefault(event)
+    // A field without the focus answers to the event, but the browser would write elsewhere: even a text that was left
+    // keeps its selection, and would get the words.
+    if (target.dispatchEvent(event) && target === focused && takesText(target)) doDefault(event)
   }
 }
 
