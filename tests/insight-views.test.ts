@@ -43,6 +43,7 @@ test('notes are put aside, woken and deleted, and the reports tell of them', asy
   await row('Note 12').getByRole('button', { name: 'Move to Inbox' }).click()
   await bar.getByText('1 selected').waitFor()
   await bar.getByRole('button', { name: 'Delete' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()
   await row('Note 11').waitFor({ state: 'detached' })
   await access(join(yorv.vault, 'Note 12.md'))
   await expect(access(join(yorv.vault, 'Note 11.md'))).rejects.toThrow()
