@@ -31,10 +31,16 @@ export const idsLeadingTo = (links: Links, id: string): Set<string> => new Set(r
 
 /** Gives ids the same circle when each leads to the other. Any other id is alone in its circle. */
 export function circlesOf(links: Links): Map<string, string> {
-  const seen = new Set<string>()
-  const order = [...links.keys()].flatMap((id) => reach(links, id, seen))
-  const back = reversed(links)
   const circles = new Map<string, string>()
+  // Of 100,000 ids only few lead anywhere, and only those can be in a circle with others.
+  const leading = new Map<string, readonly string[]>()
+  for (const [id, others] of links) {
+    circles.set(id, id)
+    if (others.length > 0) leading.set(id, others)
+  }
+  const seen = new Set<string>()
+  const order = [...leading.keys()].flatMap((id) => reach(leading, id, seen))
+  const back = reversed(leading)
   seen.clear()
   for (const first of order.reverse()) for (const id of reach(back, first, seen)) circles.set(id, first)
   return circles

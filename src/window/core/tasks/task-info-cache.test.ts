@@ -10,6 +10,8 @@ const row = (id: string, text: string, status = 'open', line_number = 1) =>
 test('what is remembered never differs from what the tasks say now', () => {
   const taskInfosOf = createTaskInfoCache()
   const lists = [
+    [row('1', 'first 🆔 one ⛔ two'), row('2', 'second 🆔 two ⛔ one')],
+    [row('1', 'first 🆔 one ⛔ two'), row('2', 'second 🆔 two')],
     [row('1', 'first 🆔 one'), row('2', 'second ⛔ one 📅 2024-05-15')],
     [row('1', 'first 🆔 one', 'done'), row('2', 'second ⛔ one 📅 2024-05-15')],
     [row('2', 'second ⛔ one 📅 2024-05-16', 'open', 7)],
@@ -19,7 +21,7 @@ test('what is remembered never differs from what the tasks say now', () => {
     expect(infos).toEqual(toTaskInfos(tasks, context))
   }
   const later = { ...context, today: '2024-05-17' }
-  expect(taskInfosOf(new Map([['2', lists[2]![0]!]]), later)[0]!.overdue).toBe(true)
+  expect(taskInfosOf(new Map([['2', lists.at(-1)![0]!]]), later)[0]!.overdue).toBe(true)
 })
 
 test('a long list is read in turns, and then follows single changes', async () => {

@@ -1,11 +1,20 @@
-import { markBlocked, toTaskInfo, type ActionItem, type TaskInfo, type TaskInfoContext } from '#shared/tasks/index.ts'
+import {
+  isOpenTaskType,
+  markBlocked,
+  toTaskInfo,
+  type ActionItem,
+  type TaskInfo,
+  type TaskInfoContext,
+} from '#shared/tasks/index.ts'
 import { inTurns, SHORT_LIST } from '../lib/in-turns.ts'
 import { changedTaskIds, type TaskMap } from './task-map.ts'
 
 const saysTheSame = (one: ActionItem, other: ActionItem) =>
   one.text === other.text && one.status === other.status && one.note_path === other.note_path
 
-const isLinked = (info?: TaskInfo) => Boolean(info?.fields.id || info?.fields.dependsOn.length)
+const isWaiting = (info?: TaskInfo) => Boolean(info?.fields.dependsOn.length)
+/** By which other tasks may wait for it. */
+const openIdOf = (info?: TaskInfo) => (info && isOpenTaskType(info) && info.fields.id) || null
 
 interface Reading {
   tasks: TaskMap
@@ -36,7 +45,7 @@ export function createTaskInfoCache(onRead = () => {}) {
     let isBlockingTouched = false
     for (const [id, info] of changes) {
       const at = places.get(id) ?? infos.length
-      isBlockingTouched ||= isLinked(info) || isLinked(infos[at])
+      isBlockingTouched ||= isWaiting(info) || isWaiting(infos[at]) || openIdOf(info) !== openIdOf(infos[at])
       // The last one takes the place of one that has gone.
       const next = info ?? infos.pop()!
       places.delete(id)
