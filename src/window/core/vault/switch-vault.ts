@@ -6,6 +6,7 @@ export interface SwitchVaultSteps<Entry> {
   beginSetup(): void
   stopWatching(): Promise<unknown>
   clearEditorStates(): void
+  keepTabs(): Promise<unknown>
   clearSession(): Promise<unknown>
   forceReindex(): Promise<unknown>
   resetAppState(): void
@@ -16,6 +17,8 @@ export interface SwitchVaultSteps<Entry> {
   scan(path: string): Promise<Entry[]>
   replaceNotes(entries: Entry[]): void
   onScanError(error: unknown): void
+  /** Those that the vault had when it was last left. Null: what it holds now could not be read. */
+  restoreTabs(entries: Entry[] | null): Promise<unknown>
   /** Goes back to the old vault when the index still holds it. */
   resumeOldVault(): Promise<unknown>
 }
@@ -44,6 +47,7 @@ export async function switchVault<Entry>(
     try {
       await steps.stopWatching()
       steps.clearEditorStates()
+      await steps.keepTabs()
       await steps.clearSession()
       await steps.forceReindex()
     } catch (error) {
@@ -58,10 +62,13 @@ export async function switchVault<Entry>(
   })
   if (!leftOldVault) return { success: false, reason: 'unsaved' }
 
+  let entries: Entry[] | null = null
   try {
-    steps.replaceNotes(await steps.scan(path))
+    entries = await steps.scan(path)
+    steps.replaceNotes(entries)
   } catch (error) {
     steps.onScanError(error)
   }
+  await steps.restoreTabs(entries)
   return { success: true }
 }

@@ -130,6 +130,7 @@ test('nothing of the old vault reaches the new one', async () => {
   expect(log).toEqual([
     'save',
     'stop watching',
+    'store leftVaultSessions',
     'store session',
     'empty the index',
     'store vaultPath',
@@ -142,6 +143,21 @@ test('nothing of the old vault reaches the new one', async () => {
     ['/b/n.md'],
     '',
   ])
+})
+
+test('a vault that is opened again has its tabs, but for notes that are gone', async () => {
+  const { controller, stored } = start({})
+  await controller.setVaultPath('/a')
+  for (const name of ['n', 'deleted']) state().openNote(`/a/${name}.md`, true)
+  const paths = () => state().tabs.map(({ path }) => path)
+  expect(paths()).toEqual(['/a/n.md', '/a/deleted.md'])
+  await controller.switchToVault('/b')
+  expect([paths(), stored.session]).toEqual([[], ''])
+  state().openNote('/b/n.md')
+  await controller.switchToVault('/a')
+  expect([paths(), state().activeTabId]).toEqual([['/a/n.md'], state().tabs[0]!.id])
+  await controller.switchToVault('/b')
+  expect(paths()).toEqual(['/b/n.md'])
 })
 
 test.each<[string, Parameters<typeof start>[1], boolean, string]>([

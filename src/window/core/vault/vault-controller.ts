@@ -18,7 +18,13 @@ import { featureService } from '../registry/feature-services.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
-import { hasSessionChanged, SESSION_PREFERENCE, workspaceSessionWriter } from '../workspace/workspace-session.ts'
+import { findVaultSession, keepVaultSession } from './vault-sessions.ts'
+import {
+  hasSessionChanged,
+  parseWorkspaceSession,
+  SESSION_PREFERENCE,
+  workspaceSessionWriter,
+} from '../workspace/workspace-session.ts'
 
 export interface VaultControllerOptions extends Pick<PortOptions<VaultPort>, 'adapter' | 'getAdapter'> {
   preferences?: VaultPreferencesAccessor
@@ -47,6 +53,25 @@ export function createVaultController(options: VaultControllerOptions = {}) {
     const mayLeave = canSwitchVault()
     if (!mayLeave) uiController.showToast('Wait for sync to stop before switching vaults', 'error')
     return mayLeave
+  }
+
+  /** Tabs of notes that are gone stay closed. */
+  async function restoreTabs(vault: string, entries: ScannedEntry[] | null): Promise<void> {
+    try {
+      const stored = await findVaultSession(preferences, vault)
+      if (!stored || state().vaultPath !== vault) return
+      const paths = entries && new Set(entries.map(({ path }) => path))
+      const session = parseWorkspaceSession(stored, ({ path }) => !path || !paths || paths.has(path))
+      // Something may have been opened meanwhile.
+      const { tabs, activeTabId } = state()
+      appStore.setState({
+        tabs: [...session.tabs, ...tabs],
+        activeTabId: activeTabId ?? session.activeTabId,
+        splitView: session.splitView,
+      })
+    } catch (error) {
+      console.error('[VaultController] Failed to restore the tabs:', error)
+    }
   }
 
   /** False when a text could not be saved; the work has then not begun. */
@@ -129,6 +154,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         },
         stopWatching: operations.stopWatching,
         clearEditorStates,
+        keepTabs: async () => oldVault && keepVaultSession(preferences, oldVault, state()),
         clearSession: () => preferences.set(SESSION_PREFERENCE, ''),
         forceReindex: () => operations.forceReindex(path),
         resetAppState: () =>
@@ -152,6 +178,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         scan: operations.scan,
         replaceNotes: (entries) => notesController.replaceNotes(entries.map(noteRecordFromScan)),
         onScanError: (error) => console.error('[VaultController] Failed to scan vault:', error),
+        restoreTabs: (entries) => restoreTabs(path, entries),
         async resumeOldVault() {
           state().setVaultSetupInProgress(false)
           if (!oldVault) return
