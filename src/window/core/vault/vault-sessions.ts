@@ -5,11 +5,16 @@ import type { VaultPreferencesAccessor } from './vault-preferences-service.ts'
 const LEFT_SESSIONS = 'leftVaultSessions'
 const MOST_SESSIONS = 20
 
-async function readSessions(preferences: VaultPreferencesAccessor): Promise<[vault: string, session: string][]> {
+type LeftSession = [vault: string, session: string]
+
+const isLeftSession = (stored: unknown): stored is LeftSession =>
+  Array.isArray(stored) && stored.length === 2 && stored.every((part) => typeof part === 'string')
+
+async function readSessions(preferences: VaultPreferencesAccessor): Promise<LeftSession[]> {
   const stored = await preferences.get([LEFT_SESSIONS])
   try {
     const sessions: unknown = JSON.parse(stored[LEFT_SESSIONS] || '[]')
-    return Array.isArray(sessions) ? sessions.filter(Array.isArray) : []
+    return Array.isArray(sessions) ? sessions.filter(isLeftSession) : []
   } catch (error) {
     console.error('[VaultController] Failed to parse the tabs of other vaults:', error)
     return []
