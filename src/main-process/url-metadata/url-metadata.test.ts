@@ -132,6 +132,20 @@ test('a page tells its title, picture and icon, as far as it is read', async () 
   expect(await fetchUrlMetadata('https://a.org/', page(html, 'image/png'))).toMatchObject({ title: null })
 })
 
+test.each<[headers: Record<string, string>, forbids: true | undefined]>([
+  [{}, undefined],
+  [{ 'x-frame-options': 'SAMEORIGIN' }, true],
+  [{ 'x-frame-options': 'allow-from https://a.org' }, undefined],
+  [{ 'content-security-policy': "default-src 'self'; frame-ancestors 'self' https://b.org" }, true],
+  [{ 'content-security-policy': 'frame-ancestors *', 'x-frame-options': 'DENY' }, undefined],
+  [{ 'content-security-policy': "frame-ancestors *, frame-ancestors 'none'" }, true],
+])('a page with the headers %j forbids frames: %s', async (headers, forbids) => {
+  for (const status of [200, 403]) {
+    const fetchImpl = async () => new Response('<title>A</title>', { status, headers })
+    expect((await fetchUrlMetadata('https://a.org/', { fetchImpl })).forbidsFrames).toBe(forbids)
+  }
+})
+
 test('a broken page holds nobody up, pictures are not fetched, videos are known without a network', async () => {
   const began = performance.now()
   for (const broken of [

@@ -84,18 +84,31 @@ function readPage(text: string, url: string): Partial<UrlMetadata> {
   }
 }
 
+/** As the browser decides for a page of another origin. Several policies must all allow it. */
+function forbidsFrames(headers: Headers): boolean {
+  const ancestors = (headers.get('content-security-policy') ?? '')
+    .split(/[;,]/)
+    .map((rule) => rule.trim().toLowerCase().split(/\s+/))
+    .filter(([name]) => name === 'frame-ancestors')
+  // With such a rule the older header doesn't count.
+  if (ancestors.length) return !ancestors.every((rule) => rule.includes('*') || rule.includes('http:'))
+  return /\b(?:deny|sameorigin)\b/i.test(headers.get('x-frame-options') ?? '')
+}
+
 /** The base with what the page says about itself. Never fails. */
 async function fetchHtmlMetadata(
   url: string,
-  base: UrlMetadata,
+  given: UrlMetadata,
   { fetchImpl, timeoutMs = TIMEOUT }: FetchOptions,
 ): Promise<UrlMetadata> {
-  if (!fetchImpl || base.mediaType) return base
+  if (!fetchImpl || given.mediaType) return given
+  let base = given
   try {
     const response = await fetchImpl(url, {
       headers: { Accept: 'text/html,application/xhtml+xml' },
       signal: AbortSignal.timeout(timeoutMs),
     })
+    if (forbidsFrames(response.headers)) base = { ...given, forbidsFrames: true }
     const type = response.headers.get('content-type')
     if (!response.ok || (type && !/text\/html|application\/xhtml/.test(type))) {
       await response.body?.cancel()

@@ -40,6 +40,8 @@ export interface UrlMetadata {
   mediaId: string | null
   /** "video", "image", "audio" or "pdf". */
   mediaType: string | null
+  /** The page's own headers keep it out of the frames of others. */
+  forbidsFrames?: boolean
 }
 
 /** Why the assistant has no answer. The message is for the user. */
