@@ -6,10 +6,10 @@ import type { BindingLease } from '../runtime/index.ts'
 import { currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
 import { failureCode } from './failure-code.ts'
 import { foundationSyncStore } from './foundation-sync-store.ts'
+import { showReviewPage } from './review-page.ts'
 import { refreshSyncStatus, wake } from './sync-pass.ts'
 import { foundationSyncTelemetry } from './telemetry.ts'
 
-const PAGE_SIZE = 25
 /** These stay beside the conflict until the user chooses again: the next pass would clear a general failure. */
 const SHOWN_WITH_CASE = new Set(['review-changed', 'unwritable-place'])
 
@@ -21,19 +21,8 @@ async function loadReviewPage(
 ): Promise<void> {
   const isCurrent = currency(client)
   const run = await lease.journal.beginRun()
-  const cases = await lease.reconcile.list(run, cursors.at(-1) ?? '', PAGE_SIZE + 1)
+  const [first] = await showReviewPage(client, lease, run, cursors)
   if (!isCurrent()) return
-  // The last conflict of this page was settled.
-  if (cases.length === 0 && cursors.length > 1) return loadReviewPage(client, lease, cursors.slice(0, -1), withFirst)
-  const reviewCases = cases.slice(0, PAGE_SIZE)
-  showStatus({
-    reviewOpen: true,
-    reviewCases,
-    reviewCursors: cursors,
-    reviewHasMore: cases.length > PAGE_SIZE,
-    reviews: [],
-  })
-  const [first] = reviewCases
   if (withFirst && first) {
     const view = await lease.reconcile.preview(run, first.id)
     if (isCurrent() && view) showStatus({ reviews: [view] })

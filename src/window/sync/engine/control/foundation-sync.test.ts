@@ -194,6 +194,24 @@ test('a choice that came too late is asked for again, with the versions of now',
   expect(foundationSyncStore.getState()).toMatchObject({ reviewFailure: 'review-changed', reviews: [later] })
 })
 
+test('an open Conflict Center lists what later passes find, and closes what they settle', async () => {
+  const { sync, bind, lease } = connected()
+  await bind()
+  let cases: { id: string }[] = []
+  const preview = async (_run: unknown, caseId: string) => ({ caseId })
+  Object.assign(lease, { reconcile: { list: async () => cases, preview } })
+  await sync.review()
+  cases = [{ id: 'tea' }, { id: 'plan' }]
+  await sync.syncNow()
+  expect(foundationSyncStore.getState().reviewCases).toEqual(cases)
+  await sync.reviewCase('plan')
+  await sync.syncNow()
+  expect(foundationSyncStore.getState().reviews).toEqual([{ caseId: 'plan' }])
+  cases = [{ id: 'tea' }]
+  await sync.syncNow()
+  expect(foundationSyncStore.getState()).toMatchObject({ reviewCases: cases, reviews: [] })
+})
+
 test('a preview that has become wrong is replaced by the present one', async () => {
   const { sync, bind, runtime } = connected()
   runtime.findBinding = async () => ({ binding: null as never, obstacle: null })

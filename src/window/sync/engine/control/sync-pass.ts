@@ -4,6 +4,7 @@ import { cancelWake, currency, enqueue, showStatus, type EngineClient } from './
 import { failureCode } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncState } from './foundation-sync-store.ts'
 import type { WakeOptions } from './foundation-sync-types.ts'
+import { refreshReviewPage } from './review-page.ts'
 
 const WAKE_DELAY = 650
 /** However often files change, a planned pass starts by then. */
@@ -93,6 +94,7 @@ async function finishPass(client: EngineClient, result: SyncPassResult, isCurren
   if (result.applied > 0) await refreshWorkspace(client, result)
   if (!isCurrent()) return
   await refreshSyncStatus(client, { fresh: true, reason: blockedReason ?? waitingFile?.code })
+  if (isCurrent()) await refreshReviewPage(client)
   if (!isCurrent()) return
   showStatus({
     lastChecked: Date.now(),

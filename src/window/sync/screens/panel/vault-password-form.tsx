@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button } from '#core/ui/index.ts'
 import { syncErrorText } from '#shared/sync/service/index.ts'
-import { syncSessionStore } from '../../account/index.ts'
+import { HAS_VAULT_PASSWORD, syncSessionStore } from '../../account/index.ts'
 import { LabeledField } from '../labeled-field.tsx'
 import { Busy, ErrorNotice } from '../notices.tsx'
 import { PasswordField } from '../password-field.tsx'
@@ -101,13 +101,20 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
       )}
       <ErrorNotice text={error} />
       <div className={styles.actions}>
-        <Button kind="main" type="submit" disabled={isBusy || !password || isDifferent}>
-          {isBusy ? (
-            <Busy>{isNew ? 'Setting up...' : 'Unlocking...'}</Busy>
-          ) : (
-            `${isNew ? 'Set password' : 'Unlock'} & ${gated?.intent ?? 'connect'}`
-          )}
-        </Button>
+        {error === HAS_VAULT_PASSWORD ? (
+          // Set on another device since. Only a new sign-in brings what this password opens.
+          <Button kind="main" onClick={() => syncSessionStore.getState().beginReauthentication()}>
+            Sign in again
+          </Button>
+        ) : (
+          <Button kind="main" type="submit" disabled={isBusy || !password || isDifferent}>
+            {isBusy ? (
+              <Busy>{isNew ? 'Setting up...' : 'Unlocking...'}</Busy>
+            ) : (
+              `${isNew ? 'Set password' : 'Unlock'} & ${gated?.intent ?? 'connect'}`
+            )}
+          </Button>
+        )}
         {onDone && (
           <Button kind="plain" disabled={isBusy} onClick={onDone}>
             Cancel
