@@ -15,8 +15,8 @@ const targetExists = () => errorWithCode('EEXIST', 'Rename target already exists
 type Given = Pick<Context, 'pendingRenames' | 'protection' | 'renameConnected' | 'getDb'> & NamedPathsContext
 
 /**
- * Renames a file or folder, its rows in the index and whatever else names it by its path. The watcher reports the old path a little later, which must not
- * be taken for a deletion.
+ * Renames a file or folder, its rows in the index and whatever else names it by its path. The watcher reports the old
+ * path a little later, which must not be taken for a deletion.
  */
 export async function renameInVault(
   context: Given,

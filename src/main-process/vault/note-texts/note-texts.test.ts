@@ -98,6 +98,22 @@ test('another program that goes on writing gets one copy, as long as that loses 
   expect(await copies()).toHaveLength(3)
 })
 
+test('the copy of another text is not renewed while somebody writes into it', async () => {
+  const theirVersion = async (theirs: string) => {
+    await writeFile(note, theirs)
+    return (await readNoteText(note))!.version
+  }
+  const first = { expected: await theirVersion('one\n'), keepsOther: true }
+  const { keptAs: copy } = (await writeNoteText(note, 'mine', first)) as { keptAs: string }
+  const { version } = (await readNoteText(copy))!
+  const second = { expected: await theirVersion('one\ntwo\n'), keepsOther: true }
+  const [, answer] = await Promise.all([
+    writeNoteText(note, 'mine', second),
+    writeNoteText(copy, 'one\nby the user\n', { expected: version }),
+  ])
+  expect(answer).toMatchObject({ current: { text: 'one\ntwo\n' } })
+})
+
 test.each([
   ['Latin-1', Buffer.from('Caf\xe9', 'latin1')],
   ['UTF-16', Buffer.from('\uFEFFCafé', 'utf16le')],

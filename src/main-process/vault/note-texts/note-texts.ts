@@ -115,10 +115,10 @@ function holdsLinesOf(newText: string, oldText: string): boolean {
 }
 
 /** A program that writes every second would leave hundreds of copies. */
-async function renewCopyHeld(path: string, bytes: Uint8Array): Promise<boolean> {
+async function renewCopyHeld(path: string, bytes: Uint8Array, heldCopy?: string): Promise<boolean> {
   const latest = latestCopies.get(path)
   const isUntouched = () => latest !== undefined && latest.state !== null && stateOf(latest.copy) === latest.state
-  if (!latest || !isUntouched()) return false
+  if (!latest || latest.copy !== heldCopy || !isUntouched()) return false
   const [older, newer] = [await readBytesHeld(latest.copy), await readBytesHeld(path)].map(
     (content) => decodeNote(content).text,
   )
@@ -129,11 +129,11 @@ async function renewCopyHeld(path: string, bytes: Uint8Array): Promise<boolean> 
   return true
 }
 
-/** Keeps the file as it is in a copy beside it. Returns the copy's path if it is a new one. */
-async function keepBesideHeld(path: string): Promise<string | undefined> {
+/** Keeps the file as it is in a copy beside it: in the one that the caller has locked, or a new one, whose path it returns. */
+async function keepBesideHeld(path: string, heldCopy?: string): Promise<string | undefined> {
   const bytes = await files.readFileBytes(path)
   // A copy that can't be read, since it is locked for instance, is none to use again.
-  if (await renewCopyHeld(path, bytes).catch(() => false)) return
+  if (await renewCopyHeld(path, bytes, heldCopy).catch(() => false)) return
   const suffix = noteFileSuffix(path)
   const title = basename(path, suffix)
   // The longest names leave no room for more.
@@ -173,7 +173,8 @@ export function writeNoteText(
   text: string,
   { expected, keepsOther, check }: NoteWrite,
 ): Promise<NoteWriteAnswer> {
-  return withLockedFileAccess([path], async () => {
+  const copy = keepsOther ? latestCopies.get(path)?.copy : undefined
+  return withLockedFileAccess(copy ? [path, copy] : [path], async () => {
     check?.()
     if (versionOf(path) !== expected) {
       const current = await readHeld(path)
@@ -181,7 +182,7 @@ export function writeNoteText(
       return { current }
     }
     if (expected === null) return createHeld(path, text)
-    const keptAs = keepsOther ? await keepBesideHeld(path) : undefined
+    const keptAs = keepsOther ? await keepBesideHeld(path, copy) : undefined
     return { version: await writeHeld(path, text), ...(keptAs && { keptAs }) }
   })
 }
