@@ -36,7 +36,7 @@ const literal = (text: string) =>
 
 /** Throws a SyntaxError when the query is no valid pattern. */
 export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
-  const source = useRegex ? query : literal(query)
+  const source = useRegex ? query : caseSensitive ? literal(query) : literal(query).replace(/ß|ss/gi, '(?:ß|ss)')
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
 }
 

@@ -1,3 +1,5 @@
+import { sharpSpellings } from './sharp-s.ts'
+
 /** A pasted page has hundreds of words, and each is a search of its own through the whole index. */
 const MOST_WORDS = 30
 
@@ -35,6 +37,7 @@ export function matchExpression(text: string, vault?: string | null): string {
       // Long words say more, and stand in fewer notes.
       .sort((one, other) => other.length - one.length)
       .slice(0, MOST_WORDS)
+      .flatMap(sharpSpellings)
       .map((word) => `${isOfAllNotes(word) ? '{title content} : ' : ''}"${word}"*`)
       .join(' OR ')
   )

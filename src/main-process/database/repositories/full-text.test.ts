@@ -59,6 +59,17 @@ test('words of the path to the vault count in titles and texts alone', () => {
   expect(inVault('travel')).toHaveLength(30)
 })
 
+test('"ss" and "ß" find each other', () => {
+  add('/v/a.md', 'Die Straßenbahn')
+  add('/v/b.md', 'Die Strassenbahn')
+  add('/v/c.md', 'Die Schlussstraße')
+  expect([found('strassenbahn').length, found('Straßenbahn').length, found('schlussstrasse')]).toEqual([
+    2,
+    2,
+    ['/v/c.md'],
+  ])
+})
+
 test('a pasted page is searched by thirty of its words, each once', () => {
   const page = Array.from({ length: 900 }, (_, at) => `Word${at % 300} word${at % 300}`).join(' ')
   expect(matchExpression(`${page} quarterdeck`).split(' OR ')).toHaveLength(30)

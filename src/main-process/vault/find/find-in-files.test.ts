@@ -60,6 +60,12 @@ test('finds a letter with a mark however the note spells it', async () => {
   for (const query of ['\u00DCBER', 'u\u0308ber']) expect((await find({ query, filePaths })).totalFiles).toBe(2)
 })
 
+test('finds "ß" by "ss" and the other way round, unless asked for the very letters', async () => {
+  const filePaths = [note('one.md', 'Die Straßenbahn'), note('two.md', 'STRASSENBAHN')]
+  for (const query of ['strassenbahn', 'Straßenbahn']) expect((await find({ query, filePaths })).totalFiles).toBe(2)
+  expect((await find({ query: 'Straßenbahn', caseSensitive: true, filePaths })).totalFiles).toBe(1)
+})
+
 test('finds an empty match once at each position, in the last empty line too', async () => {
   const { results } = await find({ query: 'x*', useRegex: true, filePaths: [note('empty.md', 'ab\n')] })
   const places = results[0]!.matches.map((match) => [match.lineNumber, match.matchStart, match.matchEnd])

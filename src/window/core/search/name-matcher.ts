@@ -1,4 +1,5 @@
-import { foldPathText, noteBaseName } from '#shared/paths/index.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { createBestFew } from '../lib/best-few.ts'
 import { inTurns } from '../lib/in-turns.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
@@ -114,14 +115,14 @@ export function createNameMatcher() {
     if (known !== notes && changeBetween(known, notes) !== null) paths = []
     known = notes
     const own = paths
-    const wanted = foldPathText(words.trim())
+    const wanted = foldSearchText(words.trim())
     if (!wanted || wanted.length > LONGEST_SEARCH) return { found: [], guesses: [] }
     const typed = wanted.split(/\s+/)
     const pattern = compile(wanted)
     const best = createBestFew<Ranked>(limit, compare)
     const take = (note: NoteRecord, at: number) => {
       if (note.isDirectory) return
-      const path = (own[at] ??= foldPathText(note.path.slice(root.length + 1)))
+      const path = (own[at] ??= foldSearchText(note.path.slice(root.length + 1)))
       const start = path.lastIndexOf('/') + 1
       const kind = kindOf(path, path.slice(start), wanted, typed)
       // The path ends in the name: what it lacks, the name lacks too.

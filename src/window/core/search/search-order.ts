@@ -1,5 +1,6 @@
 import type { FileMatches } from '#shared/channels/search.ts'
-import { foldPathText, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { once } from '../lib/once.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 
@@ -22,17 +23,17 @@ export interface TagNote {
 type ModifiedOf = (path: string) => number
 
 const collator = once(() => new Intl.Collator())
-const plainName = (name: string) => foldPathText(withoutNoteSuffix(name))
+const plainName = (name: string) => foldSearchText(withoutNoteSuffix(name))
 const compareNames = (one: string, other: string) => collator().compare(plainName(one), plainName(other))
 
 /** Smaller is better: the name itself, its start, within it, within the path; 4 for a note that has it nowhere. */
 export function fileSearchRank(name: string, path: string, query: string): number {
-  const wanted = foldPathText(query.trim())
+  const wanted = foldSearchText(query.trim())
   if (!wanted) return 0
   const at = plainName(name).indexOf(wanted)
   if (at === 0) return plainName(name).length === wanted.length ? 0 : 1
   if (at > 0) return 2
-  return foldPathText(path).includes(wanted) ? 3 : 4
+  return foldSearchText(path).includes(wanted) ? 3 : 4
 }
 
 /** By relevance first or by time first; the names decide between equals. */

@@ -2,7 +2,8 @@ import { createBestFew } from '#core/lib/best-few.ts'
 import { inTurns } from '#core/lib/in-turns.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { compareFileResults, type SearchSort } from '#core/search/index.ts'
-import { foldPathText, isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
+import { isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 
 const LIMIT = 50
 
@@ -20,11 +21,11 @@ export async function findByName(
   { query, sort, passes, unlockedRoots }: NameQuery,
   isWanted?: () => boolean,
 ): Promise<NoteRecord[]> {
-  const wanted = foldPathText(query)
+  const wanted = foldSearchText(query)
   const best = createBestFew<NoteRecord>(LIMIT, (one, other) => compareFileResults(one, other, sort, query))
   const isHidden = (path: string) => isLockedFilePath(path) && !unlockedRoots.some((root) => isAtOrBelow(path, root))
   const take = (note: NoteRecord) => {
-    if (note.isDirectory || !foldPathText(note.name).includes(wanted)) return
+    if (note.isDirectory || !foldSearchText(note.name).includes(wanted)) return
     if (!isHidden(note.path) && passes(note)) best.take(note)
   }
   await inTurns(notes, take, isWanted)

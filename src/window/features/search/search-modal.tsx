@@ -2,7 +2,7 @@ import { FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-rea
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { displayName } from '#core/note-files/note-titles.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
-import { notesController, writeIn } from '#core/notes/index.ts'
+import { notesController, readCurrentText, writeIn } from '#core/notes/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import {
   DEFAULT_SEARCH_FILTER,
@@ -25,12 +25,13 @@ import {
   type IconShape,
 } from '#core/ui/index.ts'
 import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-parts.tsx'
-import { appStore, findNote, type SplitViewState } from '#core/workspace/index.ts'
-import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { appStore, editorPanelsStore, findNote, focusedPath, type SplitViewState } from '#core/workspace/index.ts'
+import { isMarkdownNotePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { formatShortcut, matchesShortcut } from '#shared/settings/index.ts'
 import { idleLast, mergeResults } from './merge-results.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import styles from './search-modal.module.css'
+import { lineOfSnippet } from './snippet-line.ts'
 import { plainSnippet, SnippetHighlight } from './snippets.tsx'
 import { wordingOf } from './search-wording.ts'
 import { usePassingNotes, type PassingNotes } from './use-search.ts'
@@ -81,6 +82,14 @@ interface Result {
   subtitle: ReactNode
   /** Found in the index, which may still know notes that are gone. */
   isFromIndex: boolean
+  /** Text of the note around the words that were found. */
+  found?: string
+}
+
+/** The note is open already, and may be left again before its text was read. */
+async function showFound(path: string, found: string): Promise<void> {
+  const line = lineOfSnippet((await readCurrentText(path)) ?? '', found)
+  if (line !== null && focusedPath() === path) editorPanelsStore.getState().setPendingScrollLine(line)
 }
 
 interface SearchProps {
@@ -142,6 +151,7 @@ export default function Search({ onClose }: SearchProps) {
       title,
       subtitle: <SnippetHighlight text={snippet} />,
       isFromIndex: true,
+      found: snippet,
     }))
     const byMeaning = found.semantic.map(({ path, title, snippet }): Result => ({
       path,
@@ -158,10 +168,12 @@ export default function Search({ onClose }: SearchProps) {
   }, [byName, isGuessing, content, semantic, notes, pathPasses])
   const items = groups.flatMap(({ results }) => results)
 
-  function open({ path }: Result) {
+  function open({ path, found }: Result) {
     onClose()
     notesController.open(path, false, 'search')
     writeIn(path)
+    if (found && isMarkdownNotePath(path))
+      showFound(path, found).catch((error) => console.error('[Search] The place that was found is unknown:', error))
   }
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { noteRecordFromScan } from '#core/note-files/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, editorPanelsStore } from '#core/workspace/index.ts'
 import Search from './search-modal.tsx'
 import UnifiedSearch from './search-panel.tsx'
 
@@ -10,7 +10,7 @@ interface SearchScreenProps {
   files: string[]
 }
 
-/** A search over a workspace with these files; what it opens is told in the title. */
+/** A search over a workspace with these files; what it opens is told in the title, and the line in the body's data. */
 export function SearchScreen({ kind, files }: SearchScreenProps) {
   const [isOpen, setOpen] = useState(true)
   useState(() => {
@@ -22,6 +22,9 @@ export function SearchScreen({ kind, files }: SearchScreenProps) {
     const tags = ['projects', 'people'].map((tag) => ({ name: tag, color: '', count: 1 }))
     appStore.setState({ notes, tags })
     appStore.subscribe(({ tabs }) => void (document.title = tabs.map(({ path }) => path).join(' ')))
+    editorPanelsStore.subscribe(({ pendingScrollLine }) => {
+      document.body.dataset.line = String(pendingScrollLine)
+    })
   })
   if (!isOpen) return <p>Closed</p>
   const close = () => setOpen(false)

@@ -109,3 +109,12 @@ test('the dialog shows each note once, by name, by words or by meaning', async (
   await page.getByText('Closed').waitFor()
   await expect.poll(() => page.title()).toBe('/vault/Plan.md')
 })
+
+test('the dialog opens a note at the words that were found', async () => {
+  indexNotes(await show('modal'))
+  const { page } = bench
+  await page.getByRole('combobox', { name: 'Search Notes' }).fill('axb')
+  await page.getByRole('option', { name: 'Plan' }).click()
+  await page.locator('body[data-line="2"]').waitFor({ state: 'attached' })
+  expect(await page.title()).toBe('/vault/Plan.md')
+})

@@ -1,0 +1,12 @@
+/** Neither the signs of bold text nor the ends of lines are the same in a snippet and in its note. */
+const plain = (text: string) => text.replaceAll('**', '').replaceAll('\r\n', '\n')
+
+const lineFeeds = (text: string) => text.split('\n').length - 1
+
+/** The line, from 1, in which the first match of the snippet stands; null when the note has changed since. */
+export function lineOfSnippet(text: string, snippet: string): number | null {
+  const found = snippet.replace(/^\.\.\.|\.\.\.$/g, '')
+  const at = plain(text).indexOf(plain(found))
+  if (at < 0 || !found.includes('**')) return null
+  return 1 + lineFeeds(plain(text).slice(0, at)) + lineFeeds(plain(found.slice(0, found.indexOf('**'))))
+}
