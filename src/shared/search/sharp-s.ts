@@ -10,9 +10,6 @@ const MOST_SPELLINGS = 5
 /** The word as it is, and as it may be written, too. A long one may have several of them, and mix the two. */
 export function sharpSpellings(word: string): string[] {
   const plain = word.replaceAll('ß', 'ss')
-  const single = Array.from(
-    plain.matchAll(/ss/g),
-    ({ index }) => `${plain.slice(0, index)}ß${plain.slice(index + 2)}`,
-  )
+  const single = Array.from(plain.matchAll(/ss/g), ({ index }) => `${plain.slice(0, index)}ß${plain.slice(index + 2)}`)
   return [...new Set([word, plain, ...single])].slice(0, MOST_SPELLINGS)
 }
