@@ -11,6 +11,8 @@ export interface NoteText {
   isOwn: boolean
   /** Text in another encoding can be shown, but not be written back without harm. */
   isUtf8: boolean
+  /** The file's permissions keep the user from writing to it. */
+  isWriteProtected?: boolean
 }
 
 /** The version that was written, or what the file holds instead of what the writer has read; null when it is gone. */

@@ -1,5 +1,5 @@
 export type { FileApi } from '#shared/files/index.ts'
-export { isAccessDenied } from './access-denied.ts'
+export { isAccessDenied, isWriteProtected } from './access-denied.ts'
 export { runOwnedFileWork } from './owned-file-work.ts'
 export { isSave, removeInterruptedSaves } from './interrupted-saves.ts'
 export { createLocalFileSystem, createLockedFileApi } from './local-file-system.ts'

@@ -11,7 +11,7 @@ import {
 } from '#shared/notes/index.ts'
 import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import { errorWithCode } from '#shared/result.ts'
-import { createLocalFileSystem, withLockedFileAccess } from '../files/index.ts'
+import { createLocalFileSystem, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
 
@@ -70,7 +70,13 @@ async function readHeld(path: string): Promise<NoteText | null> {
   // Looked at before the text: if another program writes just now, the version is outdated and not the text.
   const version = versionOf(path)
   if (version === null) return null
-  return { ...decodeNote(await readBytesHeld(path)), version, isOwn: !version.endsWith('other') }
+  const text = decodeNote(await readBytesHeld(path))
+  return {
+    ...text,
+    version,
+    isOwn: !version.endsWith('other'),
+    ...(isWriteProtected(path) && { isWriteProtected: true }),
+  }
 }
 
 /**

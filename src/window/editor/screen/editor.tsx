@@ -20,7 +20,7 @@ import {
   unsavedNotes,
   useNoteAt,
 } from '#core/workspace/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
+import { findAppBridge, requireAppBridge } from '#core/runtime/index.ts'
 import { LockedItem } from '#core/notes/locked-item.tsx'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile, shellController } from '#core/platform/index.ts'
@@ -36,6 +36,7 @@ import { savingNotes } from '../session/sessions.ts'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
 import { EditorViewMenu } from './editor-view-menu.tsx'
+import { errorCode } from '#shared/result.ts'
 import { exportShownNote } from './export-shown-note.ts'
 import { extractSelectionToNewNote } from './extract-selection.ts'
 import { ImageFileView, PdfFileView } from './file-views.tsx'
@@ -208,19 +209,30 @@ function closeTabsOf(path: string) {
   for (const tab of tabs) if (tab.path === path) closeTab(tab.id)
 }
 
-const Unreadable = ({ path }: { path: string }) => (
-  <div className="middle">
-    <EmptyState icon={FileX} title="This note can't be read">
-      It may have been moved or deleted outside Yorv
-      <Button onClick={() => closeTabsOf(path)}>Close tab</Button>
-    </EmptyState>
-  </div>
-)
+function Unreadable({ path }: { path: string }) {
+  const [isDenied, setDenied] = useState(false)
+  useEffect(() => {
+    // The editor knows only that there is no text.
+    requireAppBridge()
+      .readNoteText(path, {})
+      .catch((error: unknown) => setDenied(['EACCES', 'EPERM'].includes(errorCode(error) ?? '')))
+  }, [path])
+  return (
+    <div className="middle">
+      <EmptyState icon={FileX} title="This note can't be read">
+        {isDenied ? "You don't have permission to read this file" : 'It may have been moved or deleted outside Yorv'}
+        <Button onClick={() => closeTabsOf(path)}>Close tab</Button>
+      </EmptyState>
+    </div>
+  )
+}
 
-const OnlyReadable = () => (
+const OnlyReadable = ({ isWriteProtected }: Pick<ShownNote, 'isWriteProtected'>) => (
   <div className="only-readable">
     <Callout kind="warning" title="This note can only be read here">
-      It is not UTF-8 text. Saved by Yorv, it would no longer open in the program that it comes from.
+      {isWriteProtected
+        ? 'Its file is read-only, or belongs to another user.'
+        : 'It is not UTF-8 text. Saved by Yorv, it would no longer open in the program that it comes from.'}
     </Callout>
   </div>
 )
@@ -305,7 +317,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
       <div className="note-area">
         <div className="note-column">
           {!zenMode && !isHidden && parts(noteParts.toolbars)}
-          {state === 'loaded' && !shown.isWritable && <OnlyReadable />}
+          {state === 'loaded' && !shown.isWritable && <OnlyReadable isWriteProtected={shown.isWriteProtected} />}
           <div className="note-page">
             <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
             {view && editor && <view.View editor={editor} path={path} onShowText={() => setViewId(undefined)} />}

@@ -25,6 +25,8 @@ export interface ShownNote {
   path: string | null
   /** Text in another encoding can only be read. */
   isWritable: boolean
+  /** Why it isn't writable: the file's permissions. */
+  isWriteProtected?: boolean
   /** A moment old while the user types: for what describes the text, never for saving it. */
   text: string
 }
@@ -157,7 +159,8 @@ export class MarkdownEditor {
     else this.#scrollToTop()
     // Counting the words of a book can wait until it is shown.
     const isShort = restingTime(session.text.length) < 1000
-    this.shown.setState({ state: 'loaded', path, isWritable: session.isWritable, text: isShort ? session.text : '' })
+    const { isWritable, isWriteProtected } = session
+    this.shown.setState({ state: 'loaded', path, isWritable, isWriteProtected, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
   }
 
@@ -240,7 +243,7 @@ export class MarkdownEditor {
     this.#unlock()
     const isWritable = this.#session?.isWritable ?? true
     if (locked && isWritable) holdKeysIn(this.view.contentDOM, new Promise<void>((resolve) => (this.#unlock = resolve)))
-    this.shown.setState({ isWritable })
+    this.shown.setState({ isWritable, isWriteProtected: this.#session?.isWriteProtected })
     if (locked || !isWritable) return this.#setLocked(true, isWritable ? asHeld : undefined)
     this.#setLocked(false)
   }

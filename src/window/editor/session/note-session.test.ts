@@ -23,6 +23,7 @@ function open(text = 'old', saveDelay = 1000) {
     isFull: false,
     slow: [] as (() => void)[],
     hold: false,
+    isWriteProtected: false,
   }
   const told: string[] = []
   const copies = new Map<string, string>()
@@ -30,7 +31,10 @@ function open(text = 'old', saveDelay = 1000) {
   const wait = async () => {
     if (disk.hold) await new Promise<void>((done) => disk.slow.push(done))
   }
-  const present = () => ({ text: disk.text, version: disk.text, isOwn: disk.isOwn, isUtf8: true })
+  const present = () => {
+    const { text, isOwn, isWriteProtected } = disk
+    return { text, version: text, isOwn, isUtf8: true, isWriteProtected }
+  }
   const session = new NoteSession('/v/a.md', present(), {
     async read() {
       const found = present()
@@ -258,4 +262,16 @@ test('a copy holds only what was touched, also behind a save', async () => {
   await saved
   await vi.advanceTimersByTimeAsync(1500)
   expect([disk.text, session.text, [...copies.values()]]).toEqual(['one 2 three', 'One 2 xthree', ['One 2 xthree']])
+})
+
+test('a file that becomes read-only takes no more keys, until it can be written again', async () => {
+  const { session, disk, viewer } = open()
+  const lock = vi.spyOn(viewer, 'lock')
+  const states = [session.isWritable]
+  for (const isWriteProtected of [true, false]) {
+    Object.assign(disk, { text: `protected: ${isWriteProtected}`, isOwn: false, isWriteProtected })
+    await session.fileChanged()
+    states.push(session.isWritable)
+  }
+  expect([states, lock.mock.calls.length]).toEqual([[true, false, true], 2])
 })

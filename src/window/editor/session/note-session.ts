@@ -68,6 +68,7 @@ export class NoteSession {
   /** Another program has written what nobody here has seen; the save that replaces it leaves a copy. */
   #keepsOther = false
   #isUtf8: boolean
+  #isWriteProtected: boolean
   /** What the editors hold, unless it is the text of the disk. */
   #doc: Text | null = null
   /** What turns the text of the disk into that of the editors. */
@@ -85,11 +86,12 @@ export class NoteSession {
   #copyTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Takes the note as it stands in the file. */
-  constructor(path: string, { text, version, isUtf8 }: NoteText, ports: NoteSessionPorts) {
+  constructor(path: string, { text, version, isUtf8, isWriteProtected = false }: NoteText, ports: NoteSessionPorts) {
     this.path = path
     this.#disk = new StoredText(text)
     this.#version = version
     this.#isUtf8 = isUtf8
+    this.#isWriteProtected = isWriteProtected
     this.#typed = ChangeSet.empty(this.#disk.text.length)
     this.#ports = ports
   }
@@ -106,9 +108,13 @@ export class NoteSession {
     return this.#locked
   }
 
-  /** Text in another encoding can only be shown. */
+  /** Text in another encoding can only be shown, and so can a file that the user may not write to. */
   get isWritable(): boolean {
-    return this.#isUtf8
+    return this.#isUtf8 && !this.#isWriteProtected
+  }
+
+  get isWriteProtected(): boolean {
+    return this.#isWriteProtected
   }
 
   /** Called at every edit, so the text itself is only asked for when it is saved. */
@@ -221,15 +227,16 @@ export class NoteSession {
   }
 
   /** Takes in what others wrote; what is typed stays as it is, and unsaved. */
-  #merge({ text, version, isUtf8 }: NoteText) {
+  #merge({ text, version, isUtf8, isWriteProtected = false }: NoteText) {
     const old = this.#disk.text
     if (this.text === old) this.#typed = ChangeSet.empty(old.length)
     this.#disk = new StoredText(text)
     this.#version = version
     this.#keepsOther = false
     this.#typedSinceWrite = null
-    if (this.#isUtf8 !== isUtf8) {
+    if (this.#isUtf8 !== isUtf8 || this.#isWriteProtected !== isWriteProtected) {
       this.#isUtf8 = isUtf8
+      this.#isWriteProtected = isWriteProtected
       this.lock(this.#locked)
     }
     const changes = changesBetween(old, this.#disk.text)

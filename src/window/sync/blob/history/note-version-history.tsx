@@ -24,7 +24,8 @@ export default function NoteVersionHistory({ editor, onClose }: NoteVersionHisto
       onSave={() => editor.saveStep()}
       write={async (notePath, text) => {
         if (editor.path !== notePath) throw new Error('Another note is open.')
-        if (!editor.shown.getState().isWritable) throw new Error(NOT_UTF8)
+        const { isWritable, isWriteProtected } = editor.shown.getState()
+        if (!isWritable) throw new Error(isWriteProtected ? 'The file of this note is read-only.' : NOT_UTF8)
         editor.replaceEditorContent(new StoredText(text).text)
         if (!(await editor.saveStep())) throw new Error('The restored text could not be saved.')
       }}
