@@ -1,13 +1,22 @@
 import { useLayoutEffect } from 'react'
+import { writeIn } from '#core/notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'
+import './entry.ts'
 import Editor from './note-screen.ts'
 
+interface OpenedNotesProps {
+  notes: string[]
+  /** Whether the last one was opened to write in it. */
+  writes?: boolean
+}
+
 /** One pane that has opened these notes of the vault, one after the other. */
-export default function OpenedNotes({ notes }: { notes: string[] }) {
+export default function OpenedNotes({ notes, writes }: OpenedNotesProps) {
   useLayoutEffect(() => {
     const { vaultPath, openNote } = appStore.getState()
     for (const note of notes) openNote(`${vaultPath}/${note}`)
-  }, [notes])
+    if (writes) writeIn(`${vaultPath}/${notes.at(-1)}`)
+  }, [notes, writes])
   return (
     <main style={{ display: 'flex', height: '100vh' }}>
       <Editor />

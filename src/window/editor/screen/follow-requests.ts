@@ -13,7 +13,8 @@ export function followRequests(editor: MarkdownEditor): () => void {
     const { state, path } = editor.shown.getState()
     clearTimeout(timer)
     cancelAnimationFrame(frame)
-    const asked = pendingEditorFocus?.tabId === editor.tabId && pendingEditorFocus.path === path && pendingEditorFocus
+    const isAsked = pendingEditorFocus?.tabId === editor.tabId && pendingEditorFocus.path === editor.wantedPath
+    const asked = isAsked ? pendingEditorFocus : null
     // The keys wait for the text, and there is none to come.
     if (asked && (state === 'locked' || state === 'unreadable')) consumeEditorFocus(asked.requestId)
     if (state !== 'loaded') return

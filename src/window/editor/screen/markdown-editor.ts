@@ -46,6 +46,8 @@ export class MarkdownEditor {
   readonly shown = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
   readonly view: EditorView
   tabId: string | null = null
+  /** The note that the tab is to show, also when it can't be read. */
+  wantedPath: string | null = null
   #session: NoteSession | null = null
   #viewer: NoteViewer | null = null
   /** An answer that comes after the next request is not wanted any more. */
@@ -114,6 +116,7 @@ export class MarkdownEditor {
     const mayRead = path !== null && isUnlocked(path)
     if (mayRead && tabId === this.tabId && this.#session?.path === path && !this.isReading) {
       // A renamed note stays as it is.
+      this.wantedPath = path
       return this.shown.setState({ path })
     }
     // The note before gets what was typed for it first.
@@ -128,6 +131,7 @@ export class MarkdownEditor {
     const request = ++this.#requests
     this.#leave()
     this.tabId = tabId
+    this.wantedPath = path
     if (tabId === null || path === null || !isUnlocked(path))
       return this.#showNothing(path === null ? 'none' : 'locked')
     const wasEmpty = this.shown.getState().state !== 'loaded'

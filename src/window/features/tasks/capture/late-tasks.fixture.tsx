@@ -20,7 +20,9 @@ async function indexTasks(count: number) {
 /** A window that has loaded no tasks, as in a vault with very many, and then shows some. */
 export default function LateTasks({ count, place }: { count: number; place: 'modal' | 'right-bar' }) {
   const [isReady, setReady] = useState(false)
+  const [isOpen, setOpen] = useState(true)
   useEffect(() => void indexTasks(count).then(() => setReady(true)), [count])
   if (!isReady) return null
-  return place === 'modal' ? <TaskQuickCaptureModal onClose={() => {}} /> : <RightBarTasks path={null} />
+  if (!isOpen) return <button onClick={() => setOpen(true)}>Open again</button>
+  return place === 'modal' ? <TaskQuickCaptureModal onClose={() => setOpen(false)} /> : <RightBarTasks path={null} />
 }

@@ -67,3 +67,40 @@ test('the detail of a task stays open when a change takes it out of the list', a
   await page.getByRole('region', { name: 'Overdue' }).getByText('1', { exact: true }).waitFor()
   expect(await detail.isVisible()).toBe(true)
 })
+
+test('what was typed while a task was being added is there again after the card was closed', async () => {
+  const { bridge } = await bench.show('features/tasks/capture/late-tasks.fixture.tsx', {
+    props: { count: 1, place: 'modal' },
+  })
+  const { page } = bench
+  const field = page.getByRole('textbox', { name: 'what needs doing?' })
+  const reopened = async () => {
+    await page.getByRole('button', { name: 'Close' }).click()
+    await page.getByRole('button', { name: 'Open again' }).click()
+    return field.inputValue()
+  }
+  /** Adds the task, and types on before that is done. */
+  async function addAndType(task: string, more: string, isSaved: boolean) {
+    const write = bridge.writeNoteText!
+    let answer = () => {}
+    const answered = new Promise<void>((resolve) => (answer = resolve))
+    const writing = vi.spyOn(bridge, 'writeNoteText').mockImplementationOnce(async (...given) => {
+      await answered
+      if (isSaved) return write(...given)
+      throw new Error('disk full')
+    })
+    await field.fill(task)
+    await field.press('Enter')
+    await expect.poll(() => writing.mock.calls.length).toBe(1)
+    await field.fill(more)
+    answer()
+    writing.mockRestore()
+  }
+  await addAndType('Call Ada', 'Buy milk', false)
+  await expect.poll(() => field.inputValue()).toBe('Call Ada Buy milk')
+  expect(await reopened()).toBe('Call Ada Buy milk')
+
+  await addAndType('Call Ada', 'Buy milk', true)
+  await page.getByRole('status').getByText('captured').waitFor()
+  expect(await reopened()).toBe('Buy milk')
+})

@@ -22,7 +22,7 @@ export interface TaskInputProps {
   initialValue?: string
   /** Shows the key "n" while the field has no focus. */
   showKeyHint?: boolean
-  /** Hears what is typed, and an empty text once that is a task. */
+  /** Called with all that is typed and not yet a task. */
   onText?(text: string): void
   /** `tasksController.create` in most places. When it fails, the field shows the error and has its text back. */
   onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
@@ -93,6 +93,8 @@ export function TaskInput(props: TaskInputProps) {
   const [picker, setPicker] = useState<{ kind: 'priority' | 'date'; anchor: HTMLElement } | null>(null)
   const input = useRef<HTMLInputElement>(null)
   const flash = useRef(0)
+  /** What the field holds, also for a task that is answered after the field has closed. */
+  const typed = useRef(initialValue)
   const fields = useMemo(() => readDraft(draft), [draft])
 
   if (initial !== initialValue) {
@@ -110,12 +112,13 @@ export function TaskInput(props: TaskInputProps) {
 
   async function commit() {
     const sent = draft
+    typed.current = ''
     setDraft({ text: '' })
     let error: string
     try {
       const result = await onCommit(fields)
       if (result.success) {
-        onText?.('')
+        onText?.(typed.current)
         setCaptured(true)
         clearTimeout(flash.current)
         flash.current = window.setTimeout(() => setCaptured(false), CAPTURED_MS)
@@ -127,6 +130,8 @@ export function TaskInput(props: TaskInputProps) {
       error = errorText(failure)
     }
     // Nothing typed is lost, neither then nor since.
+    typed.current = [sent.text, typed.current].filter(Boolean).join(' ')
+    onText?.(typed.current)
     setDraft((newer) => (newer.text ? { ...newer, text: `${sent.text} ${newer.text}` } : sent))
     uiController.showToast(`Could not add the task: ${error}`, 'error')
   }
@@ -168,6 +173,7 @@ export function TaskInput(props: TaskInputProps) {
         spellCheck={false}
         autoComplete="off"
         onChange={({ target }) => {
+          typed.current = target.value
           setDraft({ ...draft, text: target.value })
           onText?.(target.value)
         }}

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+
+test('the keys go on when the note that they were to be written in is not there', async () => {
+  await bench.show('editor/opened-notes.fixture.tsx', { props: { notes: ['Gone.md'], writes: true } })
+  const { page } = bench
+  await page.getByText("This note can't be read").waitFor()
+  const reachByKey = async () => {
+    await page.keyboard.press('Tab')
+    return page.locator(':focus').count()
+  }
+  // Keys that are held end by themselves only after a long while.
+  await expect.poll(reachByKey, { timeout: 5000 }).toBe(1)
+})
