@@ -1,8 +1,10 @@
 import { useLayoutEffect } from 'react'
 import { writeIn } from '#core/notes/index.ts'
+import { fileViews } from '#core/registry/views.ts'
 import { appStore } from '#core/workspace/index.ts'
-import './entry.ts'
 import Editor from './note-screen.ts'
+
+fileViews.add({ id: 'note', opens: () => true, load: () => import('./note-screen.ts') })
 
 interface OpenedNotesProps {
   notes: string[]
