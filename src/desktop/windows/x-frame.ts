@@ -46,6 +46,8 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   let normal = { ...state.bounds }
   /** What was last asked for, while `state` is what the window manager reports. */
   const wish = { maximized: false, fullScreen: false }
+  /** Changes that the window manager has not made yet: what it reports until then is old. */
+  const asked: Partial<typeof wish> = {}
   let settling: NodeJS.Timeout | undefined
   let placed = false
   let wishes: (() => void)[] = []
@@ -134,6 +136,8 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     ...(wish.fullScreen ? [atoms._NET_WM_STATE_FULLSCREEN] : []),
   ]
   const map = () => {
+    delete asked.maximized
+    delete asked.fullScreen
     fit()
     writeHints()
     // Window managers choose the place when the hints name none; without one it would stay away.
@@ -143,6 +147,12 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   }
   const activate = () => X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [2, 0, 0, 0, 0])
 
+  const report = (name: keyof typeof wish, on: boolean) => {
+    state[name] = on
+    if (asked[name] === !on) return
+    delete asked[name]
+    wish[name] = on
+  }
   const readStates = async () => {
     const [states, iconic] = await Promise.all([
       display.numbers(id, atoms._NET_WM_STATE),
@@ -151,12 +161,13 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     // A hidden window keeps its state for the next time, though the window manager has removed it.
     if (!state.shown || iconic[0] === undefined || iconic[0] === 0) return
     state.minimized = iconic[0] === 3 || states.includes(atoms._NET_WM_STATE_HIDDEN)
-    state.maximized = wish.maximized =
-      states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ)
-    const fullScreen = (wish.fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN))
-    if (fullScreen === state.fullScreen) return
-    state.fullScreen = fullScreen
-    emit('fullscreen')
+    const wasFullScreen = state.fullScreen
+    report(
+      'maximized',
+      states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT) && states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ),
+    )
+    report('fullScreen', states.includes(atoms._NET_WM_STATE_FULLSCREEN))
+    if (state.fullScreen !== wasFullScreen) emit('fullscreen')
   }
   const readSize = (event: XEvent) => {
     if (!state.shown) return
@@ -225,8 +236,12 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       shape()
     })
   }
+  const change = (name: keyof typeof wish, on: boolean) => {
+    wish[name] = on
+    if (state.shown && state[name] !== on) asked[name] = on
+  }
   const changeMaximized = (on: boolean) => {
-    wish.maximized = on
+    change('maximized', on)
     if (!state.shown) state.maximized = on
     else
       later(() => display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ))
@@ -298,7 +313,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       else state.minimized = false
     },
     setFullScreen(on) {
-      wish.fullScreen = on
+      change('fullScreen', on)
       if (state.shown) later(() => display.changeState(id, on, atoms._NET_WM_STATE_FULLSCREEN))
     },
     setBounds,
