@@ -26,7 +26,7 @@ const realPath = (path: string) => {
   }
 }
 
-/** Whoever chooses the disk as vault would give pages all files of the machine. */
+/** Pages can reach all files of the vault, so a folder above the user's home, such as the whole disk, can't be one. */
 function canBeVault(path: unknown): path is string {
   if (typeof path !== 'string' || !isAbsolute(path)) return false
   const [home, folder] = [realPath(homedir()), realPath(path)]

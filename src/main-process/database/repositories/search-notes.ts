@@ -55,7 +55,7 @@ export function searchNotes(
       .prepare<[string, string, string, number], SearchHit>(SEARCH_IN_FOLDER)
       .all(matchInFolder(expression, folder), path, path, limit)
   } catch (error) {
-    // Whoever looks after the file mends it.
+    // `watchIndexFile` gets this error, and makes a damaged word index anew.
     if (isDamage(error)) throw error
     console.error('[Database] Search error:', error)
     return []
