@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { getTransactionScope, openIndexDatabase } from '../database/index.ts'
+import { getTransactionScope, noteFileFailure, openIndexDatabase } from '../database/index.ts'
 import { watchIndexFile } from './catch-up.ts'
 
 test('a full disk is told once, and so is the room on it', async () => {
@@ -32,4 +32,20 @@ test('a full disk is told once, and so is the room on it', async () => {
     connection.close()
     rmSync(folder, { recursive: true })
   }
+})
+
+test('damage that comes after the word index was made anew is looked for as well', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const file = join(tempFolder(), 'yorv.db')
+  const index = openIndexDatabase(file)
+  const tell = vi.fn()
+  const isWordIndexSound = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
+  watchIndexFile({ index, tell, isWordIndexSound })
+  const fail = () => noteFileFailure(index.getDb(), { code: 'SQLITE_CORRUPT' })
+  fail()
+  await vi.waitFor(() => expect(tell).toHaveBeenCalled())
+  expect(existsSync(`${file}-suspect`)).toBe(false)
+  fail()
+  expect(existsSync(`${file}-suspect`)).toBe(true)
+  index.getDb().close()
 })

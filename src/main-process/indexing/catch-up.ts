@@ -56,6 +56,7 @@ export function watchIndexFile({ index, tell, isWordIndexSound, retryMs = RETRY_
     console.error('[Database] The word index is damaged. It is made anew from the notes.')
     await getTransactionScope(connection).step(() => renewWordIndex(connection))
     clearSuspicion(connection.name)
+    isSuspect = false
     tell({ isFull: false })
   }
 
