@@ -41,6 +41,9 @@ interface CaptureFormProps {
   onClose(): void
 }
 
+/** What was typed while this text was being saved. */
+const writtenSince = (saved: string) => (unsaved.startsWith(saved) ? unsaved.slice(saved.length).trimStart() : unsaved)
+
 /** One thought, and where it goes: a new note of the inbox or the end of another one. */
 export function CaptureForm(props: CaptureFormProps) {
   const { initialContent, initialMode, captureSource, isWholeWindow = false, onAppend, onClose } = props
@@ -100,7 +103,7 @@ export function CaptureForm(props: CaptureFormProps) {
     try {
       const { success, error } = await save()
       if (success) {
-        if (!initialContent) unsaved = ''
+        if (!initialContent) unsaved = writtenSince(content)
         onClose()
       } else setFailure(error ?? 'The text could not be saved.')
     } catch (error) {

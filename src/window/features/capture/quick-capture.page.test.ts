@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
@@ -25,4 +25,23 @@ test('text that was left with Escape waits above the next thought', async () => 
     await expect.poll(() => before!.evaluate((element) => element.isConnected)).toBe(false)
   }
   expect(await text.locator('.cm-line').allTextContents()).toEqual(['buy milk', 'call Ann', ''])
+})
+
+test('what is typed while a thought is being saved waits for the next time', async () => {
+  const { bridge } = await bench.show('features/capture/overlay-window.fixture.tsx', {
+    answers: { quickCaptureHide: async () => true, broadcastInboxCapturesChanged: async () => {} },
+  })
+  const { page } = bench
+  const write = bridge.writeNoteText!
+  let save = () => {}
+  const mayEnd = new Promise<void>((resolve) => (save = resolve))
+  const writing = vi.spyOn(bridge, 'writeNoteText').mockImplementation((...given) => mayEnd.then(() => write(...given)))
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await text.click()
+  await page.keyboard.type('buy milk')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => writing.mock.calls.length).toBe(1)
+  await page.keyboard.type(' call Ann')
+  save()
+  await expect.poll(() => text.textContent()).toBe('call Ann')
 })
