@@ -15,6 +15,15 @@ const row = (id: string, text: string, more: object = {}) => ({
   ...more,
 })
 
+// Long lists are read in turns that last until the real clock says so, however the tests set theirs.
+const { setImmediate: nextTurn } = globalThis
+async function advance(time: number) {
+  for (let left = time; left >= 0; left -= 30_000) {
+    await vi.advanceTimersByTimeAsync(Math.min(left, 30_000))
+    for (let turn = 0; turn < 20; turn++) await new Promise<void>((resolve) => void nextTurn(resolve))
+  }
+}
+
 let open: object[]
 let overdue: object[]
 let settings: Record<string, unknown>
@@ -49,7 +58,7 @@ const shown = () => desktop.notifications.map(({ title, body }) => [title, body]
 test('tasks of today are announced once, and a single one opens', async () => {
   open = [row('a', 'Pay rent 📅 2026-01-14'), row('late', 'Old 📅 2026-01-10'), row('next', 'Later 📅 2026-01-15')]
   start()
-  await vi.advanceTimersByTimeAsync(120_000)
+  await advance(120_000)
   expect(shown()).toEqual([['1 task due today', 'Pay rent']])
   desktop.clickNotification('1 task due today')
   expect(sent).toEqual([['notification-navigate-to-task', { taskId: 'a' }]])
@@ -59,16 +68,16 @@ test("a time in today's daily note is announced in good time, once", async () =>
   settings = { 'advanced.dueTodayReminder': false }
   open = [row('b', '09:00 Standup', { note_path: '/v/Daily Notes - Yorv/2026-01-14.md' })]
   start()
-  await vi.advanceTimersByTimeAsync(0)
+  await advance(0)
   expect(shown()).toEqual([])
-  await vi.advanceTimersByTimeAsync(180_000)
+  await advance(180_000)
   expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
 })
 
 test('a task that begins before its reminder would come is announced at the next check', async () => {
   settings = { 'advanced.dueTodayReminder': false }
   start()
-  await vi.advanceTimersByTimeAsync(90_000)
+  await advance(90_000)
   const updated_at = new Date().toISOString()
   const sqlTime = updated_at.replace('T', ' ').slice(0, 19)
   open = [
@@ -77,14 +86,14 @@ test('a task that begins before its reminder would come is announced at the next
     row('k', '08:29 Begun ⏳ 2026-01-14', { updated_at }),
     row('l', '08:45 Older ⏳ 2026-01-14', { updated_at: '2026-01-13T08:00:00Z' }),
   ]
-  await vi.advanceTimersByTimeAsync(60_000)
+  await advance(60_000)
   const announced = [
     [expect.stringMatching(/^Task due at 0?8:40/), 'Call'],
     [expect.stringMatching(/^Task due at 0?8:50/), 'Write'],
   ]
   expect(shown()).toEqual(announced)
   open = open.map((task) => ({ ...task, updated_at: new Date().toISOString() }))
-  await vi.advanceTimersByTimeAsync(60_000)
+  await advance(60_000)
   expect(shown()).toEqual([...announced, [expect.stringMatching(/^Task due at 0?8:45/), 'Older']])
 })
 
@@ -92,9 +101,9 @@ test('a machine that wakes after a weekend announces what begins soon', async ()
   settings = { 'advanced.dueTodayReminder': false }
   open = [row('f', '09:00 Standup ⏳ 2026-01-19'), row('g', '10:00 Review ⏳ 2026-01-19')]
   start()
-  await vi.advanceTimersByTimeAsync(0)
+  await advance(0)
   vi.setSystemTime(new Date(2026, 0, 19, 8, 45))
-  await vi.advanceTimersByTimeAsync(60_000)
+  await advance(60_000)
   expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
 })
 
@@ -105,7 +114,7 @@ test('what is due today is not overdue, whatever the date in Greenwich', async (
   ]
   overdue = list
   start()
-  await vi.advanceTimersByTimeAsync(0)
+  await advance(0)
   expect(shown()).toEqual([['Task overdue', 'Call']])
 })
 
@@ -113,8 +122,8 @@ test('nothing is announced while notifications are off, and a reminder from then
   settings = { 'advanced.notificationsEnabled': false, 'advanced.dueTodayReminder': false }
   open = [row('e', '09:00 Standup ⏳ 2026-01-14')]
   start()
-  await vi.advanceTimersByTimeAsync(300_000)
+  await advance(300_000)
   settings['advanced.notificationsEnabled'] = true
-  await vi.advanceTimersByTimeAsync(300_000)
+  await advance(300_000)
   expect(shown()).toEqual([])
 })
