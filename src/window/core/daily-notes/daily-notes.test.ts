@@ -117,6 +117,15 @@ test('a reflection is written, replaced, read and taken away', async () => {
   expect(fake.files.get(today)).toBe('# 2026-01-28\n')
 })
 
+test("a reflection in a note that can't be read is not taken for none", async () => {
+  openVault({ '2026-01-28.md': '## Reflections\n\nwritten', '2026-01-28 a.md': 'another' })
+  const { runtimeFsReadFiles } = fake.bridge
+  fake.bridge.runtimeFsReadFiles = async (paths) => paths.map((path) => (path === today ? null : 'another'))
+  await expect(daily.loadTodaysReflection('/v', dailyNoteSettings())).rejects.toThrow('could not be read')
+  fake.bridge.runtimeFsReadFiles = runtimeFsReadFiles
+  expect((await daily.loadTodaysReflection('/v', dailyNoteSettings()))?.response).toBe('written')
+})
+
 test.each([
   ['text  \n', 'text\n\n## Reflections\n\n> Q\n\nA\n'],
   ['', '## Reflections\n\n> Q\n\nA\n'],

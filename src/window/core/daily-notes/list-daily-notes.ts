@@ -25,6 +25,8 @@ export interface DailyNoteList {
   success: boolean
   /** Newest first. */
   entries: DailyNoteEntry[]
+  /** Those that exist, but could not be read. */
+  unread?: string[]
   error?: string
 }
 
@@ -123,7 +125,9 @@ export const ListDailyNotesService = {
       }
       const newestFirst = (one: DailyNoteEntry, other: DailyNoteEntry) =>
         one.date < other.date ? 1 : one.date > other.date ? -1 : 0
-      return { success: true, entries: entries.sort(newestFirst) }
+      const read = new Set(entries.map(({ path }) => path))
+      const unread = dated.flatMap(({ path }) => (read.has(path) ? [] : [path]))
+      return { success: true, entries: entries.sort(newestFirst), ...(unread.length && { unread }) }
     } catch (error) {
       console.error('[ListDailyNotesService] failed:', error)
       return { success: false, entries: [], error: errorText(error) }

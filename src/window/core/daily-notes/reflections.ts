@@ -67,15 +67,18 @@ export const reflectionService = {
   ): Promise<string | null> =>
     files.changeDay(today, vaultPath, settings, (text) => writeReflectionSection(text, prompt, response)),
 
+  /** Throws when the note can't be read: what it holds must not be taken for nothing, and replaced. */
   async loadToday(
     files: DailyNoteFiles,
     vaultPath: string | null,
     settings: DailyNoteSettings,
     today = todayDateString(),
   ): Promise<Reflection | null> {
-    const { entries } = await files.index(vaultPath, settings, today)
+    const { success, entries, unread, error } = await files.index(vaultPath, settings, today)
+    if (!success) throw new Error(error)
     // Others may be dated today, too; this is the one that is written to.
     const own = `${formatDailyNoteName(parseLocalDate(today), settings.dateFormat)}.md`
+    if (unread?.some((path) => path.endsWith(`/${own}`))) throw new Error("Today's note could not be read")
     return (entries.find(({ filename }) => filename === own) ?? entries[0])?.reflection ?? null
   },
 

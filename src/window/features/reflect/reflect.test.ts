@@ -9,12 +9,13 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 async function openDraft(answers: boolean[] = []) {
-  const note = { text: 'Before', readingTime: 0 }
+  const note = { text: 'Before', readingTime: 0, isUnreadable: false }
   const saves: string[] = []
   const reported: number[] = []
   const draft = createReflectionDraft({
     async load() {
-      const { text, readingTime } = note
+      const { text, readingTime, isUnreadable } = note
+      if (isUnreadable) throw new Error('locked')
       if (readingTime) await new Promise((resolve) => setTimeout(resolve, readingTime))
       return text
     },
@@ -71,6 +72,21 @@ test('a change from elsewhere appears, unless something is being typed', async (
   note.text = 'Another one'
   await draft.load()
   expect(draft.store.getState().text).toBe('My own')
+})
+
+test('a note that can’t be read locks the answer until it can, but keeps what is being typed', async () => {
+  const { draft, note } = await openDraft()
+  const state = () => draft.store.getState()
+  note.isUnreadable = true
+  await draft.load()
+  expect([state().isLoaded, state().isUnreadable]).toEqual([false, true])
+  Object.assign(note, { isUnreadable: false, text: 'From the phone' })
+  await draft.load()
+  expect(state()).toMatchObject({ isLoaded: true, isUnreadable: false, text: 'From the phone' })
+  draft.change('My own')
+  note.isUnreadable = true
+  await draft.load()
+  expect(state()).toMatchObject({ isLoaded: true, text: 'My own' })
 })
 
 test('a load never brings back what a save replaces, and a word taken back during a save is gone', async () => {

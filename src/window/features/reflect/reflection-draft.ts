@@ -9,10 +9,12 @@ interface ReflectionState {
   text: string
   status: 'idle' | 'dirty' | 'saving' | 'saved' | 'failed'
   isLoaded: boolean
+  /** The last attempt to read the note failed. Nothing may be typed then: it would replace an answer that is not seen. */
+  isUnreadable: boolean
 }
 
 export interface ReflectionStorage {
-  /** The answer in today's note. */
+  /** The answer in today's note. Throws when it can't be read. */
   load(): Promise<string>
   /** False if it could not be saved. */
   save(text: string): Promise<boolean>
@@ -21,7 +23,7 @@ export interface ReflectionStorage {
 
 /** An answer that is saved a moment after the last key. */
 export function createReflectionDraft({ load, save, onFirstSave }: ReflectionStorage) {
-  const store = create<ReflectionState>(() => ({ text: '', status: 'idle', isLoaded: false }))
+  const store = create<ReflectionState>(() => ({ text: '', status: 'idle', isLoaded: false, isUnreadable: false }))
   const { getState, setState } = store
   let savedText = ''
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -56,15 +58,15 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   return {
     store,
 
-    /** Also when the note was changed elsewhere. What is being typed stays. */
+    /** Also when the note was changed elsewhere. */
     load: () =>
       inTurn(async () => {
         const text = await load().catch(() => null)
-        if (text !== null && getState().text === savedText) {
-          savedText = text
-          setState({ text })
-        }
-        setState({ isLoaded: true })
+        // What is being typed stays.
+        if (getState().text !== savedText) return
+        if (text === null) return setState({ isLoaded: false, isUnreadable: true })
+        savedText = text
+        setState({ text, isLoaded: true, isUnreadable: false })
       }),
 
     change(text: string): void {

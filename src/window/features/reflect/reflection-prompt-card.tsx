@@ -7,6 +7,8 @@ import { createReflectionDraft, type ReflectionDraft } from './reflection-draft.
 import { reflectionPromptOfDay } from './reflection-prompts.ts'
 import styles from './reflect.module.css'
 
+const READ_AGAIN_MS = 3000
+
 interface DayDraft {
   day: string
   prompt: string
@@ -28,7 +30,7 @@ function openDraft(vaultPath: string, day: string): DayDraft {
 /** The draft of today. The one of yesterday stays until it is saved and nobody is typing into it. */
 function useDraftOfToday(vaultPath: string, today: string): DayDraft {
   const [shown, setShown] = useState(() => openDraft(vaultPath, today))
-  const isAtRest = shown.draft.store((state) => state.isLoaded && state.status === 'idle')
+  const isAtRest = shown.draft.store((state) => (state.isLoaded || state.isUnreadable) && state.status === 'idle')
   const isOver = isAtRest && shown.day !== today
   useEffect(() => {
     if (!isOver) return
@@ -54,7 +56,8 @@ function keepSaved(draft: ReflectionDraft): () => void {
   return () => void draft.flush().finally(forget)
 }
 
-function statusText({ text, status }: ReturnType<ReflectionDraft['store']['getState']>): string {
+function statusText({ text, status, isUnreadable }: ReturnType<ReflectionDraft['store']['getState']>): string {
+  if (isUnreadable) return "Today's daily note can't be read. Trying again…"
   if (status === 'saving') return 'Saving…'
   if (status === 'dirty') return 'Editing…'
   if (status === 'failed') return "Could not be saved to today's daily note"
@@ -75,6 +78,11 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
   const state = draft.store()
   useEffect(() => keepSaved(draft), [draft])
   useEffect(() => void draft.load(), [draft, version])
+  useEffect(() => {
+    if (!state.isUnreadable) return
+    const timer = setInterval(() => void draft.load(), READ_AGAIN_MS)
+    return () => clearInterval(timer)
+  }, [draft, state.isUnreadable])
 
   async function openNote() {
     dashboardController.promptDailyNoteOpened()
@@ -94,7 +102,7 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
         onBlur={() => void draft.flush()}
       />
       <footer>
-        <small role="status" data-failed={state.status === 'failed' || undefined}>
+        <small role="status" data-failed={state.status === 'failed' || state.isUnreadable || undefined}>
           {statusText(state)}
         </small>
         <Button kind="plain" onClick={() => void openNote()}>
