@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { create } from 'zustand'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { Button, IconButton, NameField, TextArea } from '#core/ui/index.ts'
 import { KanbanCard } from './kanban-card.tsx'
@@ -9,6 +10,7 @@ import styles from './kanban.module.css'
 export interface KanbanColumnProps {
   id: string
   columnIndex: number
+  boardPath: string
   label: string
   tasks: readonly KanbanTask[]
   onLabelChange(label: string): void
@@ -19,21 +21,27 @@ export interface KanbanColumnProps {
   onMoveTask(id: string, direction: 'left' | 'right'): void
 }
 
+/** By board and column: what could not be added when the board was left is there again the next time. */
+const newCards = create<Record<string, string>>(() => ({}))
+
 interface ComposerProps {
+  /** Of its text in `newCards`. */
+  place: string
   isOpen: boolean
   onOpen(isOpen: boolean): void
   onAdd(text: string): Promise<boolean>
 }
 
 /** Also there while it is closed: what could not be added comes back. */
-function Composer({ isOpen, onOpen, onAdd }: ComposerProps) {
-  const [text, setText] = useState('')
+function Composer({ place, isOpen, onOpen, onAdd }: ComposerProps) {
+  const text = newCards((cards) => cards[place] ?? '')
+  const setText = (typed: string) => newCards.setState({ [place]: typed })
   async function add() {
-    if (!text.trim()) return
     setText('')
+    if (!text.trim()) return
     if (await onAdd(text)) return
-    setText((typed) => (typed ? `${text}\n${typed}` : text))
-    onOpen(true)
+    const typed = newCards.getState()[place]
+    setText(typed ? `${text}\n${typed}` : text)
   }
   function close() {
     setText('')
@@ -42,6 +50,10 @@ function Composer({ isOpen, onOpen, onAdd }: ComposerProps) {
   // What was typed when the board is left becomes a card, too.
   const leave = useEffectEvent(add)
   useEffect(() => () => void leave(), [])
+  const hasReturned = !isOpen && text !== ''
+  useEffect(() => {
+    if (hasReturned) onOpen(true)
+  }, [hasReturned, onOpen])
   if (!isOpen) return null
   return (
     <div className={styles.composer}>
@@ -71,7 +83,7 @@ function Composer({ isOpen, onOpen, onAdd }: ComposerProps) {
   )
 }
 
-export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: KanbanColumnProps) {
+export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...actions }: KanbanColumnProps) {
   const [isNaming, setNaming] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const title = isNaming ? (
@@ -94,7 +106,14 @@ export function KanbanColumn({ id, columnIndex, label, tasks, ...actions }: Kanb
       tint={LANE_TINTS[columnIndex]}
       tools={<IconButton icon={Plus} label="Add task" onClick={() => setAdding(true)} />}
       isInUse={isAdding}
-      footer={<Composer isOpen={isAdding} onOpen={setAdding} onAdd={actions.onAddTask} />}
+      footer={
+        <Composer
+          place={`${columnIndex} ${boardPath}`}
+          isOpen={isAdding}
+          onOpen={setAdding}
+          onAdd={actions.onAddTask}
+        />
+      }
       cards={tasks.map((task) => (
         <KanbanCard
           key={task.id}

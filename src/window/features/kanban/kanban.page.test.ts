@@ -121,4 +121,9 @@ test('what could not be written is told, and comes back', async () => {
   await expect.poll(() => page.getByPlaceholder('What needs to be done?').inputValue()).toBe('Call the harbour')
   await page.getByRole('button', { name: 'Delete task' }).press('Enter')
   await expect.poll(shown).toEqual([['a'], [], []])
+
+  // Also when the board was left before.
+  await page.getByRole('button', { name: 'Back to boards' }).click()
+  await page.getByRole('button', { name: 'Open the board' }).click()
+  await expect.poll(() => page.getByPlaceholder('What needs to be done?').inputValue()).toBe('Call the harbour')
 })

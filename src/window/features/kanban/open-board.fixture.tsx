@@ -8,6 +8,7 @@ export default function OpenBoard({ path }: { path: string }) {
   return (
     <div style={{ display: 'flex', height: '100vh' }}>
       <StandaloneKanban />
+      <button onClick={() => appStore.setState({ activeKanbanBoardPath: path })}>Open the board</button>
       <output>{message}</output>
     </div>
   )

@@ -136,6 +136,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
             key={column}
             id={columnId(column)}
             columnIndex={column}
+            boardPath={path}
             label={String(board.columns[column])}
             tasks={tasks}
             onLabelChange={(label) =>
