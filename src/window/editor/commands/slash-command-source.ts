@@ -95,6 +95,7 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
         const section = { name: SLASH_CATEGORY_TITLES[commands[0]!.category], rank }
         return commands.map((command, place): OfferedCompletion => {
           const keyword = typedKeyword(command, query)
+          const isGuess = command.trigger !== query.toLowerCase()
           return {
             label: `/${keyword ?? command.trigger}`,
             displayLabel: command.title,
@@ -103,7 +104,8 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
             section,
             // Otherwise those that fit equally well would stand by their labels.
             boost: keyword ? -99 : -place,
-            takenBy: mayBePath && command.trigger !== query.toLowerCase() ? 'Tab' : 'Enter',
+            takenBy: mayBePath && isGuess ? 'Tab' : 'Enter',
+            isGuess,
             apply: (view: EditorView, _completion: unknown, start: number, end: number) =>
               void run(command, {
                 view,

@@ -34,6 +34,23 @@ test('Enter runs the command that was typed, also below others that begin like i
   await expect.poll(() => selected().innerText()).toContain('Table')
 })
 
+test('a path typed without a pause stays text; what is in sight or chosen runs', async () => {
+  const { keyboard } = bench.page
+  for (const path of ['/tmp', '/home', '/tab']) {
+    await type('|', '')
+    await bench.run((view, insert) => {
+      view.dispatch({ changes: { from: 0, insert }, selection: { anchor: insert.length }, userEvent: 'input.type' })
+      view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+    }, path)
+    await expect.poll(bench.text).toBe(`${path}\n|`)
+  }
+  await type('|', '/tab')
+  await expect.poll(() => selected().innerText()).toContain('Table')
+  await bench.page.waitForTimeout(300)
+  await keyboard.press('Enter')
+  await expect.poll(bench.text).toContain('| Column 2 |')
+})
+
 test('a new table is written in its cells, a timeline in its text', async () => {
   const { keyboard } = bench.page
   // Quicker than the list can follow.

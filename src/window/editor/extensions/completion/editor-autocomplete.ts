@@ -1,10 +1,12 @@
 import {
   acceptCompletion,
   autocompletion,
+  closeCompletion,
   CompletionContext,
   completionKeymap,
   completionStatus,
   currentCompletions,
+  selectedCompletion,
   selectedCompletionIndex,
   setSelectedCompletion,
   startCompletion,
@@ -25,6 +27,7 @@ import { textBefore } from './text-before.ts'
 import './completion.css'
 
 const OPENING_DELAY = 10
+const TIME_TO_SEE = 250
 const SLASH_COMMAND = /(?:^|\s)(\/[A-Za-z0-9]*)$/
 const OPENERS = [OPENING_FENCE, /\[\[$/, EMOJI_WORD, /(?:^|\s)[#/]$/]
 
@@ -37,13 +40,18 @@ const autocompleteTriggers = ViewPlugin.define(() => ({
   },
 }))
 
+/** A command that is typed to its end is the one that Enter runs, whatever stands above it. */
+function preselected(state: EditorState): OfferedCompletion | undefined {
+  const options: readonly OfferedCompletion[] = currentCompletions(state)
+  const typed = SLASH_COMMAND.exec(textBefore(state, state.selection.main.head))?.[1]!.toLowerCase()
+  const taken = options.filter(({ takenBy }) => takenBy === 'Enter')
+  return taken.find(({ label }) => label === typed) ?? taken[0]
+}
+
 const followList = EditorView.updateListener.of(({ view, state, startState }) => {
   const options: readonly OfferedCompletion[] = currentCompletions(state)
   if (!options.length || options === currentCompletions(startState)) return
-  // A command that is typed to its end is the one that Enter runs, whatever stands above it.
-  const typed = SLASH_COMMAND.exec(textBefore(state, state.selection.main.head))?.[1]!.toLowerCase()
-  const taken = options.filter(({ takenBy }) => takenBy === 'Enter')
-  const meant = taken.find(({ label }) => label === typed) ?? taken[0]
+  const meant = preselected(state)
   if (meant && selectedCompletionIndex(state) === null)
     view.dispatch({ effects: setSelectedCompletion(options.indexOf(meant)) })
   // What scrolls has to be within reach of the keyboard. A click leaves the focus in the text.
@@ -56,7 +64,10 @@ const followList = EditorView.updateListener.of(({ view, state, startState }) =>
 /** Resolves when the list for what was typed is there, or when none comes. */
 class ListWatch {
   onListed = () => {}
-  update({ state }: ViewUpdate) {
+  /** When the list last followed what was typed. */
+  listedAt = 0
+  update({ state, startState }: ViewUpdate) {
+    if (completionStatus(startState) === 'pending') this.listedAt = performance.now()
     if (completionStatus(state) !== 'pending') this.onListed()
   }
   destroy() {
@@ -83,6 +94,15 @@ const waitForList = (key: string, sources: (CompletionSource | undefined)[]): Co
     holdKeysIn(view.contentDOM, chosen)
     return true
   }
+}
+
+/** Leaves Enter to the text when the entry that it would take was guessed, and nobody can have read it yet. */
+const passUnseenGuess: Command = (view) => {
+  const selected: OfferedCompletion | null = selectedCompletion(view.state)
+  const listedAt = view.plugin(listWatch)?.listedAt ?? 0
+  const isUnseen = selected?.isGuess && selected === preselected(view.state)
+  if (isUnseen && performance.now() - listedAt < TIME_TO_SEE) closeCompletion(view)
+  return false
 }
 
 /** Tab, which leaves the text as it is, may also take what Enter must not. */
@@ -135,6 +155,7 @@ export function editorAutocomplete(
     Prec.highest(
       keymap.of([
         { key: 'Enter', run: waitForList('Enter', [noteSource, slashSource]) },
+        { key: 'Enter', run: passUnseenGuess },
         { key: 'Tab', run: waitForList('Tab', [noteSource, slashSource, tagSource, codeLanguageCompletionSource]) },
         { key: 'Tab', run: takeFirst },
       ]),

@@ -6,4 +6,6 @@ export interface OfferedCompletion extends Completion {
    * mean the text: who writes without looking must find there what was typed.
    */
   takenBy?: 'Enter' | 'Tab'
+  /** Enter takes it only after it has been in sight for a moment: who types on without a look means the text. */
+  isGuess?: boolean
 }
