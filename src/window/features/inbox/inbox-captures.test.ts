@@ -130,6 +130,8 @@ test.each([
   ['a link with a name', 'https://ann@example.com/boat.png'],
   ['a link with a key', `https://example.com/plan.pdf?api%5Fkey=abc`],
   ['a link that signs in', `https://example.com/#access_token=${random}`],
+  ['an address that posts to a channel', `https://hooks.slack.com/services/T0/B0/${random}`],
+  ['another one, among words', `Post to https://discord.com/api/webhooks/123/${random} when the boat is back`],
   ['a large image', `data:image/png;base64,${'A'.repeat(20_000)}`],
 ])('%s is left alone', (_name, text) => {
   expect([classify(text), detectUrl(text)]).toEqual([null, null])

@@ -19,6 +19,12 @@ const SECRETS = [
   /\beyJ[\w-]{8,}\.[\w-]{8,}\./,
   // The words that restore a wallet: 12, 15, 18, 21 or 24.
   /^\s*(?:[a-z]{3,8}\s+){11}(?:(?:[a-z]{3,8}\s+){3}){0,4}[a-z]{3,8}\s*$/,
+  // Addresses that let in whoever knows them.
+  /\bhooks\.slack\.com\/(?:services|workflows|triggers)\/\w/i,
+  /\bdiscord(?:app)?\.com\/api\/(?:v\d+\/)?webhooks\/\d/i,
+  /\bwebhook\.office\.com\/webhookb2\/\w/i,
+  /\bhooks\.zapier\.com\/hooks\/catch\/\d/i,
+  /\bapi\.telegram\.org\/bot\d/i,
   // An address with a password.
   /\b[a-z][a-z0-9+.-]{1,20}:\/\/[^\s/?#@:]*:[^\s/?#@]+@/i,
 ]
