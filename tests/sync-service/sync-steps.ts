@@ -6,7 +6,10 @@ import type { SyncService } from './service.ts'
 export const ACCOUNT = { email: 'ada@example.com', password: 'a quiet harbour', vaultPassword: 'nine green lanterns' }
 
 /** Opens a category of the settings, as a user does. */
-export async function openSettings(yorv: Driver, category: 'Account' | 'Appearance' | 'Sync'): Promise<Locator> {
+export async function openSettings(
+  yorv: Driver,
+  category: 'Account' | 'Appearance' | 'Editor' | 'Sync',
+): Promise<Locator> {
   const settings = yorv.page.getByRole('dialog', { name: 'Settings' })
   if (!(await settings.isVisible())) await yorv.press('Control+,')
   await settings.getByRole('button', { name: category, exact: true }).click()

@@ -42,10 +42,17 @@ export async function saveBody(
   return size
 }
 
+const networkFailure = /\b(?:ENOTFOUND|EAI_AGAIN|ECONN\w+|E(?:NET|HOST)\w+|\w*TIMEDOUT|\w+_TIMEOUT)\b/
+export const NO_CONNECTION = 'No server could be reached. Check your internet connection, then try again.'
+
+/** Whether a program's or library's error code tells that there was no way to the server. */
+export const isNetworkFailure = (code: string): boolean => networkFailure.test(code)
+
 /** A failed request says what went wrong only in its cause. Users read this. */
 export function describeFailure(error: unknown): string {
   if (!(error instanceof TypeError && error.cause)) return errorText(error)
   // Without a network, no name is found.
-  const { hostname } = error.cause as { hostname?: string }
-  return hostname ? `${hostname} could not be reached` : `${error.message}: ${errorText(error.cause)}`
+  const { hostname, code = '' } = error.cause as { hostname?: string; code?: string }
+  if (hostname) return `${hostname} could not be reached`
+  return isNetworkFailure(code) ? NO_CONNECTION : `${error.message}: ${errorText(error.cause)}`
 }

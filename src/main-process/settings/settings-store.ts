@@ -39,6 +39,8 @@ export interface SettingsStore extends SecretSealer {
   changeSettings(changes: Readonly<StoredSettings>): Promise<void>
   /** Merges settings of another device; true when something changed. */
   applySyncedSettings(payload: Readonly<StoredSettings>): Promise<boolean>
+  /** Called after every change, whoever made it. */
+  onChange(listener: () => void): void
   /** Seals API keys that earlier versions stored in the clear. */
   migratePlaintextSecrets(): Promise<void>
   registerSettingsIpc(channels: ChannelRegistry, onSettingsSaved?: (portable: StoredSettings) => void): void
@@ -66,10 +68,12 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
   let damaged = false
   let unreadable = false
   const inTurn = createSerialQueue()
+  const listeners: (() => void)[] = []
   let afterSaving: ((portable: StoredSettings) => void) | undefined
 
   function write(settings: StoredSettings): Promise<void> {
     cache = settings
+    for (const listener of listeners) listener()
     const text = JSON.stringify(settings, null, 2)
     return inTurn(async () => {
       if (damaged) {
@@ -272,6 +276,7 @@ export function createSettingsStore({ folder, keystore, announceSynced }: Settin
     writePortableSettings,
     changeSettings,
     applySyncedSettings,
+    onChange: (listener) => void listeners.push(listener),
     migratePlaintextSecrets,
     registerSettingsIpc,
   }

@@ -53,7 +53,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
     registerSyncService({ ...context, ...projections, ...vault, ...watcher, settings }, version),
     createAISubject({ ...context, ...connectors }),
     toolServer,
-    createLocalModelsSubject(context),
+    createLocalModelsSubject({ ...context, settings }),
     connectors,
     notices,
     createAutomationsSubject({

@@ -49,9 +49,10 @@ interface Given extends Pick<Context, 'channels'> {
   files: SuggestionModelFiles
   model: LocalSuggestionModel
   getInstaller: () => Promise<LocalRuntimeInstaller | null>
+  isSwitchedOn: () => boolean
 }
 
-export function registerLocalSuggestionIpc({ channels, files, model, getInstaller }: Given): void {
+export function registerLocalSuggestionIpc({ channels, files, model, getInstaller, isSwitchedOn }: Given): void {
   /** Those in progress, with whether they were cancelled. */
   const generations = new Map<string, { isCancelled: boolean }>()
 
@@ -90,7 +91,11 @@ export function registerLocalSuggestionIpc({ channels, files, model, getInstalle
     ),
   )
   handleChecked(channels, 'local-suggestion-model-select', invalidTier, (_page, { tier }) =>
-    attempt(() => model.selectLocalSuggestionModel(tier), 'model selection failed'),
+    attempt(async () => {
+      await model.selectLocalSuggestionModel(tier)
+      // It was started only to see that it works.
+      if (!isSwitchedOn()) model.stopLocalModel()
+    }, 'model selection failed'),
   )
   channels.handle('local-suggestion-model-cancel', async () => {
     await model.cancelLocalModelWork()

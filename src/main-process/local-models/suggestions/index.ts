@@ -9,10 +9,7 @@ import { createLocalSuggestionModel } from './local-suggestion-model.ts'
 import { createSuggestionModelFiles } from './models.ts'
 
 /** Suggestions while writing. Nothing is loaded before the first one is asked for. */
-export function createLocalSuggestions({
-  channels,
-  platformDataFolder,
-}: Pick<Context, 'channels' | 'platformDataFolder'>) {
+export function createLocalSuggestions({ channels, platformDataFolder, getSetting, settings }: Context) {
   const folder = join(platformDataFolder, 'local-suggestions')
   const files = createSuggestionModelFiles(folder)
   const getInstaller = createGetLocalRuntimeInstaller(programFolder(), platformDataFolder)
@@ -22,6 +19,13 @@ export function createLocalSuggestions({
     hub: serviceAddresses().modelHub,
     getInstaller,
   })
-  registerLocalSuggestionIpc({ channels, files, model, getInstaller })
+  const isSwitchedOn = () => getSetting('editor.localSuggestionsEnabled')
+  registerLocalSuggestionIpc({ channels, files, model, getInstaller, isSwitchedOn })
+  let wasSwitchedOn = isSwitchedOn()
+  settings.onChange(() => {
+    // A model is first started before that.
+    if (wasSwitchedOn && !isSwitchedOn()) model.stopLocalModel('local suggestions switched off')
+    wasSwitchedOn = isSwitchedOn()
+  })
   return model
 }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -13,9 +13,10 @@ import { makeTinySuggestionModel } from '../fixtures/tiny-suggestion-model.ts'
 import { generationSchema, registerLocalSuggestionIpc } from './channels.ts'
 import { cleanSuggestionText } from './clean-suggestion.ts'
 import { createLocalSuggestionModel } from './local-suggestion-model.ts'
-import { requireLibraryFor } from './engine.ts'
+import { createSuggestionEngine, requireLibraryFor } from './engine.ts'
 import { forkLocalSuggestionProcess, type SuggestionProcess } from './model-process.ts'
 import { createSuggestionModelFiles, LOCAL_SUGGESTION_TIERS } from './models.ts'
+import { offerText } from './offered-text.ts'
 
 /** Both models in small, what windows may ask, and the hub, which can misbehave. */
 async function setUp() {
@@ -57,7 +58,7 @@ async function setUp() {
   const channels = {
     handle: (name: string, handler: never) => handlers.set(name, handler),
   } as unknown as ChannelRegistry
-  registerLocalSuggestionIpc({ channels, files, model, getInstaller })
+  registerLocalSuggestionIpc({ channels, files, model, getInstaller, isSwitchedOn: () => true })
   const send = vi.fn()
   const ask = (name: string, input?: unknown) => handlers.get(`local-suggestion-${name}`)!({ send } as never, input)
   onTestFinished(() => {
@@ -158,6 +159,25 @@ test.each([
 })
 
 test.each([
+  ['We sail', ' to Kiel.\nAnd back', '', ' to Kiel.'],
+  ['We sail to Ki', 'el. Then we', '', 'el.'],
+  ['We met', ' Dr. May today. Then we', '', ' Dr. May today.'],
+  ['あたたかい。', '海へ行く。海へ', '', '海へ行く。'],
+  ['We had a great time.', ' We had a great time. We', '', ''],
+  ['We had a great time.', ' We had a great day. We', '', ' We had a great day.'],
+  ['- 0 0\n', '- 0 0', '', ''],
+  ['Zeros:', ' 0, 0, 0,', '', ' 0,'],
+  ['It costs', ' 1000000 banana', '', ' 1000000 banana'],
+  ['$E = m c', '^{2}$$ and', '$', '^{2}'],
+  ['print(len', '(list), 1)', ')\nmore', '(list), 1'],
+  ['See', ' https://other.example', '', ''],
+  ['See', ' ![Kiel](kiel.png) now', '', ''],
+  ['let first =', ' list[0]', '', ' list[0]'],
+])('behind %j, %j before %j is offered as %j', (prefix, written, suffix, text) => {
+  expect(offerText(prefix, written, suffix).text).toBe(text)
+})
+
+test.each([
   ['a protected note', { notePath: '/vault/Trip.md.YORV-LOCK' }],
   ['a long text', { prefix: 'x'.repeat(8001) }],
 ])('%s is refused', (_what, input) => {
@@ -178,4 +198,34 @@ test.each([
   expect(list.dependencies[library]).toBe(list.dependencies['node-llama-cpp'])
   expect(lock.packages[`node_modules/${library}`].optional).toBeUndefined()
   expect(() => requireLibraryFor('linux', 'ia32', list, lock)).toThrow('no suggestion engine for linux on ia32')
+})
+
+const engineSource = join(programFolder(), 'assets/suggestion-engine')
+
+test('whoever pauses hears so when the engine is no longer being installed', async () => {
+  const folder = tempFolder()
+  const control = new AbortController()
+  const shares: number[] = []
+  const installed = createSuggestionEngine(folder, engineSource).provide(control.signal, (received) => {
+    shares.push(received)
+    if (received) control.abort()
+  })
+  await expect(installed).rejects.toThrow('aborted')
+  expect(shares).toEqual([0, 1])
+  const folders = readdirSync('/proc').map((id) => {
+    try {
+      return readlinkSync(`/proc/${id}/cwd`)
+    } catch {
+      return ''
+    }
+  })
+  expect(folders.filter((path) => path.startsWith(folder))).toEqual([])
+})
+
+test('without a network the engine says so, soon and in plain words', async () => {
+  vi.stubEnv('npm_config_registry', 'http://127.0.0.1:9/')
+  vi.stubEnv('npm_config_cache', tempFolder())
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const installed = createSuggestionEngine(tempFolder(), engineSource).provide(AbortSignal.timeout(30_000))
+  await expect(installed).rejects.toThrow('Check your internet connection')
 })

@@ -24,6 +24,7 @@ export const localSuggestions = (getNotePath: () => string | null): Extension =>
       return localSuggestionClient.suggest({ ...input, notePath }, request)
     },
     shouldSuggest: (state) => !hasAutocorrectState(state),
+    isReady: () => localSuggestionClient.isReady && !isLockedFilePath(getNotePath() ?? ''),
     onShown: ({ latencyMs, source }) =>
       trackEvent('local_suggestion_shown', { latency_ms: Math.round(latencyMs), source }),
     onAccepted: (characters) => trackEvent('local_suggestion_accepted', { characters }),

@@ -8,18 +8,28 @@ let requestCount = 0
 export class LocalSuggestionClient {
   #ready: Promise<boolean> | null = null
   #warmup: Promise<boolean> | null = null
+  /** The last answer: false while there is none. */
+  isReady = false
 
   /** To be called whenever another model, or none, may be ready. */
   invalidateStatus(): void {
     this.#ready = this.#warmup = null
+    this.isReady = false
   }
 
   /** Asked once; a failure counts as no. */
   resolveReady(): Promise<boolean> {
-    return (this.#ready ??= Promise.resolve(findAppBridge()?.localSuggestionModelStatus?.()).then(
-      (status) => status?.state === 'ready',
-      () => false,
-    ))
+    if (this.#ready) return this.#ready
+    const ready = Promise.resolve(findAppBridge()?.localSuggestionModelStatus?.())
+      .then(
+        (status) => status?.state === 'ready',
+        () => false,
+      )
+      .then((isReady) => {
+        if (this.#ready === ready) this.isReady = isReady
+        return isReady
+      })
+    return (this.#ready = ready)
   }
 
   /** Loads the model in advance. */

@@ -7,10 +7,11 @@ import type { SettingsMap } from '#shared/settings/index.ts'
 const bench = editorBench()
 
 const ghost = '.cm-local-suggestion'
+const suggesting = { 'editor.localSuggestionsEnabled': true }
 
-async function open(settings: Partial<SettingsMap>) {
+async function open(settings: Partial<SettingsMap>, text = '|') {
   await answerAsMainProcess()
-  await bench.open('|', [['/tests/editor-bench/setups.ts', 'wholeEditor', settings, 'Trips.md']])
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', settings, 'Trips.md']])
 }
 
 /** A spell checker that knows one mistake, and a model that always goes on in the same way. */
@@ -28,6 +29,7 @@ const answerAsMainProcess = () =>
       },
       localSuggestionGenerate({ prefix, requestId }: { prefix: string; requestId: string }) {
         asked.push(prefix)
+        if (prefix.endsWith('Kiel')) return Promise.resolve({ success: true })
         for (const listener of onPartial) listener({ requestId, suggestion: ' to Kiel', latencyMs: 1 })
         // The stream comes first, the answer after the test has seen it.
         return new Promise((resolve) =>
@@ -82,7 +84,7 @@ test('a word is corrected by itself after a space, and not again once that is un
 
 test('the text goes on in grey, and is taken word by word or whole', async () => {
   const { page } = bench
-  await open({ 'editor.localSuggestionsEnabled': true })
+  await open(suggesting)
   await page.keyboard.type('We sail now')
   await page.locator(ghost, { hasText: /^ to Kiel$/ }).waitFor()
   await page.evaluate('finish()')
@@ -101,3 +103,54 @@ test('the text goes on in grey, and is taken word by word or whole', async () =>
   expect(await page.evaluate('asked.at(-1)')).toBe('cancelled local-suggestion')
   expect(await page.locator(ghost).count()).toBe(0)
 })
+
+/** Waits until the model has written all that it has to say at the cursor. */
+async function untilSuggested() {
+  await bench.page.locator(ghost, { hasText: /^ to Kiel$/ }).waitFor()
+}
+
+test('Tab takes word after word, and one too many indents nothing; undoing takes back what was taken', async () => {
+  const { page } = bench
+  await open(suggesting)
+  await page.keyboard.type('We sail now')
+  await untilSuggested()
+  for (const key of ['Tab', 'Tab', 'Tab']) await page.keyboard.press(key)
+  expect(await bench.text()).toBe('We sail now to Kiel|')
+  await page.keyboard.type('!')
+  await page.keyboard.press('Control+z')
+  expect(await bench.text()).toBe('We sail now to Kiel|')
+  await page.keyboard.press('Control+z')
+  expect(await bench.text()).toBe('We sail now to|')
+})
+
+test.each([
+  ['In a list:\n- |', '\t- |'],
+  ['In a list:\n- We sail now|', '- We sail now to|'],
+  ['In code:\n```js\n|\n```', '\t|'],
+])('Tab indents in front of the text, and takes the next word behind it: %j', async (text, line) => {
+  const { page } = bench
+  await open(suggesting, text)
+  await untilSuggested()
+  await page.keyboard.press('Tab')
+  expect((await bench.text()).split('\n').find((line) => line.includes('|'))).toBe(line)
+})
+
+test('half a word is completed, and a finished one corrected', async () => {
+  const { page } = bench
+  await open(suggesting)
+  await page.keyboard.type('Hello wrold')
+  await untilSuggested()
+  await page.keyboard.type(' ')
+  await page.locator('.cm-correction', { hasText: '→ world' }).waitFor()
+})
+
+test.each(['We sail| to Kiel', 'See [the boat](boats/li|)', 'We sail https://kiel.exam|'])(
+  'nothing is suggested in %j',
+  async (text) => {
+    await open(suggesting, text)
+    await bench.page.keyboard.type('ke')
+    // Several times as long as it takes to ask.
+    await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)))
+    expect(await bench.page.evaluate('asked')).toEqual([])
+  },
+)
