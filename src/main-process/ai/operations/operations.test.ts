@@ -39,12 +39,48 @@ test('a summary keeps of an answer what can be shown', async () => {
 })
 
 test('a formatted note is sent whole, and ends with one line break', async () => {
-  answerWith({ formattedMarkdown: '\n# Garden\n\n' })
-  expect(await formatNote('Garden', note, config, sink)).toEqual({ formatted: '# Garden\n' })
+  answerWith({ formattedMarkdown: `\n# Garden\n\n${note}\n\n` })
+  expect(await formatNote('Garden', note, config, sink)).toEqual({ formatted: `# Garden\n\n${note.trim()}\n` })
   expect(sentMessage()).toContain(note)
   answerWith({ formattedMarkdown: '  ' })
   expect(await formatNote('Garden', note, config, sink)).toBeNull()
   expect(sink).toHaveBeenCalledOnce()
+})
+
+const refusal = 'The answer left out or changed part of the note.'
+const properties = '---\ntags: [plan]\n---\n\n'
+const code = '```c\nbool open;\n```'
+
+test.each<[string, string?, string?]>([
+  ['the complete formatted note', refusal],
+  [`We meet.\n\n${code}`, refusal],
+  ['We meet at noon. bool open;', refusal],
+  [`We meet at noon.\n\n${code.replace('bool', 'bbool')}`, refusal],
+  // One misspelt word may be another.
+  [`We meet by noon.\n\n- ${code.replaceAll('\n', '\n  ')}`, undefined],
+  [`\`\`\`markdown\n## We meet at noon.\n\n${code}\n\`\`\``, undefined, `## We meet at noon.\n\n${code}`],
+])('formatted as %j, a note keeps its words, code and properties', async (formattedMarkdown, message, text) => {
+  answerWith({ formattedMarkdown })
+  const answer = await formatNote('Garden', `${properties}we meet at noon\n\n${code}\n`, config)
+  expect(answer?.message).toBe(message)
+  expect(answer?.formatted).toBe(message ? '' : `${properties}${text ?? formattedMarkdown}\n`)
+  expect(sentMessage()).not.toContain('tags:')
+})
+
+const table = '| a |\n| - |\n| b |'
+
+test.each([
+  ['table', 'a b', `\`\`\`\n${table}\n\`\`\``, table],
+  ['table', 'a b', `\`\`\`md\n${table}\n\`\`\`\n`, table],
+  ['custom', 'a b', '```\na b\n```', '```\na b\n```'],
+  ['clarity', '```\na\n```', '```\nb\n```', '```\nb\n```'],
+  ['shorten', 'a b', '```sh\na\n```', '```sh\na\n```'],
+  ['proofread', ' a\n', 'b', ' b\n'],
+  ['proofread', '\n  - a\n    - b\n', '- c\n  - d', '\n  - c\n    - d\n'],
+  ['proofread', '  - a\n  - b', '  - c\n  - d\n', '  - c\n  - d'],
+] as const)('%s of %j, answered with %j', async (kind, selection, transformedMarkdown, transformed) => {
+  answerWith({ transformedMarkdown })
+  expect(await transformSelection('Garden', selection, kind, 'As code', config)).toEqual({ transformed })
 })
 
 test('the instruction stands apart from the selected text', async () => {

@@ -12,7 +12,7 @@ interface Operation<Result> {
   systemPrompt: string
   message: string
   /** The result of the answer's keys, or null when they hold nothing to use. */
-  read(answer: Record<string, unknown>): Result | null
+  read(answer: Record<string, unknown>): Result | null | Promise<Result | null>
 }
 
 /**
@@ -43,7 +43,7 @@ export async function runOperation<Result>(
     const answer = parseModelJson(text)
     if (answer === null || typeof answer !== 'object' || Array.isArray(answer))
       throw new Error('AI response did not contain a JSON object')
-    const result = read(answer as Record<string, unknown>)
+    const result = await read(answer as Record<string, unknown>)
     if (result) sink?.({ kind: 'completed', ...describeCall(), ...usage })
     return result
   } catch (error) {

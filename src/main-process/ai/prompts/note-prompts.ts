@@ -60,7 +60,6 @@ RULES
 - Never summarize, omit, expand, reinterpret or invent.
 - Add headings, paragraphs, bullet and numbered lists, task checkboxes, emphasis and code fences only where the content clearly calls for them.
 - Keep valid Markdown that already shows the intended structure.
-- Keep YAML front matter exactly as it is, at the very start.
 - Correct spelling, capitalization and punctuation only where it is plainly wrong.
 - Add no title when the note has one, or when none is evident.
 

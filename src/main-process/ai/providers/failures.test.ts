@@ -106,6 +106,7 @@ test.each([
   ['{"a":1}', { a: 1 }],
   ['Here it is:\n```JSON\n{"a":1}\n```\nand {more}', { a: 1 }],
   ['So {"a":{"b":2}} it is', { a: { b: 2 } }],
+  ['```json\n{"a":"```js```"}\n```', { a: '```js```' }],
 ])('JSON is found in %j', (text, value) => expect(parseModelJson(text)).toEqual(value))
 
 test('an answer without JSON is an error', () =>

@@ -1,13 +1,14 @@
-/** Reads the JSON of an answer, also out of a code block or from between other words. Throws when there is none. */
+/** Reads the JSON of an answer, also from between other words or out of a code block. Throws when there is none. */
 export function parseModelJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1]?.trim()
-    if (fenced) return JSON.parse(fenced)
-    const start = text.indexOf('{')
-    const end = text.lastIndexOf('}')
-    if (start >= 0 && end > start) return JSON.parse(text.slice(start, end + 1))
-    throw new Error('AI response did not contain a JSON object')
+  // Notes in it may hold code blocks of their own, so the braces count first.
+  const object = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
+  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? ''
+  for (const candidate of [text, object, fenced]) {
+    try {
+      return JSON.parse(candidate)
+    } catch {
+      // The next one may be it.
+    }
   }
+  throw new Error('AI response did not contain a JSON object')
 }

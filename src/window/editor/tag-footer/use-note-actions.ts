@@ -127,7 +127,7 @@ export function useNoteActions({ notePath, content, readText }: NoteActionsInput
     formatNote: () =>
       run(
         setFormat,
-        (text) => sizeFault(text, SHORTEST_FORMATTED, 'formatting', 'format'),
+        (text) => sizeFault(withoutFrontMatter(text), SHORTEST_FORMATTED, 'formatting', 'format'),
         async (text) => {
           const answer = await noteIntelligenceController.format(notePath, text)
           return { ...answer, formatted: answer.formatted && (await asFormatted(answer.formatted, text)) }
