@@ -12,6 +12,7 @@ import { editorAutocomplete } from '#editor/extensions/completion/editor-autocom
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
+import { shownNote } from '#editor/extensions/inline/picture-places.ts'
 import { livePreviewExtensions } from '#editor/extensions/live-preview/live-preview-extensions.ts'
 import {
   editorContextMenu,
@@ -88,6 +89,7 @@ declare global {
 
 export const imagePasteEditor = (): Extension => [
   basics,
+  shownNote.of(() => window.imagePaste.note),
   imagePaste(() => window.imagePaste.note, window.imagePaste.ports),
 ]
 

@@ -8,6 +8,7 @@ import { IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { pastePlainText, slashCommandSource } from '../commands/index.ts'
 import { getDocText } from '../dialect/index.ts'
+import { awaitedTextsExtension } from '../extensions/awaited-text.ts'
 import { editorAutocomplete } from '../extensions/completion/index.ts'
 import {
   formatKeymap,
@@ -85,6 +86,7 @@ export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: C
         editorSyntaxColors,
         livePreviewExtensions,
         heldRangesExtension,
+        awaitedTextsExtension,
         editorAutocomplete(
           undefined,
           undefined,

@@ -7,43 +7,47 @@ const bench = editorBench()
 declare global {
   interface Window {
     answerAssistant(answer: object): void
+    /** What the assistant got to read. */
+    readText: string
   }
 }
 
 /** Runs the command that ends at the cursor; the assistant answers when it is told to. */
 async function ask(id: string, text: string) {
-  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', {}, '/v/a.md']])
   await bench.run(async (view, id) => {
-    const ask = () => new Promise((resolve) => (window.answerAssistant = resolve))
+    const ask = (_path: string, text: string) => {
+      window.readText = text
+      return new Promise((resolve) => (window.answerAssistant = resolve))
+    }
     Object.assign(window, { appBridge: { summarizeNote: ask, refineTags: ask } })
     const { slashCommandRegistry } = await window.bench.load('commands/slash-command-registry.ts')
     const pos = view.state.selection.main.head
     const from = view.state.sliceDoc(0, pos).lastIndexOf('/')
     const command = (slashCommandRegistry as { get(id: string): SlashCommand }).get(id)
-    void command.execute({ view, from, pos, selectedText: '', notePath: null, vaultPath: null })
+    void command.execute({ view, from, pos, selectedText: '', notePath: '/v/a.md', vaultPath: null })
   }, id)
 }
 const answer = (given: object) => bench.page.evaluate((given) => window.answerAssistant(given), given)
 
 test('the answer comes to its place, whatever is typed meanwhile', async () => {
   await ask('ai-summarize', 'one\n/sum|\ntwo')
-  expect(await bench.text()).toBe('one\n> Generating summary...\n|\ntwo')
+  const shown = bench.page.getByText('Generating summary...')
+  await shown.waitFor()
+  expect([await bench.text(), await bench.page.evaluate(() => window.readText)]).toEqual(['one\n|\ntwo', 'one\n\ntwo'])
   await bench.page.keyboard.press('Control+Home')
   await bench.page.keyboard.type('First ')
   await answer({ summary: 'Short\nand good' })
   await expect.poll(bench.text).toBe('First |one\n> **Summary**\n> Short\n> and good\n\n\ntwo')
+  expect(await shown.count()).toBe(0)
 })
 
-test('when the page closes before the answer, nothing of it stays in the note', async () => {
-  await ask('ai-summarize', 'one\n/sum|\ntwo')
-  const save = (path?: string) =>
-    bench.page.evaluate((path) => dispatchEvent(new CustomEvent('yorv-save', { detail: { path, wait() {} } })), path)
-  await save('/v/another.md')
-  expect(await bench.text()).toContain('Generating')
-  await save()
-  expect(await bench.text()).toBe('one\n|\ntwo')
+test('a note that is shown again still waits for its answer', async () => {
+  await ask('ai-summarize', 'one /sum|\ntwo')
+  await bench.page.evaluate(() => window.bench.showAgain(0))
+  await bench.page.getByText('Generating summary...').waitFor()
   await answer({ summary: 'Late' })
-  expect(await bench.text()).toBe('one\n|\ntwo')
+  await expect.poll(bench.text).toContain('> Late')
 })
 
 test.each([

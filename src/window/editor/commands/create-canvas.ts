@@ -6,13 +6,10 @@ import { pathBaseName } from '#shared/paths/index.ts'
 import { awaitText } from '../extensions/awaited-text.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 
-/** Nobody writes this, so it can be found again in the file when the user has gone on to another note. */
-const PLACEHOLDER = '%%Creating canvas...%%'
-
 /** Makes a drawing and embeds it in the place of the typed command, which is there again when that fails. */
 export async function slashCreateCanvas({ view, from, pos: to, notePath }: SlashCommandContext): Promise<boolean> {
   const typed = view.state.sliceDoc(from, to)
-  const finish = awaitText(view, { from, to, placeholder: PLACEHOLDER, notePath, editNote: notesController.rewrite })
+  const finish = awaitText(view, { from, to, label: 'Creating canvas...', editNote: notesController.rewrite })
   const name = notePath === null ? 'Untitled' : linkName(pathBaseName(notePath))
   const drawing = await canvasController.create(notePath, `${name} - Canvas`)
   await finish(drawing.success ? `![[${drawing.relativePath}]]\n` : typed)

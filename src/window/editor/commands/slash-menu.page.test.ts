@@ -65,20 +65,15 @@ test('a new table is written in its cells, a timeline in its text', async () => 
   await expect.poll(bench.text).toMatch(/^:::timeline\nMove\| \|/)
 })
 
-test('a canvas that comes when the note was left changes nothing there but its own place', async () => {
-  await bench.open('https://x.org/a/b /|', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
-  const file = await bench.run(async (view) => {
+test('while a canvas is made its command is gone, and there again when none can be made', async () => {
+  await bench.open('https://x.org/a/b /|', [['/tests/editor-bench/setups.ts', 'wholeEditor', {}, '/v/a.md']])
+  const texts = await bench.run(async (view) => {
     const { slashCommandRegistry } = await window.bench.load('commands/slash-command-registry.ts')
     const registry = slashCommandRegistry as { get(id: string): SlashCommand }
-    const note = { text: '', version: 1, isOwn: true, isUtf8: true }
-    const writeNoteText = async (_: string, text: string) => ((note.text = text), { version: 2 })
-    Object.assign(window, { appBridge: { readNoteText: async () => note, writeNoteText } })
     const place = { view, from: 18, pos: 19, selectedText: '', notePath: '/v/a.md', vaultPath: null }
     const isDone = registry.get('canvas').execute(place)
-    note.text = view.state.sliceDoc()
-    window.bench.showAgain(0)
     // Without a vault none can be made.
-    return [note.text, await isDone, note.text]
+    return [view.state.sliceDoc(), await isDone, view.state.sliceDoc()]
   })
-  expect(file).toEqual(['https://x.org/a/b %%Creating canvas...%%', false, 'https://x.org/a/b /'])
+  expect(texts).toEqual(['https://x.org/a/b ', false, 'https://x.org/a/b /'])
 })

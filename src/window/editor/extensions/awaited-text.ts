@@ -1,81 +1,148 @@
-import { Transaction } from '@codemirror/state'
-import type { EditorView } from '@codemirror/view'
-import { holdRange, type HeldRange } from './setup/held-range.ts'
+import { ChangeSet, type Text } from '@codemirror/state'
+import {
+  Decoration,
+  ViewPlugin,
+  type DecorationSet,
+  type EditorView,
+  type PluginValue,
+  type ViewUpdate,
+} from '@codemirror/view'
+import { changesBetween } from '#shared/notes/index.ts'
+import { element } from './element.ts'
+import { shownNote } from './inline/picture-places.ts'
+import { PlainWidget } from './live-preview/plain-widget.ts'
 
 /** A text on its way into a note. */
 interface AwaitedText {
-  placeholder: string
-  range: HeldRange
+  label: string
+  /** Null in what is not saved yet. */
+  notePath: string | null
+  /** Where it goes, and the note's text when it was last on show. */
+  at: number
+  doc: Text
+  /** Null while the editor shows another note. */
+  editor: AwaitedTexts | null
 }
 
-/** What each note waits for, in the order of the placeholders. */
-const waitingNotes = new Map<string, AwaitedText[]>()
+/** Those of notes that are not on show. */
+let left: AwaitedText[] = []
 
-function remember(notePath: string, awaited: AwaitedText, from: number) {
-  const all = waitingNotes.get(notePath) ?? []
-  const before = all.findLastIndex(({ range }) => (range.get()?.from ?? Infinity) < from)
-  waitingNotes.set(notePath, all.toSpliced(before + 1, 0, awaited))
+const placeIn = ({ doc, at }: AwaitedText, note: string): number =>
+  ChangeSet.of(changesBetween(doc.toString(), note), doc.length).mapPos(at)
+
+class AwaitedWidget extends PlainWidget {
+  readonly label: string
+
+  constructor(label: string) {
+    super()
+    this.label = label
+  }
+
+  override toDOM() {
+    return element('span', 'cm-awaited-text', this.label)
+  }
 }
 
-function forget(notePath: string, awaited: AwaitedText) {
-  const rest = waitingNotes.get(notePath)!.filter((one) => one !== awaited)
-  if (rest.length) waitingNotes.set(notePath, rest)
-  else waitingNotes.delete(notePath)
+/** The texts that one note waits for, in the order of their places. */
+class AwaitedTexts implements PluginValue {
+  decorations: DecorationSet = Decoration.none
+  #view: EditorView
+  #notePath: string | null
+  #texts: AwaitedText[]
+  #arriving: AwaitedText | null = null
+
+  constructor(view: EditorView) {
+    this.#view = view
+    this.#notePath = view.state.facet(shownNote)()
+    this.#texts = left.filter(({ notePath }) => notePath === this.#notePath)
+    left = left.filter((text) => !this.#texts.includes(text))
+    const { doc } = view.state
+    for (const text of this.#texts) Object.assign(text, { at: placeIn(text, doc.toString()), doc, editor: this })
+    this.#draw()
+  }
+
+  update({ changes, state }: ViewUpdate) {
+    // A renamed note stays on show.
+    this.#notePath = state.facet(shownNote)() ?? this.#notePath
+    let side = -1
+    for (const text of this.#texts) {
+      // What waits at the same place goes behind the text that arrives.
+      if (text === this.#arriving) side = 1
+      Object.assign(text, { at: changes.mapPos(text.at, side), doc: state.doc, notePath: this.#notePath })
+    }
+    this.#texts = this.#texts.filter((text) => text !== this.#arriving)
+    this.#draw()
+  }
+
+  #draw() {
+    const widgets = this.#texts.map(({ label, at }) =>
+      Decoration.widget({ widget: new AwaitedWidget(label), side: -1 }).range(at),
+    )
+    this.decorations = Decoration.set(widgets)
+  }
+
+  add(label: string, from: number, to: number): AwaitedText {
+    const { doc } = this.#view.state
+    const text: AwaitedText = { label, notePath: this.#notePath, at: to, doc, editor: this }
+    const before = this.#texts.findLastIndex(({ at }) => at <= to)
+    this.#texts = this.#texts.toSpliced(before + 1, 0, text)
+    this.#view.dispatch({
+      changes: { from, to },
+      selection: { anchor: from },
+      scrollIntoView: true,
+      userEvent: 'input.complete',
+    })
+    return text
+  }
+
+  /** False when the note has just been left: what is changed here isn't saved any more. */
+  insert(awaited: AwaitedText, insert: string): boolean {
+    const { state } = this.#view
+    if (this.#notePath !== null && state.facet(shownNote)() === null) {
+      this.#texts = this.#texts.filter((text) => text !== awaited)
+      return false
+    }
+    const changes = state.changes({ from: awaited.at, insert })
+    this.#arriving = awaited
+    this.#view.dispatch({ changes, selection: state.selection.map(changes, 1), userEvent: 'input.paste' })
+    this.#arriving = null
+    return true
+  }
+
+  destroy() {
+    for (const text of this.#texts) text.editor = null
+    if (this.#notePath !== null) left.push(...this.#texts)
+  }
 }
 
-function finishShown(view: EditorView, { placeholder, range }: AwaitedText, text: string): boolean {
-  const { state } = view
-  const place = range.get()
-  if (!place || place.from === place.to) return false
-  // Whoever wrote into the placeholder keeps what was written.
-  const from = state.sliceDoc(place.from, place.to) === placeholder ? place.from : place.to
-  const selection = state.selection.map(state.changes({ from, to: place.to, insert: text }))
-  // Undoing then takes the text away and does not bring the placeholder back.
-  view.dispatch({ changes: { from, to: place.to }, annotations: Transaction.addToHistory.of(false) })
-  if (text) view.dispatch({ changes: { from, insert: text }, selection, userEvent: 'input.paste' })
-  return true
-}
+const awaitedTexts = ViewPlugin.fromClass(AwaitedTexts, { decorations: ({ decorations }) => decorations })
+
+export const awaitedTextsExtension = awaitedTexts.extension
 
 export interface AwaitedPlace {
   from: number
-  /** What stands up to here gives way to the placeholder. */
+  /** What stands up to here is deleted. */
   to: number
-  /** A text that nobody types: the note's file is searched for it when the editor shows another one. */
-  placeholder: string
-  /** Null in what is not saved yet. */
-  notePath: string | null
-  /** Changes a note that is not shown here any more; null leaves it as it is. */
-  editNote(path: string, change: (text: string) => string | null): Promise<unknown>
+  /** Shown in the place of the text until it comes, but never a part of the note. */
+  label: string
+  /** Changes a note that is not shown here any more. */
+  editNote(path: string, change: (text: string) => string): Promise<unknown>
 }
 
 /**
- * Keeps a place for a text that comes later. The returned function puts the text in place of the placeholder, wherever
- * that stands by then, also when the user has gone on to another note.
+ * Keeps a place for a text that comes later. The returned function puts the text there, wherever that is by then, also
+ * when the user has gone on to another note; it throws when that note can't be changed.
  */
-export function awaitText(view: EditorView, { from, to, placeholder, notePath, editNote }: AwaitedPlace) {
-  const end = from + placeholder.length
-  view.dispatch({
-    changes: { from, to, insert: placeholder },
-    selection: { anchor: end },
-    scrollIntoView: true,
-    userEvent: 'input.paste',
-  })
-  const awaited = { placeholder, range: holdRange(view, from, end) }
-  if (notePath !== null) remember(notePath, awaited, from)
-
+export function awaitText(view: EditorView, { from, to, label, editNote }: AwaitedPlace) {
+  const awaited = view.plugin(awaitedTexts)!.add(label, from, to)
   return async (text: string): Promise<void> => {
-    try {
-      if (finishShown(view, awaited, text) || notePath === null) return
-      const same = waitingNotes.get(notePath)!.filter((one) => one.placeholder === placeholder)
-      await editNote(notePath, (note) => {
-        const parts = note.split(placeholder)
-        const index = same.indexOf(awaited)
-        if (index >= parts.length - 1) return null
-        return parts.slice(0, index + 1).join(placeholder) + text + parts.slice(index + 1).join(placeholder)
-      })
-    } finally {
-      awaited.range.release()
-      if (notePath !== null) forget(notePath, awaited)
-    }
+    if (awaited.editor?.insert(awaited, text)) return
+    left = left.filter((one) => one !== awaited)
+    const { notePath } = awaited
+    if (!text || notePath === null) return
+    await editNote(notePath, (note) => {
+      const at = placeIn(awaited, note)
+      return note.slice(0, at) + text + note.slice(at)
+    })
   }
 }

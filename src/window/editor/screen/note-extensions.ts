@@ -8,6 +8,7 @@ import { drawingEmbeds } from '../embeds/drawings/index.ts'
 import { noteEmbeds, noteOpener, wikilinkHoverPreview } from '../embeds/notes/index.ts'
 import { selectionToolbarField } from '../selection/selection-toolbar-field.tsx'
 import { corrections, localSuggestions } from '../suggestions/index.ts'
+import { awaitedTextsExtension } from '../extensions/awaited-text.ts'
 import { clipboardExtension } from '../extensions/clipboard/index.ts'
 import { smartUrlPaste } from '../extensions/completion/index.ts'
 import { foldingExtension } from '../extensions/folding/folding.ts'
@@ -86,6 +87,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     markdownAutoPairExtension(get('editor.autoPairMarkdown')),
     editorSyntaxColors,
     heldRangesExtension,
+    awaitedTextsExtension,
     placeholder("What's on your mind?"),
     EditorView.contentAttributes.of({
       'aria-label': 'Note',

@@ -52,13 +52,14 @@ test('images that are saved in another order keep their places, whatever is type
   await paste()
   await bench.page.keyboard.press('Home')
   await bench.page.keyboard.type('Look: ')
-  expect(await bench.text()).toBe('Look: |one![Uploading...]() and ![Uploading...]()')
+  expect(await bench.text()).toBe('Look: |one and ')
+  expect(await bench.html('.cm-awaited-text')).toHaveLength(2)
   await save(1, 'my images/b (1).png')
   await save(0, 'a.png')
   expect(await bench.text()).toBe('Look: |one![](a.png) and ![](my%20images/b%20%281%29.png)')
 })
 
-test('the cursor stays behind the image, and undoing never brings the placeholder back', async () => {
+test('the cursor stays behind the image, and undoing takes the image away', async () => {
   await open('a|')
   await paste()
   await save(0, 'x.png')
@@ -75,18 +76,16 @@ test('a failed save leaves no trace', async () => {
 })
 
 test('an image is finished in the note it was pasted into', async () => {
-  await open('|')
-  await paste()
+  await open('one|\ntwo')
   await paste()
   await bench.run((view) => {
-    window.files['a.md'] = view.state.sliceDoc()
+    window.files['a.md'] = `new\n${view.state.sliceDoc()}\nnew`
     window.imagePaste.note = 'b.md'
-    view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: 'another note' } })
+    window.bench.showAgain(0)
   })
-  await save(1, '2.png')
   await save(0, '1.png')
   expect(await bench.run((view) => [window.files['a.md'], view.state.sliceDoc()])).toEqual([
-    '![](1.png)![](2.png)',
-    'another note',
+    'new\none![](1.png)\ntwo\nnew',
+    'one\ntwo',
   ])
 })

@@ -1,10 +1,7 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { IpcResult } from '#shared/result.ts'
-import { awaitText, type AwaitedPlace } from '../awaited-text.ts'
-import { heldRangesExtension } from '../setup/held-range.ts'
-
-export const PASTED_IMAGE_PLACEHOLDER = '![Uploading...]()'
+import { awaitedTextsExtension, awaitText, type AwaitedPlace } from '../awaited-text.ts'
 
 type SavedImage = IpcResult<{ relativePath: string }>
 
@@ -38,8 +35,7 @@ async function saveImage(file: File, notePath: string | null, ports: ImagePasteP
 
 async function insertImage(view: EditorView, file: File, notePath: string | null, ports: ImagePastePorts) {
   const { head } = view.state.selection.main
-  const place = { from: head, to: head, placeholder: PASTED_IMAGE_PLACEHOLDER, notePath, editNote: ports.editNote }
-  const finish = awaitText(view, place)
+  const finish = awaitText(view, { from: head, to: head, label: 'Uploading...', editNote: ports.editNote })
   try {
     await finish(await saveImage(file, notePath, ports))
   } catch (error) {
@@ -49,7 +45,7 @@ async function insertImage(view: EditorView, file: File, notePath: string | null
 
 /** A pasted image becomes a file beside the notes and a link to it. */
 export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
-  heldRangesExtension,
+  awaitedTextsExtension,
   EditorView.domEventHandlers({
     paste(event, view) {
       const item = [...(event.clipboardData?.items ?? [])].find(({ type }) => type.startsWith('image/'))

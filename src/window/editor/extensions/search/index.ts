@@ -1,5 +1,5 @@
 export { findKeymap, openFindWithSelection, replaceRowField, setReplaceRowVisible } from './find-commands.ts'
 export { findReplaceExtension } from './find-replace.ts'
-export { imageLink, PASTED_IMAGE_PLACEHOLDER, type ImagePastePorts } from '../clipboard/image-paste.ts'
+export { imageLink, type ImagePastePorts } from '../clipboard/image-paste.ts'
 export { imagePasteExtension } from '../clipboard/image-paste-extension.ts'
 export { createSearchPanel } from './search-panel.ts'
