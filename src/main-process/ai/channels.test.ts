@@ -53,6 +53,13 @@ test('a summary is made once for each text, and is there without a service', asy
   config.model = 'llama3'
   await call('summarize-note', '/v/Beans.md', `${text}!`, true)
   expect(events.slice(3)).toEqual(['ai_summarize_completed'])
+
+  config.model = 'a better one'
+  const again = () => call('summarize-note', '/v/Beans.md', `${text}!`)
+  expect([await again(), await again()]).toMatchObject([{ cached: false }, { cached: true }])
+  // Older versions did not store who wrote it.
+  index.getDb().prepare("UPDATE note_summaries SET summary = json_remove(summary, '$.writer')").run()
+  expect(await again()).toMatchObject({ cached: false })
 })
 
 test('protected notes and what can not be understood are not sent', async () => {

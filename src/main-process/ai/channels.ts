@@ -50,6 +50,9 @@ const transformSchema = z
 
 const NO_SUMMARY = { summary: '', actionItems: [], keyDates: [], risks: [] }
 
+/** Which model answers, for summaries that a better one may replace. */
+const writerOf = ({ useManagedAI, provider, model }: AIConfig) => (useManagedAI ? 'managed' : `${provider}/${model}`)
+
 /** Identifies the texts whose summaries are kept. */
 const summaryCacheKey = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
 
@@ -110,17 +113,26 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
   function findSummary(notePath: string, content: string) {
     try {
       const stored = index.getNoteSummary(notePath, summaryCacheKey(content))
-      return stored && { summary: JSON.parse(stored.summary) as NoteSummary, createdAt: stored.createdAt }
+      if (!stored) return null
+      const { writer, ...summary } = JSON.parse(stored.summary) as NoteSummary & { writer?: string }
+      return { summary, writer, createdAt: stored.createdAt }
     } catch (error) {
       console.warn('[ai] failed to look up cached note summary', error)
       return null
     }
   }
+
+  /** Without anybody to ask, an older summary is better than none. */
+  async function isNewest(writer: string | undefined): Promise<boolean> {
+    const config = await getAIConfig()
+    return findMissingSetup(config) !== null || writer === writerOf(config)
+  }
+
   channels.handle('get-cached-note-summary', (_page, ...note) => findSummary(...note)?.summary ?? null)
 
   channels.handle('summarize-note', async (page, notePath, content, isCommand) => {
     const stored = findSummary(notePath, content)
-    if (stored) {
+    if (stored && (await isNewest(stored.writer))) {
       const age_days = Math.round((Date.now() - stored.createdAt) / DAY_MS)
       const properties = { age_days, content_chars: content.length }
       page.send('ai:telemetry', { eventName: 'ai_summarize_cache_hit', properties })
@@ -135,7 +147,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
         const summary = await summarizeNote(title, content, config, sink)
         // A note that was locked or deleted meanwhile must not come back in the index.
         if (summary && index.getNote(notePath)) {
-          const [key, text] = [summaryCacheKey(content), JSON.stringify(summary)]
+          const [key, text] = [summaryCacheKey(content), JSON.stringify({ ...summary, writer: writerOf(config) })]
           await getTransactionScope(index.getDb()).step(() => index.upsertNoteSummary(notePath, key, text))
         }
         return summary && { ...summary, cached: false }
