@@ -241,6 +241,7 @@ test('of a long chat the latest turns go along, from a question on', () => {
 
 test.each([
   ['[s2], [S2] and [S1], not [S9]', ['S2', 'S1']],
+  ['[S3, S1; S17]', ['S3', 'S1']],
   ['As Tulips says', ['S3']],
   ['Nobody knows', ['S1', 'S2', 'S3']],
 ])('the sources of "%s" are %j', (answer, expected) => {

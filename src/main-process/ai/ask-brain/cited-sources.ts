@@ -1,4 +1,5 @@
 import type { AskBrainSource } from '#shared/channels/ask-brain.ts'
+import { citedSourceIds } from '#shared/citations.ts'
 import type { RetrievedNote } from '../retrieval/index.ts'
 import { toAskBrainSource } from './context-message.ts'
 
@@ -13,8 +14,7 @@ export function selectCitedSources(
 ): AskBrainSource[] {
   const sources = notes.map(toAskBrainSource)
   const byId = new Map(sources.map((source) => [source.sourceId!.toUpperCase(), source]))
-  const citedIds = new Set([...answer.matchAll(/\[(S\d+)\]/gi)].map(([, id]) => id!.toUpperCase()))
-  const cited = [...citedIds].flatMap((id) => byId.get(id) ?? [])
+  const cited = citedSourceIds(answer).flatMap((id) => byId.get(id) ?? [])
   if (cited.length > 0) return cited
   const lowered = answer.toLowerCase()
   const named = sources.filter(({ title }) => title.length >= SHORTEST_TITLE && lowered.includes(title.toLowerCase()))

@@ -1,3 +1,4 @@
+import { withoutCitations } from '#shared/citations.ts'
 import { linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -73,10 +74,7 @@ export async function promoteAskBrainMessage(
 ): Promise<FileOperationResult> {
   try {
     // No link could name a note with the brackets of a source.
-    const firstLine = answer
-      .split('\n', 1)[0]!
-      .replace(/^#+\s*/, '')
-      .replaceAll(/(?<!\s)\s*\[S\d+\]/g, '')
+    const firstLine = withoutCitations(answer.split('\n', 1)[0]!.replace(/^#+\s*/, ''))
     const name = noteNameOf(firstLine, 'Ask Brain Response')
     const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${await linkForeignEmbeds(answer)}`
     return await writeNote(fs, folder, name, text)

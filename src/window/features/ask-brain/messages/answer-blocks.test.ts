@@ -8,6 +8,8 @@ test.each([
   // The end of the code has not arrived yet.
   ['```\nb\n\nc', ['```\nb\n\nc']],
   ['```x```\n\ny', ['```x```', 'y']],
+  ['a\n\n* b\n\n* c\n\nd', ['a', '- b\n- c', 'd']],
+  ['1. a\n\n   - b\n\n2. c', ['1. a\n\n   - b\n\n2. c']],
 ])('%j falls into %j', (answer, blocks) => expect(answerBlocks(answer)).toEqual(blocks))
 
 test('items stand in a list, and what follows in a paragraph', () => {

@@ -1,28 +1,29 @@
-import { renderAskBrainAnswer } from './render-answer.ts'
+import { isPlainList, readBlocks, renderAskBrainAnswer } from './render-answer.ts'
+
+/** Single items are drawn only after a line or a number with a full stop, and without blank lines between them. */
+const evenList = (list: string) =>
+  list
+    .replace(/^[*+](?=\s)/gm, '-')
+    .replace(/^(\d+)\)(?=\s)/gm, '$1.')
+    .replace(/\n\s*\n(?=\S)/g, '\n')
 
 /**
- * The parts of an answer between its blank lines, code blocks whole. While it is coming only the last one changes, so
- * that the others need not be drawn again.
+ * The parts of an answer between its blank lines; code, quotes and lists whole. While it is coming only the last one
+ * changes, so that the others need not be drawn again.
  */
 export function answerBlocks(answer: string): string[] {
   const blocks: string[] = []
-  let lines: string[] = []
-  let isInCode = false
-  const end = () => {
-    if (lines.length) blocks.push(lines.join('\n'))
-    lines = []
+  let isOpen = false
+  for (const token of readBlocks(answer)) {
+    const { type, raw } = token
+    if (type !== 'space') blocks.push((isOpen ? blocks.pop()! : '') + (isPlainList(token) ? evenList(raw) : raw))
+    isOpen = type !== 'space' && !/\n\s*\n$/.test(raw)
   }
-  for (const line of answer.split('\n')) {
-    if (!line.trim() && !isInCode) end()
-    else lines.push(line)
-    if (line.split('```').length % 2 === 0) isInCode = !isInCode
-  }
-  end()
-  return blocks
+  return blocks.map((block) => block.replace(/^\n+|\s+$/g, ''))
 }
 
 /** One block as HTML, its items in a list, and what follows a list, heading or code in a paragraph of its own. */
-export const answerBlockHtml = (block: string): string =>
-  renderAskBrainAnswer(block)
-    .replace(/(?:<li.*?<\/li>)+/gs, '<ul>$&</ul>')
-    .replace(/(<\/(?:ul|pre|h[123])>)<br>/g, '$1<p>')
+export const answerBlockHtml = (block: string, sourceIds?: readonly string[]): string =>
+  renderAskBrainAnswer(block, sourceIds, (html) =>
+    html.replace(/(?:<li.*?<\/li>)+/gs, '<ul>$&</ul>').replace(/(<\/(?:ul|h[123])>|__YORVCB__\d+__)<br>/g, '$1<p>'),
+  )

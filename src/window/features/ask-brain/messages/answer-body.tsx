@@ -1,6 +1,8 @@
 import { memo, useMemo, type MouseEvent } from 'react'
+import type { AskBrainSource } from '#core/ask-brain/index.ts'
 import { sanitizeHtml } from '#core/markdown/sanitize-html.ts'
 import { shellController } from '#core/platform/index.ts'
+import { sourceIdOf } from './source-cards.tsx'
 import { answerBlocks, answerBlockHtml } from './answer-blocks.ts'
 import styles from './messages.module.css'
 
@@ -12,18 +14,40 @@ function followLink(event: MouseEvent) {
   void shellController.openExternal(link.href)
 }
 
-const AnswerBlock = memo(function AnswerBlock({ text, hasCaret }: { text: string; hasCaret: boolean }) {
-  // The browser makes an empty paragraph of one that ends after a list.
-  const html = useMemo(() => sanitizeHtml(answerBlockHtml(text)).replaceAll('<p></p>', ''), [text])
+interface BlockProps {
+  text: string
+  /** As one text, so that equal ones are known as such; empty as long as nobody knows them. */
+  sourceIds: string
+  hasCaret: boolean
+}
+
+const AnswerBlock = memo(function AnswerBlock({ text, sourceIds, hasCaret }: BlockProps) {
+  const html = useMemo(
+    // The browser makes an empty paragraph of one that ends after a list.
+    () => sanitizeHtml(answerBlockHtml(text, sourceIds ? sourceIds.split(' ') : undefined)).replaceAll('<p></p>', ''),
+    [text, sourceIds],
+  )
   return <div className={hasCaret ? styles.caret : undefined} dangerouslySetInnerHTML={{ __html: html }} />
 })
 
-export function AskBrainAnswerBody({ text, streaming = false }: { text: string; streaming?: boolean }) {
+interface AnswerBodyProps {
+  text: string
+  sources: readonly AskBrainSource[]
+  streaming?: boolean
+}
+
+export function AskBrainAnswerBody({ text, sources, streaming = false }: AnswerBodyProps) {
+  const sourceIds = sources.map(sourceIdOf).join(' ')
   const blocks = useMemo(() => answerBlocks(text), [text])
   return (
     <div className={styles.body} onClick={followLink}>
       {blocks.map((block, index) => (
-        <AnswerBlock key={index} text={block} hasCaret={streaming && index === blocks.length - 1} />
+        <AnswerBlock
+          key={index}
+          text={block}
+          sourceIds={sourceIds}
+          hasCaret={streaming && index === blocks.length - 1}
+        />
       ))}
     </div>
   )

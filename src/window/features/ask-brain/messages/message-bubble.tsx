@@ -114,7 +114,7 @@ export const AskBrainMessageBubble = memo(function AskBrainMessageBubble(props: 
           {disclosureOf(sources)}
         </p>
       )}
-      <AskBrainAnswerBody text={content} streaming={streaming} />
+      <AskBrainAnswerBody text={content} sources={sources} streaming={streaming} />
       {!streaming && sources.length > 0 && !sources[0]!.connector && <SourceCards sources={sources} />}
       {isLast && !streaming && <AnswerActions {...props} />}
     </article>

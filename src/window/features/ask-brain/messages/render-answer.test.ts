@@ -15,7 +15,36 @@ test.each([
     '[a](ftp://b) [c](mailto:d)',
     '<p class="mb-2">[a](ftp://b) <a href="mailto:d" target="_blank" rel="noopener noreferrer">c</a></p>',
   ],
+  ['* one', '<p class="mb-2">* one</p>'],
+  [
+    '- one\n  1. two\n- [x] three',
+    '<ul>\n<li>one<ol>\n<li>two</li>\n</ol>\n</li>\n<li><span class="ask-brain-task" role="img" aria-label="Done">✓</span>three</li>\n</ul>',
+  ],
+  ['> one\n\ntwo', '<blockquote>\n<p>one</p>\n</blockquote></p><p class="mb-2">two'],
 ])('renders %j', (answer, html) => expect(renderAskBrainAnswer(answer)).toBe(html))
+
+test('a table has marks, sources and links in its cells, and no markup of its own', () => {
+  const html = renderAskBrainAnswer('| **A** | B |\n| --- | --: |\n| [S1] <img src=x> | ![](https://a.example/1) |')
+  expect(html).toContain('<th><strong>A</strong></th>')
+  expect(html).toContain('<td><span class="ask-brain-citation">S1</span> &lt;img src=x&gt;</td>')
+  expect(html).toMatch(/<td align="right"><a href="https:\/\/a.example\/1"[^>]*>https:\/\/a.example\/1<\/a><\/td>/)
+})
+
+test.each([
+  '![a](https://b.example/1)',
+  '> ![a](https://b.example/1)',
+  '- a\n  - <img src="https://b.example/1">',
+  '![a][b]\n\n[b]: https://b.example/1',
+  '![[https://b.example/1.png]]',
+])('no picture is loaded by %j', (answer) =>
+  expect(renderAskBrainAnswer(answer)).not.toMatch(/<(?!\/?(?:a|p|ul|li|blockquote)\b)/),
+)
+
+test('several sources in one mark are several, and those that nobody gave are none', () => {
+  const cited = (answer: string) =>
+    Array.from(renderAskBrainAnswer(answer, ['S1', 'S2']).matchAll(/citation">(\w+)/g), ([, id]) => id)
+  expect(cited('One [S1, S2]. Two [S17].\n\n> Three [S2, S17]')).toEqual(['S1', 'S2', 'S2'])
+})
 
 test('nothing leaves the address of a link', () => {
   expect(renderAskBrainAnswer('```" onclick="x```[a](https://b__YORVCB__0__)')).not.toContain('<a')

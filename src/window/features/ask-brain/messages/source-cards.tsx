@@ -15,6 +15,9 @@ function snippetOf({ title, snippet }: AskBrainSource): string {
   return `${text}\n`.startsWith(`${heading}\n`) ? text.slice(heading.length).trim() : text
 }
 
+/** By which the answer cites it. */
+export const sourceIdOf = ({ sourceId }: AskBrainSource, index: number): string => sourceId ?? `S${index + 1}`
+
 export const SourceCards = ({ sources }: { sources: readonly AskBrainSource[] }) => (
   <>
     <h2 className="caption">Sources</h2>
@@ -26,7 +29,7 @@ export const SourceCards = ({ sources }: { sources: readonly AskBrainSource[] })
           className={`card pressable ${styles.source}`}
           onClick={() => openSource(source)}
         >
-          <span className="ask-brain-citation">{source.sourceId ?? `S${index + 1}`}</span>
+          <span className="ask-brain-citation">{sourceIdOf(source, index)}</span>
           <b className="cut">{source.title}</b>
           {snippetOf(source) && <i className="cut">"{snippetOf(source)}"</i>}
         </button>
