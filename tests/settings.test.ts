@@ -1,4 +1,6 @@
 import { readFile } from 'node:fs/promises'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
@@ -92,6 +94,25 @@ test('template scripts run only after a warning, and a key that cannot be sealed
   await untilStored('ai.customModel', 'gemini-9')
   await screen.getByLabel('AI Provider', { exact: true }).selectOption('anthropic')
   await untilStored('ai.customModel', '')
+})
+
+test('search by meaning tells that its model is on the way, and why it did not come', async () => {
+  let answer: ServerResponse | undefined
+  const hub = createServer((_request, response) => {
+    answer = response
+    response.write('the first bytes')
+  })
+  await new Promise<void>((resolve) => hub.listen(0, '127.0.0.1', resolve))
+  try {
+    const address = `http://127.0.0.1:${(hub.address() as AddressInfo).port}`
+    yorv = await Driver.start({ environment: { YORV_MODEL_HUB_URL: address } })
+    const row = rowOf(await openSettings('AI & Intelligence'), 'Semantic Search')
+    await row.getByText('Downloading the model', { exact: true }).waitFor()
+    answer!.destroy()
+    await row.getByText(/^Not available: ./).waitFor()
+  } finally {
+    hub.close()
+  }
 })
 
 test('folders leave the tree as soon as they are excluded, and new notes go where they should', async () => {

@@ -17,6 +17,7 @@ const DERIVED: PathColumn[] = [
   ['action_items', 'note_path'],
   ['note_summaries', 'note_path'],
   ['note_chunks', 'note_path'],
+  ['outdated_chunks', 'note_path'],
 ]
 
 /** Other rows that name a note, or a file or folder that moves with it. */

@@ -80,8 +80,9 @@ export function createAuditObserver(scope: Pick<Scope, 'run' | 'runBatch'>): Wri
   function prune(): void {
     const oldest = Date.now() - AUDIT_DAYS * DAY_MS
     queue('DELETE FROM audit_log WHERE timestamp < ?', [oldest], '[AuditObserver] age prune failed:')
+    // By their numbers: counting the rows would read them all.
     queue(
-      'DELETE FROM audit_log WHERE id NOT IN (SELECT id FROM audit_log ORDER BY id DESC LIMIT ?)',
+      'DELETE FROM audit_log WHERE id <= (SELECT max(id) FROM audit_log) - ?',
       [AUDIT_ROWS],
       '[AuditObserver] row prune failed:',
     )

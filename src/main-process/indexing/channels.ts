@@ -24,11 +24,6 @@ const titleSchema = atMost(LONGEST_TITLE)
 const noteContentSchema = z.tuple([pathSchema, titleSchema, atMost(LARGEST_INDEXED_NOTE)])
 const notesSchema = z.array(z.object({ path: pathSchema, title: titleSchema }))
 
-/** Drawings in a note's form are none. */
-const COUNT_MARKDOWN = `
-  SELECT count(*) FROM notes
-  WHERE (path LIKE '%.md' OR path LIKE '%.markdown') AND path NOT LIKE '%.excalidraw.md'`
-
 /** What windows ask of the index itself. */
 export function registerIndexingHandlers({
   channels,
@@ -36,8 +31,6 @@ export function registerIndexingHandlers({
   indexing,
   assertInsideVault,
 }: Pick<Context, 'channels' | 'index' | 'assertInsideVault'> & { indexing: Indexing }): void {
-  const countMarkdown = index.getDb().prepare<[], number>(COUNT_MARKDOWN).pluck()
-
   channels.handle('remove-embeddings', async (_page, path) => {
     await getTransactionScope(index.getDb()).step(() => indexing.removeEmbeddings(path))
     return true as const
@@ -104,11 +97,7 @@ export function registerIndexingHandlers({
     }
   })
 
-  channels.handle('get-embedding-status', () => ({
-    ...indexing.getEmbeddingStatus(countMarkdown.get()!),
-    modelReady: indexing.isEmbeddingModelReady(),
-    progress: indexing.getEmbeddingProgress(),
-  }))
+  channels.handle('get-embedding-status', () => indexing.getEmbeddingStatus())
 
   channels.handle('reset-ai-data', async () => {
     try {

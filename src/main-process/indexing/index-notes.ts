@@ -15,8 +15,10 @@ export interface IndexEntry {
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
+  /** Part of the transaction that writes the rows. */
+  onWritten(path: string): void
   /** Hears of each note whose rows were rebuilt. */
-  onIndexed(path: string): void
+  onIndexed(path: string, modified: number): void
 }
 
 type Note = IndexEntry & ReadNote
@@ -44,7 +46,7 @@ const LONGEST_READING_MS = 250
  * Rebuilds what the index holds of notes. Each commit writes out the words collected so far and every page touched, so
  * many notes share one transaction. It lasts several short turns, and ends early when others wait for the database.
  */
-export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
+export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }: Options) {
   const connection = index.getDb()
   const scope = getTransactionScope(connection)
   // Without the full-text table everything but searching still works.
@@ -90,6 +92,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
       report(note, error)
       return null
     }
+    attempt('[Embeddings] Error indexing', note, () => onWritten(path))
     attempt('[Voice] Error rebuilding sidecar for', note, () => rebuildVoiceSidecar(index, getVaultPath(), path, text))
     let reconciled: Reconciled | null = null
     attempt('[ActionItems] Error ingesting', note, () => {
@@ -146,7 +149,7 @@ export function createNoteIndexer({ index, getVaultPath, onIndexed }: Options) {
         if (reconciled) {
           attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, reconciled))
         }
-        onIndexed(note.path)
+        onIndexed(note.path, note.modified)
         return { path: note.path, title: note.title, modified: reconciled ? note.modified : null }
       })
       return { taken, indexed }

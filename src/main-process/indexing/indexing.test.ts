@@ -30,6 +30,7 @@ beforeEach(() => {
     },
     embeddings: {
       isEmbeddingModelReady: () => false,
+      getModelState: () => ({ modelReady: false, isDownloading: false, failure: '' }),
       embedText: async () => new Float32Array(),
       warmUpEmbeddings: async () => {},
       reviveEmbeddings: async () => {},

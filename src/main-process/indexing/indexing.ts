@@ -1,8 +1,10 @@
 import { type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
 import { createCheckpoints } from './checkpoints.ts'
+import { createBackfill } from './embeddings/backfill.ts'
 import type { EmbeddingClient } from './embeddings/embedding-client.ts'
 import { EmbeddingQueue } from './embeddings/embedding-queue.ts'
+import { createEmbeddingStatus } from './embeddings/embedding-status.ts'
 import { openVectorStore } from './embeddings/vector-store.ts'
 import { createNoteIndexer } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
@@ -32,8 +34,15 @@ export function createIndexing({
   const reader = createIndexReader(connection.name, readerFailed, getVaultPath)
   const longReader = createIndexReader(connection.name, readerFailed)
   const embeddingQueue = new EmbeddingQueue({ connection, client: embeddings, store })
-  const { queueEmbeddingJob, getEmbeddingQueueLength, getEmbeddingProgress, setSemanticSearchEnabled } = embeddingQueue
-  const indexer = createNoteIndexer({ index, getVaultPath, onIndexed: queueEmbeddingJob })
+  const { queueEmbeddingJob, setSemanticSearchEnabled } = embeddingQueue
+  const backfillReader = createIndexReader(connection.name, readerFailed)
+  const backfill = createBackfill({ connection, store, queue: embeddingQueue, reader: backfillReader })
+  const indexer = createNoteIndexer({
+    index,
+    getVaultPath,
+    onWritten: store.setChunksOutdated,
+    onIndexed: queueEmbeddingJob,
+  })
   const noteQueue = new NoteIndexQueue({ connection, indexer, tagger, checkpoints: createCheckpoints(connection) })
 
   return {
@@ -44,7 +53,7 @@ export function createIndexing({
     isWordIndexSound: longReader.isWordIndexSound,
     /** Comes before the index closes: only the last connection can clear its log away. */
     async closeReaders(): Promise<void> {
-      await Promise.all([reader.close(), longReader.close(), tagger.close?.()])
+      await Promise.all([reader.close(), longReader.close(), backfillReader.close(), tagger.close?.()])
     },
     ...embeddings,
     ...store,
@@ -53,10 +62,15 @@ export function createIndexing({
     indexNoteContent: (path: string, title: string): void => noteQueue.add(path, title),
     getIndexQueueLength: (): number => noteQueue.length,
     setOnIndexingComplete: (callback: () => void): void => noteQueue.setOnIndexingComplete(callback),
-    queueEmbeddingJob,
-    getEmbeddingQueueLength,
-    getEmbeddingProgress,
     setSemanticSearchEnabled,
+    backfillEmbeddings: backfill.backfillEmbeddings,
+    getEmbeddingStatus: createEmbeddingStatus({
+      client: embeddings,
+      store,
+      queue: embeddingQueue,
+      backfill,
+      query: longReader.query,
+    }),
     backfillActionItems: (days?: number): Promise<number> => backfillActionItems(index, days),
   }
 }

@@ -27,6 +27,7 @@ beforeEach(() => {
   pendingRenames = new Set()
   const embeddings = {
     isEmbeddingModelReady: () => false,
+    getModelState: () => ({ modelReady: false, isDownloading: false, failure: '' }),
     embedText: async () => new Float32Array(),
     warmUpEmbeddings: async () => {},
     reviveEmbeddings: async () => {},

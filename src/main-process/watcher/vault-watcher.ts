@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ScannedEntry, VaultEntry } from '#shared/channels/watcher.ts'
-import { isMarkdownNotePath, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
+import { isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
 import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../indexing/index.ts'
 import { keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
@@ -14,11 +14,6 @@ import type { SyncWriteMarks } from './sync-write-marks.ts'
 import { createRootCheck } from './vault-observation.ts'
 
 const BACKFILL_DELAY_MS = 30_000
-const BACKFILL_POLL_MS = 250
-const BACKFILL_PATIENCE_MS = 5 * 60_000
-/** The embedding queue's length at which the backfill rests, and at which it goes on. */
-const EMBEDDINGS_FULL = 20
-const EMBEDDINGS_LOW = 10
 const INSPECTED_AT_ONCE = 50
 const PATHS_AT_ONCE = 1000
 
@@ -158,31 +153,6 @@ export function createVaultWatcher({
     }
   }
 
-  async function untilEmbeddingsHaveRoom(isCurrent: () => boolean): Promise<void> {
-    if (indexing.getEmbeddingQueueLength() < EMBEDDINGS_FULL) return
-    const start = performance.now()
-    while (
-      isCurrent() &&
-      indexing.getEmbeddingQueueLength() >= EMBEDDINGS_LOW &&
-      performance.now() - start <= BACKFILL_PATIENCE_MS
-    ) {
-      await new Promise((done) => setTimeout(done, BACKFILL_POLL_MS).unref())
-    }
-  }
-
-  /** Has the notes embedded that never were, a few at a time behind all that is saved meanwhile. */
-  async function backfillEmbeddings(isEligible: (path: string) => boolean, isCurrent: () => boolean): Promise<void> {
-    const isDue = (path: string) =>
-      isMarkdownNotePath(path) && indexing.getChunkHashes(path).size === 0 && isEligible(path)
-    for await (const paths of indexedPaths(isCurrent)) {
-      for (const path of paths.filter(isDue)) {
-        await untilEmbeddingsHaveRoom(isCurrent)
-        if (!isCurrent()) return
-        indexing.queueEmbeddingJob(path)
-      }
-    }
-  }
-
   async function migrateTasks(vault: string, isCurrent: () => boolean): Promise<void> {
     try {
       const { runTasksV2Migration } = await import('../indexing/tasks-migration/index.ts')
@@ -221,9 +191,9 @@ export function createVaultWatcher({
     void cleanOrphanedTasks(index)
     if (getSetting('ai.semanticSearch', true) && indexing.isVectorStoreReady()) {
       backfill = setTimeout(() => {
-        backfillEmbeddings(isEligible, isCurrent).catch((error) =>
-          console.error('[embeddings] backfill loop failed:', error),
-        )
+        indexing
+          .backfillEmbeddings(isEligible, isCurrent)
+          .catch((error) => console.error('[embeddings] backfill loop failed:', error))
       }, BACKFILL_DELAY_MS)
       backfill.unref()
     }

@@ -23,7 +23,12 @@ export interface EmbeddingStatus {
   ready: boolean
   totalNotes: number
   embeddedNotes: number
+  /** Not embedded yet, or changed since. */
+  waitingNotes: number
   modelReady: boolean
+  isDownloading: boolean
+  /** Why notes can't be embedded, or empty. Users read it. */
+  failure: string
   /** Since the program started. */
   progress: { done: number; total: number }
 }

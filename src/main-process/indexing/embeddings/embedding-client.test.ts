@@ -94,7 +94,7 @@ test('the real program turns texts into vectors that tell their subjects apart',
     client.stopEmbeddingProcess('')
     rmSync(folder, { recursive: true })
   })
-  const [cats, dog, car] = await Promise.all(['Cats!', 'a dog', 'CAR'].map(client.embedText))
+  const [cats, dog, car] = await Promise.all(['Cats!', 'a dog', 'CAR'].map((text) => client.embedText(text)))
   const similarity = (one: Float32Array, other: Float32Array) =>
     one.reduce((sum, value, at) => sum + value * other[at]!, 0)
   expect(similarity(cats!, cats!)).toBeCloseTo(1)

@@ -8,7 +8,12 @@ export interface EmbeddingRequest {
   id: number
   type: 'initialize' | 'embed'
   text?: string
+  /** Whether many texts follow; absent where the user waits for the answer. */
+  isOneOfMany?: boolean
 }
+
+/** Sent without being asked, and again and again while it lasts. */
+export type EmbeddingNews = 'downloading'
 
 export interface EmbeddingAnswer {
   id: number
@@ -57,13 +62,19 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   let isLost = false
   let starting: Promise<void> | null = null
   let lastId = 0
-  let lastFailure = ''
+  let isDownloading = false
+  /** Why the model doesn't work, or empty. */
+  let failure = ''
 
   function stop(reason: string): void {
     const ended = current
     current = null
-    isLost ||= ready
+    if (ready) {
+      isLost = true
+      failure = reason
+    }
     ready = false
+    isDownloading = false
     starting = null
     for (const { reject, timer } of pending.values()) {
       clearTimeout(timer)
@@ -85,13 +96,23 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
     started.on(
       'message',
       whileCurrent((message: unknown) => {
+        if (message === ('downloading' satisfies EmbeddingNews)) {
+          isDownloading = true
+          failure = ''
+          // On a slow line it takes longer than any answer.
+          for (const { timer } of pending.values()) timer.refresh()
+          return
+        }
         const { id, ok, value, error } = (message ?? {}) as Partial<EmbeddingAnswer>
         const request = pending.get(id!)
         if (!request) return
         pending.delete(id!)
         clearTimeout(request.timer)
         if (ok === true) request.resolve(value)
-        else request.reject(new Error(`Embedding process could not complete the request${error ? `: ${error}` : ''}`))
+        else {
+          const reason = error ? `: ${error}` : ''
+          request.reject(new Error(`Embedding process could not complete the request${reason}`, { cause: error }))
+        }
       }),
     )
     started.on(
@@ -105,7 +126,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
     return started
   }
 
-  function send(target: EmbeddingProcess, type: EmbeddingRequest['type'], text?: string): Promise<unknown> {
+  function send(target: EmbeddingProcess, request: Omit<EmbeddingRequest, 'id'>): Promise<unknown> {
     if (target !== current) return Promise.reject(new Error('Embedding process replaced'))
     if (pending.size >= MOST_REQUESTS) return Promise.reject(new Error('Embedding process queue full'))
     const id = ++lastId
@@ -118,7 +139,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
         if (target === current) stop('Embedding process dispatch failed')
       }
       try {
-        target.send({ id, type, text } satisfies EmbeddingRequest, (error) => error && failed())
+        target.send({ ...request, id } satisfies EmbeddingRequest, (error) => error && failed())
       } catch {
         failed()
       }
@@ -128,9 +149,11 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   async function initialize(): Promise<void> {
     const target = getProcess()
     try {
-      const value = await send(target, 'initialize')
+      const value = await send(target, { type: 'initialize' })
       if (value !== true || target !== current) throw new Error('Embedding initialization failed')
       ready = true
+      isDownloading = false
+      failure = ''
     } catch (error) {
       if (target === current) stop('Embedding initialization failed')
       throw error
@@ -155,17 +178,19 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
       await ensureEmbeddingModel()
     } catch (error) {
       // Without a network this comes every half a minute.
-      if (String(error) !== lastFailure) console.warn('[Embeddings] Warmup failed:', errorText(error))
-      lastFailure = String(error)
+      const reason = errorText((error as Error).cause ?? error)
+      if (reason !== failure) console.warn('[Embeddings] Warmup failed:', errorText(error))
+      failure = reason
     }
   }
 
   return {
     isEmbeddingModelReady: () => ready,
-    async embedText(text: string): Promise<Float32Array> {
+    getModelState: () => ({ modelReady: ready, isDownloading, failure }),
+    async embedText(text: string, { isOneOfMany }: Pick<EmbeddingRequest, 'isOneOfMany'> = {}): Promise<Float32Array> {
       await ensureEmbeddingModel()
       if (!current) throw new Error('Embedding process unavailable')
-      const value = await send(current, 'embed', text)
+      const value = await send(current, { type: 'embed', text, isOneOfMany })
       const isVector = value instanceof Float32Array && value.length === VECTOR_LENGTH && value.every(Number.isFinite)
       if (!isVector) throw new Error('Invalid embedding result')
       return value.slice()

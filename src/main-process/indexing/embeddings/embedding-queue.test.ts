@@ -1,49 +1,61 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { openIndexDatabase } from '../../database/index.ts'
+import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
 import { EmbeddingQueue } from './embedding-queue.ts'
-import { openVectorStore } from './vector-store.ts'
+import { openVectorStore, type VectorStore } from './vector-store.ts'
 
-test('notes are embedded once their model is there, and again only when they change', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  const folder = tempFolder()
-  const index = openIndexDatabase(':memory:')
-  onTestFinished(() => {
-    index.getDb().close()
-    rmSync(folder, { recursive: true })
-    vi.restoreAllMocks()
-  })
-  const store = openVectorStore(index.getDb())
-  let ready = true
-  const embedText = vi.fn(async (_text: string) => {
+let folder: string
+let index: IndexDatabase
+let store: VectorStore
+let queue: EmbeddingQueue
+let ready: boolean
+const embedText = vi.fn<(text: string) => Promise<Float32Array>>()
+
+beforeEach(() => {
+  folder = tempFolder()
+  index = openIndexDatabase(':memory:')
+  store = openVectorStore(index.getDb())
+  ready = true
+  embedText.mockReset().mockImplementation(async () => {
     if (!ready) throw new Error('Embedding process exited')
     return new Float32Array(384).fill(1)
   })
-  const queue = new EmbeddingQueue({
+  queue = new EmbeddingQueue({
     connection: index.getDb(),
     store,
     client: { embedText, isEmbeddingModelReady: () => ready, warmUpEmbeddings: async () => {} },
   })
-  const save = (name: string, text: string) => {
-    const path = join(folder, name)
-    writeFileSync(path, text)
-    index.upsertNote({ path, title: name, created: 1, modified: 1 })
-    queue.queueEmbeddingJob(path)
-    return path
-  }
-  const done = (count: number) =>
-    vi.waitFor(() => expect(queue.getEmbeddingProgress()).toEqual({ done: count, total: count }))
+})
+afterEach(() => {
+  index.getDb().close()
+  rmSync(folder, { recursive: true })
+  vi.restoreAllMocks()
+})
 
+let saves = 0
+function save(name: string, text: string): string {
+  const path = join(folder, name)
+  writeFileSync(path, text)
+  index.upsertNote({ path, title: name, created: 1, modified: 1 })
+  queue.queueEmbeddingJob(path, ++saves)
+  return path
+}
+const done = (count: number) =>
+  vi.waitFor(() => expect(queue.getEmbeddingProgress()).toEqual({ done: count, total: count }))
+const embedded = () => embedText.mock.calls.splice(0).map(([text]) => text)
+
+test('notes are embedded once their model is there, and again only when they change', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   const path = save('a.md', 'one')
-  for (const ignored of ['a.MD', '.yorv/inbox.md', 'a.txt']) queue.queueEmbeddingJob(join(folder, ignored))
-  queue.queueEmbeddingJob(join(folder, 'drawing.md'), '  {"type": 1}')
+  for (const ignored of ['a.MD', '.yorv/inbox.md', 'a.txt']) queue.queueEmbeddingJob(join(folder, ignored), 1)
   save('board.md', '[1]')
-  await done(2)
-  save('a.md', 'one')
+  save('links.md', '[[One]]')
   await done(3)
-  expect(embedText.mock.calls).toEqual([['one']])
+  save('a.md', 'one')
+  await done(4)
+  expect(embedded()).toEqual(['[[One]]', 'one'])
   expect(store.getNoteChunks(path)).toEqual([{ chunk_index: 0, chunk_text: 'one', heading: null }])
 
   // Saved while its text was with the model: what comes back is out of date.
@@ -52,10 +64,10 @@ test('notes are embedded once their model is there, and again only when they cha
     return new Float32Array(384)
   })
   save('a.md', 'two')
-  await done(4)
+  await done(5)
   expect(store.getNoteChunks(path)).toMatchObject([{ chunk_text: 'one' }])
   save('a.md', '')
-  await done(5)
+  await done(6)
   expect(store.getNoteChunks(path)).toEqual([])
 
   embedText.mockImplementationOnce(async () => {
@@ -65,5 +77,37 @@ test('notes are embedded once their model is there, and again only when they cha
   save('a.md', 'four')
   await vi.waitFor(() => expect(ready).toBe(false))
   await vi.waitFor(() => expect(queue.getEmbeddingQueueLength()).toBe(1))
-  expect(queue.getEmbeddingProgress()).toEqual({ done: 5, total: 6 })
+  expect(queue.getEmbeddingProgress()).toEqual({ done: 6, total: 7 })
+})
+
+test('of a long note only the pieces that changed are embedded, and the others keep their vectors', async () => {
+  const section = (heading: string, word: string) => `# ${heading}\n\n${word.repeat(100)}`
+  const [a, b, c] = [section('A', 'apple '), section('B', 'berry '), section('C', 'cherry ')].map((text) => text.trim())
+  const path = save('long.md', [a, b, c, b].join('\n'))
+  const ids = () =>
+    index.getDb().prepare('SELECT id FROM note_chunks WHERE note_path = ? ORDER BY chunk_index').pluck().all(path)
+  const vectors = () => index.getDb().prepare('SELECT count(*) FROM vec_chunks').pluck().get()
+  await done(1)
+  expect([embedded(), ids()]).toEqual([
+    [a, b, c],
+    [1, 2, 3, 4],
+  ])
+
+  // Moved, with another heading, written anew and gone.
+  const [renamed, d] = [b!.replace('B', 'Bee'), section('D', 'date ').trim()]
+  save('long.md', [d, c, renamed, a].join('\n'))
+  await done(2)
+  expect([embedded(), ids(), vectors()]).toEqual([[d, renamed], [5, 3, 6, 1], 4])
+  expect(store.getNoteChunks(path).map(({ chunk_text }) => chunk_text)).toEqual([d, c, renamed, a])
+
+  // What was made for a text that changed meanwhile counts for the next one.
+  embedText.mockImplementationOnce(async () => {
+    writeFileSync(path, '')
+    return new Float32Array(384)
+  })
+  save('long.md', [b, a, c].join('\n'))
+  await done(3)
+  save('long.md', [c, b, a].join('\n'))
+  await done(4)
+  expect([embedded(), ids(), vectors()]).toEqual([[b], [3, 7, 1], 3])
 })

@@ -5,36 +5,47 @@ import { type Connection, getTransactionScope } from '../../database/index.ts'
 import { withLockedFileAccess } from '../../vault/files/index.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { isAppInboxPath } from '../app-inbox.ts'
-import { chunkNote, type NoteChunk } from './chunk-note.ts'
+import { chunkNote } from './chunk-note.ts'
 import type { EmbeddingClient } from './embedding-client.ts'
 import type { VectorStore } from './vector-store.ts'
+import { WaitingNotes } from './waiting-notes.ts'
 
 interface Options {
   connection: Connection
   client: Pick<EmbeddingClient, 'isEmbeddingModelReady' | 'warmUpEmbeddings' | 'embedText'>
-  store: Pick<VectorStore, 'isVectorStoreReady' | 'getChunkHashes' | 'storeNoteEmbeddings'>
+  store: Pick<VectorStore, 'isVectorStoreReady' | 'findNewTexts' | 'storeNoteEmbeddings'>
 }
 
 const JOBS_AT_ONCE = 3
 const FIRST_PASS_MS = 100
 const NEXT_BATCH_MS = 50
+const ALL_SAVED_JUST_NOW_MS = 1000
 const MODEL_RETRY_MS = 30_000
+/** More wait only while a vault is read for the first time. */
+const FEW_NOTES = 100
 
-/** Boards and drawings under a note's name. */
-const holdsJson = (text: string) => /^\s*[{[]/.test(text)
+/** As boards and drawings do under a note's name. A note may begin with a link. */
+function holdsJson(text: string): boolean {
+  if (!/^\s*[{[]/.test(text)) return false
+  try {
+    JSON.parse(text)
+    return true
+  } catch {
+    return false
+  }
+}
 
 const after = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms).unref())
 
-type Outcome = 'done' | 'model missing'
-
-/** Notes whose chunks and vectors are to be made anew, each waiting once. Without a model they wait for one. */
+/** Notes whose chunks and vectors are to be made anew. Without a model they wait for one. */
 export class EmbeddingQueue {
-  /** By path; a text only when the caller gave one, else the file is read. */
-  private waiting = new Map<string, string | undefined>()
+  private readonly waiting = new WaitingNotes()
   private readonly options: Options
   private readonly progress = { done: 0, total: 0 }
   private enabled = true
   private running = false
+  /** Vectors of a long note whose text changed before all were made: most of them fit the new text, too. */
+  private unstored = { path: '', vectors: new Map<string, Float32Array>() }
 
   constructor(options: Options) {
     this.options = options
@@ -47,87 +58,73 @@ export class EmbeddingQueue {
     this.enabled = enabled
   }
 
-  queueEmbeddingJob = (path: string, content?: string): void => {
+  queueEmbeddingJob = (path: string, modified: number): void => {
     if (!this.enabled || !/\.(?:md|markdown)$/.test(path) || isAppInboxPath(path)) return
-    if (content !== undefined && holdsJson(content)) return
-    if (this.waiting.has(path)) {
-      if (content !== undefined) this.waiting.set(path, content)
-      return
-    }
-    this.waiting.set(path, content)
-    this.progress.total++
+    if (!this.waiting.has(path)) this.progress.total++
+    this.waiting.add({ path, modified })
     if (!this.running) setTimeout(() => void this.run(), FIRST_PASS_MS).unref()
   }
 
   private async run(): Promise<void> {
-    const { client, store } = this.options
-    if (this.running || !store.isVectorStoreReady()) return
+    if (this.running || !this.options.store.isVectorStoreReady()) return
     this.running = true
-    while (this.enabled && this.waiting.size > 0) {
-      await this.runBatch()
-      if (this.waiting.size > 0) await after(client.isEmbeddingModelReady() ? NEXT_BATCH_MS : MODEL_RETRY_MS)
-    }
+    while (this.enabled && this.waiting.size > 0) await after(await this.runBatch())
     this.running = false
   }
 
-  private async runBatch(): Promise<void> {
+  /** Returns how long to wait until the next one. */
+  private async runBatch(): Promise<number> {
     const { client } = this.options
     for (let count = 0; count < JOBS_AT_ONCE && this.waiting.size > 0; count++) {
-      // Before a note is taken: putting it back in front of a whole vault takes its time.
       if (!client.isEmbeddingModelReady()) await client.warmUpEmbeddings()
-      if (!client.isEmbeddingModelReady()) return
-      const [job] = this.waiting
-      if (!job) return
-      const [path, content] = job
-      this.waiting.delete(path)
-      const outcome = await this.runJob(path, content)
-      if (outcome === 'model missing' && !this.waiting.has(path)) {
-        this.waiting = new Map([[path, undefined], ...this.waiting])
-        return
+      if (!client.isEmbeddingModelReady()) return MODEL_RETRY_MS
+      const note = this.waiting.take()
+      if (!note) return ALL_SAVED_JUST_NOW_MS
+      try {
+        await this.embed(note.path)
+      } catch (error) {
+        console.error(`[Embeddings] Error embedding ${basename(note.path)}:`, error)
+        if (!client.isEmbeddingModelReady() && !this.waiting.has(note.path)) {
+          this.waiting.add(note)
+          return MODEL_RETRY_MS
+        }
       }
       this.progress.done++
-      if (outcome === 'model missing') return
     }
+    return NEXT_BATCH_MS
   }
 
-  private async runJob(path: string, content?: string): Promise<Outcome> {
-    const { client } = this.options
-    const text = content ?? (await this.readText(path))
-    if (text === null || holdsJson(text)) return 'done'
-    try {
-      await this.embed(path, text)
-    } catch (error) {
-      console.error(`[Embeddings] Error embedding ${basename(path)}:`, error)
-      if (!client.isEmbeddingModelReady()) return 'model missing'
-    }
-    return 'done'
-  }
-
-  private async readText(path: string): Promise<string | null> {
-    try {
-      return readableText(await readFile(path))
-    } catch (error) {
-      console.warn('[database] embedding readFile failed', error)
-      return null
-    }
-  }
-
-  private async embed(path: string, text: string): Promise<void> {
+  private async embed(path: string): Promise<void> {
     const { connection, client, store } = this.options
-    const chunks = chunkNote(text)
-    if (isUnchanged(chunks, store.getChunkHashes(path))) return
-    const vectors: Float32Array[] = []
-    for (const { chunkText } of chunks) vectors.push(await client.embedText(chunkText))
+    const text = await readText(path)
+    if (text === null) return
+    const chunks = holdsJson(text) ? [] : chunkNote(text)
+    const vectors = this.unstored.path === path ? this.unstored.vectors : new Map<string, Float32Array>()
+    this.unstored = { path, vectors }
+    for (const chunkText of store.findNewTexts(path, chunks)) {
+      if (vectors.has(chunkText)) continue
+      vectors.set(chunkText, await client.embedText(chunkText, { isOneOfMany: this.waiting.size > FEW_NOTES }))
+    }
     await withLockedFileAccess([path], () =>
       getTransactionScope(connection).step(() => {
         // A later save has queued the note again.
-        if (existsSync(path) && readableText(readFileSync(path)) === text)
-          store.storeNoteEmbeddings(path, chunks, vectors)
+        if (!existsSync(path) || readableText(readFileSync(path)) !== text) return
+        store.storeNoteEmbeddings(
+          path,
+          chunks,
+          chunks.map(({ chunkText }) => vectors.get(chunkText)),
+        )
+        this.unstored = { path: '', vectors: new Map() }
       }),
     )
   }
 }
 
-const isUnchanged = (chunks: readonly NoteChunk[], stored: ReadonlyMap<number, string>) =>
-  chunks.length === stored.size &&
-  chunks.every(({ chunkIndex, embeddingHash }) => stored.get(chunkIndex) === embeddingHash)
+async function readText(path: string): Promise<string | null> {
+  try {
+    return readableText(await readFile(path))
+  } catch (error) {
+    console.warn('[database] embedding readFile failed', error)
+    return null
+  }
+}

@@ -39,7 +39,8 @@ test('a download goes on where it was cut off, and what is wrong or damaged is r
     revision: 'abc',
     files: [{ name: 'model.onnx', from: 'onnx/model.onnx', sha256, mostBytes: MODEL.length }],
   }
-  const provide = () => provideModel(folder, pinned, `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const provide = () =>
+    provideModel(folder, pinned, { hub: `http://127.0.0.1:${(server.address() as AddressInfo).port}` })
   const file = join(folder, 'small/model.onnx')
 
   sent = Buffer.alloc(2 * MODEL.length)

@@ -40,14 +40,19 @@ export const SENTENCE_MODEL: PinnedModel = {
 }
 
 /** A download that was cut off goes on where it ended. */
-async function download(address: string, target: string, { sha256, mostBytes }: ModelFile): Promise<void> {
+async function download(
+  address: string,
+  target: string,
+  { sha256, mostBytes }: ModelFile,
+  onBytes?: () => void,
+): Promise<void> {
   const partial = `${target}.partial`
   const begun = statSync(partial, { throwIfNoEntry: false })?.size ?? 0
   const answer = await fetch(address, begun ? { headers: { range: `bytes=${begun}-` } } : {})
   // Nothing is left to send when only the renaming was missing.
   if (answer.status !== 416) {
     if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status} from ${new URL(answer.url).host}`)
-    await saveBody(answer.body, partial, { from: answer.status === 206 ? begun : 0, mostBytes })
+    await saveBody(answer.body, partial, { from: answer.status === 206 ? begun : 0, mostBytes, onBytes })
   }
   if ((await digestOf(partial)) !== sha256) {
     rmSync(partial)
@@ -56,11 +61,17 @@ async function download(address: string, target: string, { sha256, mostBytes }: 
   renameSync(partial, target)
 }
 
+interface Providing {
+  hub?: string
+  /** Called with each piece of a file that arrives. */
+  onDownload?(): void
+}
+
 /** The folder with the model's files. Those that are missing or damaged are fetched. */
 export async function provideModel(
   cacheFolder: string,
   { modelName, revision, files }: PinnedModel,
-  hub = serviceAddresses().modelHub,
+  { hub = serviceAddresses().modelHub, onDownload }: Providing = {},
 ): Promise<string> {
   const folder = join(cacheFolder, modelName)
   mkdirSync(folder, { recursive: true })
@@ -68,7 +79,7 @@ export async function provideModel(
     const { name, from, sha256 } = file
     const target = join(folder, name)
     if (existsSync(target) && (await digestOf(target)) === sha256) continue
-    await download(`${hub}/${modelName}/resolve/${revision}/${from}`, target, file)
+    await download(`${hub}/${modelName}/resolve/${revision}/${from}`, target, file, onDownload)
   }
   return folder
 }

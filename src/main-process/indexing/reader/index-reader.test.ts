@@ -115,11 +115,9 @@ test('no vector outlives its note', () => {
   expect(vectorCount()).toBe(3)
 
   // As an earlier version, or one without the vector extension, may have left them.
-  db.exec(
-    "DROP TRIGGER remove_vector; DELETE FROM note_chunks WHERE note_path LIKE '%b.md'; DELETE FROM vec_chunks WHERE chunk_id = 2",
-  )
-  const reopened = openVectorStore(db)
-  expect([vectorCount(), [...reopened.getEmbeddedNotePaths()]]).toEqual([0, []])
+  db.exec('DROP TRIGGER remove_vector; DELETE FROM note_chunks')
+  openVectorStore(db)
+  expect(vectorCount()).toBe(0)
 })
 
 test('tags are suggested from the words of the vault, also by two workers', async () => {

@@ -130,6 +130,7 @@ export const AI_SETTINGS = [
       'Find notes by meaning, not just keywords. Uses a local AI model (90MB download on first use). Improves Ask Brain and search results.',
     category: 'ai',
     subcategory: 'Search',
+    requiresRestart: true,
   },
   {
     key: 'voice.transcriptionProvider',

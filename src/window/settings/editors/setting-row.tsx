@@ -3,6 +3,7 @@ import { useTranslation } from '#core/language/index.ts'
 import { Badge, IconButton } from '#core/ui/index.ts'
 import type { SettingDefinition } from '#shared/settings/index.ts'
 import { settingDescription, settingTitle } from '../setting-texts.ts'
+import { SemanticSearchStatus } from './semantic-search-status.tsx'
 import { SettingEditor, type SettingValue } from './setting-editor.tsx'
 import './setting-row.css'
 
@@ -39,6 +40,7 @@ export function SettingRow({ setting, value, isModified, onChange, onReset, isFi
           {setting.requiresRestart && <Badge>{t('restart', 'Restart')}</Badge>}
         </span>
         <small>{settingDescription(t, setting)}</small>
+        {setting.key === 'ai.semanticSearch' && value === true && <SemanticSearchStatus />}
       </div>
       {isModified && (
         <IconButton
