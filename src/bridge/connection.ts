@@ -1,5 +1,5 @@
 import { decode, encode, restoreError, type Encoded } from '#shared/channels/codec.ts'
-import type { FromPage, ToPage } from '#shared/channels/protocol.ts'
+import { CONNECTION_LOST, type FromPage, type ToPage } from '#shared/channels/protocol.ts'
 
 export interface Connection {
   request(channel: string, args: unknown[]): Promise<unknown>
@@ -46,7 +46,7 @@ export function connect(openSocket: () => WebSocket): Connection {
       unsent = []
       const lost = [...waiting.values()]
       waiting.clear()
-      for (const { reject } of lost) reject(new Error('The connection to the main process was lost'))
+      for (const { reject } of lost) reject(new Error(CONNECTION_LOST))
       setTimeout(open, pause)
       pause = Math.min(pause * 2, longestPause)
     }

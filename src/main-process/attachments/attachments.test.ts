@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { RequestName } from '#shared/channels'
+import { createMainTranslator } from '../settings/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import type { Context } from './context.ts'
@@ -13,6 +14,7 @@ let root: string
 let vault: string
 let index: IndexDatabase
 let settings: Record<string, unknown>
+let shown = 0
 let desktop: ReturnType<typeof fakeDesktop>
 let handlers: Map<string, (...args: unknown[]) => unknown>
 let ask: (name: RequestName, ...args: unknown[]) => Promise<any>
@@ -30,6 +32,8 @@ beforeEach(() => {
   registerAttachmentHandlers({
     channels: { handle: (name: string, handler: never) => void handlers.set(name, handler), listen() {} },
     desktop,
+    windows: { showMainWindow: () => void shown++ },
+    translate: createMainTranslator().translate,
     index,
     indexing: { indexNoteContent() {} },
     getVaultPath: () => vault,
@@ -138,6 +142,22 @@ test('a recording becomes a note, a file and a row, and its transcript goes into
     success: false,
     error: 'Voice destination folder is invalid.',
   })
+})
+
+test('what a reloaded page was transcribing is taken up again', async () => {
+  const page = { alive: true }
+  const claim = (id: string) => handlers.get('voice-claim-transcription')!(page, { id, provider: 'whisperLocal' })
+  const { recordingId } = await ask('voice-recording-save', recording)
+  expect(await claim(recordingId)).toEqual({ success: true })
+  expect(await ask('voice-list-pending-transcriptions')).toEqual([])
+  page.alive = false
+  expect(await ask('voice-list-pending-transcriptions')).toMatchObject([{ id: recordingId }])
+})
+
+test('a click on the message about a paused recording shows the window', async () => {
+  expect(await ask('voice-recording-announce-pause')).toEqual({ success: true })
+  desktop.clickNotification('Recording paused')
+  expect(shown).toBe(1)
 })
 
 test('a save that a crash interrupted is finished, and a note from another device gets its row', async () => {

@@ -3,10 +3,14 @@ import type { ChannelRegistry } from '../channels/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import type { Indexing } from '../indexing/index.ts'
 import type { GetSetting } from '../settings/index.ts'
+import type { Translate } from '../shell/tray.ts'
+import type { Windows } from '../shell/windows.ts'
 
 export interface Context {
   channels: ChannelRegistry
   desktop: Desktop
+  windows: Pick<Windows, 'showMainWindow'>
+  translate: Translate
   getSetting: GetSetting
   getVaultPath(): string | null
   assertInsideVault(path: string): void

@@ -110,6 +110,8 @@ export const attachmentsChannels = {
   /** Survives a crash: what is neither saved nor discarded becomes a voice note later. */
   voiceKeepPiece: request<(piece: VoiceRecordingPiece) => IpcResult>()('voice-recording-keep-piece'),
   voiceDiscardPieces: request<(recordingId: string) => IpcResult>()('voice-recording-discard-pieces'),
+  /** Tells the user, who can't see the window, that a recording is paused. */
+  voiceAnnouncePause: request<() => IpcResult>()('voice-recording-announce-pause'),
   voiceListPendingTranscriptions: request<(limit?: number) => AudioRecording[]>()('voice-list-pending-transcriptions'),
   voiceListRecordingsForNote: request<(notePath: string) => AudioRecording[]>()('voice-list-recordings-for-note'),
   voiceClaimTranscription:

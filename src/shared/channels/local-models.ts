@@ -4,8 +4,14 @@ import { event, request } from './define.ts'
 export type WhisperTier = 'tiny' | 'base' | 'small' | 'medium'
 export type SuggestionTier = 'mini' | 'standard'
 
-/** The longest that one recording may take to transcribe on this computer. */
-export const WHISPER_TIMEOUT_MS = 600_000
+const WAV_BYTES_PER_MS = 32
+
+/** The longest that a WAV file of this size may take to transcribe: large models take several times its duration. */
+export const whisperTimeoutMs = (wavSize: number): number =>
+  Math.max(600_000, Math.ceil((10 * wavSize) / WAV_BYTES_PER_MS))
+
+/** The error of a transcription that ended with the program or its page. The recording is taken up again. */
+export const TRANSCRIPTION_INTERRUPTED = 'interrupted'
 
 export interface WhisperInput {
   /** A WAV file with one channel of 16 kHz. */

@@ -12,6 +12,9 @@ export type ToPage =
   | [kind: 'failure', id: number, error: ErrorDescription]
   | [kind: 'event', channel: string, payload: unknown]
 
+/** The error of each request that still waits when the socket closes. */
+export const CONNECTION_LOST = 'The connection to the main process was lost'
+
 /** The path of the WebSocket on the page's server. */
 export const bridgePath = '/bridge'
 

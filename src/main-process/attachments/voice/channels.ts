@@ -3,7 +3,7 @@ import type { VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
 import { createGetAIConfig, forwardAITelemetry } from '../../ai/configuration/index.ts'
 import { createCloudTranscription } from '../../ai/operations/index.ts'
 import { createProtectedCheck } from '../../ai/protected-notes.ts'
-import { handleChecked, nonEmptyText } from '../../channels/index.ts'
+import { handleChecked, nonEmptyText, type Page } from '../../channels/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { answering } from '../answering.ts'
@@ -28,7 +28,7 @@ interface Given extends Context {
 }
 
 export function registerVoiceHandlers(given: Given): void {
-  const { channels, index, getVaultPath, assertInsideVault } = given
+  const { channels, desktop, windows, translate, index, getVaultPath, assertInsideVault } = given
   const { step } = getTransactionScope(index.getDb())
   const notes = createVoiceNotes({ ...given, indexNoteContent: given.indexing.indexNoteContent })
 
@@ -71,6 +71,15 @@ export function registerVoiceHandlers(given: Given): void {
     })
   })
 
+  channels.handle('voice-recording-announce-pause', async () => {
+    const success = await desktop.notify({
+      title: translate('notifications.recordingPaused'),
+      body: translate('notifications.recordingPausedText'),
+      click: () => windows.showMainWindow('notification'),
+    })
+    return { success }
+  })
+
   async function finishInterrupted(): Promise<void> {
     await notes.recover()
     for (const recording of await unfinished.listAbandoned()) {
@@ -83,10 +92,23 @@ export function registerVoiceHandlers(given: Given): void {
     }
   }
 
+  const claimedBy = new Map<string, Page>()
+  /** A page that was reloaded or lost doesn't finish what it was transcribing. */
+  function releaseLostClaims(): void {
+    for (const [id, page] of claimedBy) {
+      if (page.alive) continue
+      claimedBy.delete(id)
+      index.releaseTranscription(id)
+    }
+  }
+
   channels.handle('voice-list-pending-transcriptions', async (_page, limit) => {
     try {
       await finishInterrupted()
-      return await step(() => index.listPendingTranscriptions(Number.isFinite(limit) ? limit : 5))
+      return await step(() => {
+        releaseLostClaims()
+        return index.listPendingTranscriptions(Number.isFinite(limit) ? limit : 5)
+      })
     } catch (error) {
       console.error('[Voice] Error listing pending transcriptions:', error)
       return []
@@ -112,9 +134,11 @@ export function registerVoiceHandlers(given: Given): void {
     channels,
     'voice-claim-transcription',
     { schema: transcriptClaimSchema, reason: null },
-    async (_page, input) => {
-      const claimed = await step(() => index.claimTranscription(input.id, input.provider))
-      return claimed ? { success: true } : { success: false, error: 'Transcription is no longer pending.' }
+    async (page, { id, provider }) => {
+      const claimed = await step(() => index.claimTranscription(id, provider))
+      if (!claimed) return { success: false, error: 'Transcription is no longer pending.' }
+      claimedBy.set(id, page)
+      return { success: true }
     },
   )
 

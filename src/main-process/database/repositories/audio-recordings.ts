@@ -27,10 +27,14 @@ export function createAudioRecordingsRepository(connection: Connection) {
   const ofNote = connection.prepare<[string], AudioRecordingRow>(
     'SELECT * FROM audio_recordings WHERE note_path = ? ORDER BY recorded_at',
   )
-  const freeStale = connection.prepare<{ now: number; stale: number }>(`
+  const free = `
     UPDATE audio_recordings SET transcript_status = 'pending', transcript_started_at = NULL,
       transcript_updated_at = @now, transcript_error = 'Recovered after interrupted transcription.'
-    WHERE transcript_status = 'running' AND (transcript_started_at IS NULL OR transcript_started_at <= @stale)`)
+    WHERE transcript_status = 'running'`
+  const freeOne = connection.prepare<{ now: number; id: string }>(`${free} AND id = @id`)
+  const freeStale = connection.prepare<{ now: number; stale: number }>(
+    `${free} AND (transcript_started_at IS NULL OR transcript_started_at <= @stale)`,
+  )
   const pending = connection.prepare<[number], AudioRecordingRow>(
     "SELECT * FROM audio_recordings WHERE transcript_status = 'pending' ORDER BY recorded_at LIMIT ?",
   )
@@ -60,6 +64,8 @@ export function createAudioRecordingsRepository(connection: Connection) {
   const move = connection.prepare<[string, string]>('UPDATE audio_recordings SET note_path = ? WHERE note_path = ?')
   const remove = connection.prepare<[string]>('DELETE FROM audio_recordings WHERE id = ?')
 
+  const openedAt = Date.now()
+
   return {
     insertAudioRecording(recording: NewAudioRecording): AudioRecordingRow {
       const row: AudioRecordingRow = {
@@ -82,7 +88,8 @@ export function createAudioRecordingsRepository(connection: Connection) {
     /** Takes up again what a crashed or closed process was transcribing. */
     listPendingTranscriptions(limit = 5): AudioRecordingRow[] {
       const now = Date.now()
-      freeStale.run({ now, stale: now - LEASE_MS })
+      // What was claimed before the index was opened ended with its process.
+      freeStale.run({ now, stale: Math.max(now - LEASE_MS, openedAt - 1) })
       return pending.all(limit)
     },
     /** True for one caller only. */
@@ -90,6 +97,8 @@ export function createAudioRecordingsRepository(connection: Connection) {
       claim.run({ id, provider, now: Date.now() }).changes > 0,
     /** For work that takes longer than a claim lasts. False when the claim is lost. */
     renewTranscription: (id: string): boolean => renew.run(Date.now(), id).changes > 0,
+    /** Whoever transcribed it is gone. */
+    releaseTranscription: (id: string): void => void freeOne.run({ id, now: Date.now() }),
     saveTranscriptDraft: (id: string, text: string, provider: string): boolean =>
       saveDraft.run(text, provider, Date.now(), id).changes > 0,
     updateTranscriptStatus: (

@@ -25,9 +25,11 @@ export function registerWhisperIpc({ channels, platformDataFolder: dataFolder, t
     sources: [...(downloads ? [`${downloads}/whisper/models`] : []), `${modelHub}/ggerganov/whisper.cpp/resolve/main`],
   })
 
-  handleChecked(channels, 'whisper-transcribe', { schema: whisperTranscribeSchema }, (_page, recording) =>
-    transcribeLocally(recording),
-  )
+  handleChecked(channels, 'whisper-transcribe', { schema: whisperTranscribeSchema }, async (page, recording) => {
+    const gone = new AbortController()
+    const forget = page.onGone(() => gone.abort())
+    return transcribeLocally(recording, gone.signal).finally(forget)
+  })
   channels.handle('whisper-model-status', () => ({
     success: true,
     downloaded: listDownloadedTiers(dataFolder),

@@ -5,7 +5,8 @@ import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { makeSilentWav, makeTinySpeechModel } from '../fixtures/tiny-speech-model.ts'
+import { makeSpeech, makeWav } from '../fixtures/recordings.ts'
+import { makeTinySpeechModel } from '../fixtures/tiny-speech-model.ts'
 import { whisperTranscribeSchema } from './channels.ts'
 import { createWhisperDownloads } from './download.ts'
 import { WHISPER_MODELS, whisperModelPath } from './models.ts'
@@ -22,7 +23,7 @@ test('a recording becomes text, and leaves nothing behind', { timeout: 120_000 }
     platformDataFolder,
     getSetting: () => 'tiny' as never,
   })
-  const wavBytes = makeSilentWav(30)
+  const wavBytes = makeWav(makeSpeech(20))
   expect(await transcribeLocally({ wavBytes, tier: 'base' })).toEqual({ success: false, error: 'model_missing' })
 
   const model = whisperModelPath(platformDataFolder, 'tiny')
@@ -30,15 +31,28 @@ test('a recording becomes text, and leaves nothing behind', { timeout: 120_000 }
   writeFileSync(model, makeTinySpeechModel([' Buy', ' milk', ' tomorrow.']))
   const heard = { success: true, text: 'Buy milk tomorrow.', tier: 'tiny' }
   expect(await transcribeLocally({ wavBytes, language: 'de' })).toEqual(heard)
+  // This model hears its sentence in everything: it must not get what holds no speech.
+  const silence = makeWav(new Float32Array(16_000 * 20))
+  expect(await transcribeLocally({ wavBytes: silence })).toEqual({ ...heard, text: '' })
   expect(await transcribeLocally({ wavBytes: Buffer.from('no sound') })).toEqual({
     success: false,
     error: expect.stringMatching(/^spawn_failed: (?!Command failed)./),
   })
-  const interrupted = transcribeLocally({ wavBytes: makeSilentWav(600) })
-  await expect.poll(() => readdirSync(temporary), { timeout: 30_000 }).toHaveLength(1)
-  await stopTranscriptions()
+
+  writeFileSync(model, makeTinySpeechModel([' [', 'BLANK_AUDIO', ']']))
+  expect(await transcribeLocally({ wavBytes })).toEqual({ ...heard, text: '' })
+
+  const long = makeWav(makeSpeech(600))
+  const gone = new AbortController()
+  for (const [run, end] of [
+    [transcribeLocally({ wavBytes: long }, gone.signal), () => gone.abort()],
+    [transcribeLocally({ wavBytes: long }), stopTranscriptions],
+  ] as const) {
+    await expect.poll(() => readdirSync(temporary), { timeout: 30_000 }).not.toEqual([])
+    await end()
+    expect(await run).toEqual({ success: false, error: 'interrupted' })
+  }
   expect(readdirSync(temporary)).toEqual([])
-  expect(await interrupted).toMatchObject({ success: false })
 })
 
 test.each([

@@ -67,6 +67,8 @@ export const mainTexts: TextTable = {
     taskOverdue: 'مهمة متأخرة',
     overdueBy_one: 'استحقت هذه المهمة قبل يوم واحد',
     overdueBy_other: 'عدد الأيام منذ استحقاق هذه المهمة: {{count}}',
+    recordingPaused: 'التسجيل متوقف مؤقتًا',
+    recordingPausedText: 'نافذة Yorv مخفية. افتحها للمتابعة.',
   },
   dialog: {
     deleteConfirmTitle: 'حذف العنصر',

@@ -69,6 +69,8 @@ export const mainTexts: TextTable = {
     taskOverdue: 'Task overdue',
     overdueBy_one: 'This task was due {{count}} day ago',
     overdueBy_other: 'This task was due {{count}} days ago',
+    recordingPaused: 'Recording paused',
+    recordingPausedText: 'The window of Yorv is hidden. Open it to go on.',
   },
   dialog: {
     deleteConfirmTitle: 'Delete Item',

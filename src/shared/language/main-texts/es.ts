@@ -67,6 +67,8 @@ export const mainTexts: TextTable = {
     taskOverdue: 'Tarea atrasada',
     overdueBy_one: 'Esta tarea vencía hace {{count}} día',
     overdueBy_other: 'Esta tarea vencía hace {{count}} días',
+    recordingPaused: 'Grabación en pausa',
+    recordingPausedText: 'La ventana de Yorv está oculta. Ábrela para continuar.',
   },
   dialog: {
     deleteConfirmTitle: 'Eliminar elemento',

@@ -67,6 +67,8 @@ export const mainTexts: TextTable = {
     taskOverdue: 'Tâche en retard',
     overdueBy_one: 'Cette tâche était à faire il y a {{count}} jour',
     overdueBy_other: 'Cette tâche était à faire il y a {{count}} jours',
+    recordingPaused: 'Enregistrement en pause',
+    recordingPausedText: 'La fenêtre de Yorv est masquée. Ouvrez-la pour continuer.',
   },
   dialog: {
     deleteConfirmTitle: 'Supprimer l’élément',

@@ -199,7 +199,7 @@ export const AI_SETTINGS = [
   {
     key: 'voice.transcriptionLanguage',
     type: 'select',
-    default: 'en',
+    default: 'auto',
     title: 'Transcription Language',
     description: 'Language spoken in your voice notes. A fixed language skips the detection.',
     category: 'ai',

@@ -11,6 +11,7 @@ const operations = {
   saveRecording: ['voiceRecordingSave', noRecording],
   keepPiece: ['voiceKeepPiece', failed],
   discardPieces: ['voiceDiscardPieces', failed],
+  announcePause: ['voiceAnnouncePause', failed],
   listPendingTranscriptions: ['voiceListPendingTranscriptions', []],
   listRecordingsForNote: ['voiceListRecordingsForNote', []],
   claimTranscription: ['voiceClaimTranscription', failed],

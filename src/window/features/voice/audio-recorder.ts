@@ -1,4 +1,5 @@
 import { createStore } from 'zustand'
+import { settingsService } from '#core/settings/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createLevelMeter, LIVE_LEVEL_BUFFER_SIZE, type LevelMeter } from './level-meter.ts'
 import { createRecordingPieces, type RecordingPieces } from './recording-pieces.ts'
@@ -165,9 +166,11 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     recorder.start(TIME_SLICE_MS)
     session = current
     try {
-      current.meter = createLevelMeter(stream, (level) =>
-        status.setState(({ levels }) => ({ levels: [...levels.slice(1 - LIVE_LEVEL_BUFFER_SIZE), level] })),
-      )
+      current.meter = createLevelMeter(stream, {
+        isSlow: !settingsService.get('advanced.hardwareAcceleration'),
+        onLevel: (level) =>
+          status.setState(({ levels }) => ({ levels: [...levels.slice(1 - LIVE_LEVEL_BUFFER_SIZE), level] })),
+      })
     } catch (error) {
       console.warn('[audioRecorder] failed to set up visualizer (optional)', error)
     }

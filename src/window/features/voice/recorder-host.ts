@@ -17,6 +17,9 @@ interface RecorderHostState {
 /** A slip of the finger: nothing to ask back for. */
 const WORTH_KEEPING_MS = 2000
 
+/** Too long to be said once more. */
+const WORTH_ASKING_MS = 30_000
+
 /** What the recorder's screens do. A recording ends in a note, or by the user's own wish. */
 function createRecorderHost() {
   const store = createStore<RecorderHostState>(() => ({ isSaving: false, unsaved: null }))
@@ -25,8 +28,7 @@ function createRecorderHost() {
 
   /** A recording that was brought back is saved while the next one may be running. */
   function close() {
-    const { state } = recorder.status.getState()
-    if (state !== 'recording' && state !== 'paused') uiStore.getState().closeVoiceRecorder()
+    if (!isRunning()) uiStore.getState().closeVoiceRecorder()
   }
 
   /** True when there is a note. */
@@ -61,6 +63,32 @@ function createRecorderHost() {
     },
   })
   const duration = () => recorder.status.getState().duration
+  const isRunning = () => ['recording', 'paused'].includes(recorder.status.getState().state)
+
+  let isAsking = false
+  /** The recording goes on until the user has decided, and may end by itself before. */
+  async function mayDiscard(): Promise<boolean> {
+    if (!isRunning() || duration() <= WORTH_ASKING_MS) return true
+    if (isAsking) return false
+    isAsking = true
+    const isSure = await confirmAction({
+      title: 'Discard the recording?',
+      text: 'It has not been saved yet.',
+      action: 'Discard',
+      cancel: 'Keep recording',
+      danger: true,
+    })
+    isAsking = false
+    return isSure && isRunning()
+  }
+
+  function pause(): boolean {
+    if (store.getState().isSaving || recorder.status.getState().state !== 'recording') return false
+    void hapticLight()
+    recorder.pause()
+    voiceController.recordingPaused(duration(), platform())
+    return true
+  }
 
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
@@ -81,13 +109,11 @@ function createRecorderHost() {
     },
 
     async cancel(): Promise<void> {
-      if (store.getState().isSaving) return
-      const { state } = recorder.status.getState()
-      if (state === 'stopping') return
+      if (store.getState().isSaving || recorder.status.getState().state === 'stopping') return
+      if (!(await mayDiscard())) return
       void hapticLight()
-      const isRunning = state === 'recording' || state === 'paused'
-      if (isRunning) voiceController.recordingCancelled(Date.now() - openedAt, platform())
-      const isWorthKeeping = isRunning && duration() >= WORTH_KEEPING_MS
+      if (isRunning()) voiceController.recordingCancelled(Date.now() - openedAt, platform())
+      const isWorthKeeping = isRunning() && duration() >= WORTH_KEEPING_MS
       const stopped = isWorthKeeping && recorder.stop()
       if (!stopped) recorder.cancel()
       uiStore.getState().closeVoiceRecorder()
@@ -98,11 +124,10 @@ function createRecorderHost() {
       uiController.showToast('Recording discarded', 'info', { label: 'Undo', onPress: () => void save(capture) })
     },
 
-    pause(): void {
-      if (store.getState().isSaving || recorder.status.getState().state !== 'recording') return
-      void hapticLight()
-      recorder.pause()
-      voiceController.recordingPaused(duration(), platform())
+    pause,
+    /** Nobody sees the card any more, so the desktop says it. */
+    pauseWhileHidden(): void {
+      if (pause()) void getVoicePort().announcePause()
     },
     resume(): void {
       if (store.getState().isSaving) return

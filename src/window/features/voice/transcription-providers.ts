@@ -1,7 +1,9 @@
 import type { VoicePort } from '#core/platform/index.ts'
 import type { AudioRecording, CloudTranscriber } from '#shared/channels/attachments.ts'
+import { whisperTimeoutMs } from '#shared/channels/local-models.ts'
 import { decodeForLocalTranscription } from './decode-recording.ts'
 import type { VoiceTranscriptionSettings } from './transcription-settings.ts'
+import { withTimeout } from './with-timeout.ts'
 
 type Transcribe = (
   port: VoicePort,
@@ -30,7 +32,8 @@ export async function transcribeWithLocalWhisper(
   { language, whisperModelTier }: Pick<VoiceTranscriptionSettings, 'language' | 'whisperModelTier'>,
 ): Promise<string> {
   const wavBytes = await decodeForLocalTranscription(bytes)
-  const answer = await port.transcribeLocal({ wavBytes, language, tier: whisperModelTier })
+  const work = port.transcribeLocal({ wavBytes, language, tier: whisperModelTier })
+  const answer = await withTimeout(work, 'Local Whisper transcription', whisperTimeoutMs(wavBytes.length))
   if (!answer.success || typeof answer.text !== 'string')
     throw new Error((!answer.success && answer.error) || 'local_failed')
   return answer.text.trim()

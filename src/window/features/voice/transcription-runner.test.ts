@@ -77,6 +77,20 @@ test('what this machine can not do goes to a service with a key, and fails witho
   expect(without.port.transcribeInCloud).not.toHaveBeenCalled()
 })
 
+test.each(['interrupted', 'The connection to the main process was lost'])(
+  'a recording stays here and pending after "%s"',
+  async (reason) => {
+    const { runner, local, statuses, port } = prepare({ settings: { provider: 'whisperLocal' } })
+    local.mockRejectedValueOnce(new Error(reason))
+    await runner.runTranscriptionForRecording('a')
+    expect(statuses).toEqual([['running'], ['pending']])
+    expect(port.transcribeInCloud).not.toHaveBeenCalled()
+    expect(port.updateTranscriptStatus).not.toHaveBeenCalled()
+    await runner.pollOnce()
+    expect(statuses.at(-1)).toEqual(['complete'])
+  },
+)
+
 test.each([
   ['spawn_failed: out of memory', 'a.md', 'Local Whisper failed: out of memory'],
   ['Could not read audio file from disk.', 'a.md', 'Could not read audio file from disk.'],

@@ -2,7 +2,8 @@ import type { VoicePort } from '#core/platform/index.ts'
 import { isUnlocked } from '#core/workspace/is-unlocked.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import type { AudioRecording, TranscriptStatus } from '#shared/channels/attachments.ts'
-import { WHISPER_TIMEOUT_MS } from '#shared/channels/local-models.ts'
+import { TRANSCRIPTION_INTERRUPTED } from '#shared/channels/local-models.ts'
+import { CONNECTION_LOST } from '#shared/channels/protocol.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
@@ -24,6 +25,9 @@ const RENEWAL_INTERVAL_MS = 60_000
 const LOOKUP_BATCH = 50
 
 const NO_MODEL = 'Local Whisper is not ready (download a model in Settings -> AI -> Voice)'
+
+/** The program or the page ended meanwhile. That is no failure: no service gets the recording, and it stays pending. */
+const isInterruption = (error: unknown) => [TRANSCRIPTION_INTERRUPTED, CONNECTION_LOST].includes(errorText(error))
 
 /** Why this machine could not do it, and no service may or can. */
 function localFailure(error: unknown, isProtected: boolean): string {
@@ -72,8 +76,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
         const reading = voiceRecordingService.readAudioBytes(adapter, recording.file_path)
         const bytes = await withTimeout(reading, 'Reading the voice recording', operationTimeoutMs)
         if (!bytes) throw new Error('Could not read audio file from disk.')
-        const work = transcribeLocally(adapter, bytes, settings)
-        return withTimeout(work, 'Local Whisper transcription', WHISPER_TIMEOUT_MS)
+        return transcribeLocally(adapter, bytes, settings)
       })
     } finally {
       clearInterval(renewal)
@@ -101,6 +104,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
           })
           return text
         } catch (error) {
+          if (isInterruption(error)) throw error
           const isProtected = isLockedFilePath(recording.note_path)
           const fallback = !isProtected && ((settings.openaiApiKey && 'openai') || (settings.geminiApiKey && 'gemini'))
           console.warn('[Transcription] local transcription failed', error)
@@ -169,7 +173,8 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
       })
       onTranscriptApplied?.(id, notePath)
     } catch (error) {
-      await fail(error)
+      if (isInterruption(error)) report('pending')
+      else await fail(error)
     }
   }
 

@@ -74,7 +74,7 @@ function createVoiceController() {
     settingsService.setSetting('voice.providerNudgeShown', true)
     uiController.showToast('Add an AI key to get transcripts of your voice notes', 'warning', {
       label: 'Open Settings',
-      onPress: () => uiController.requestSettings('ai'),
+      onPress: () => uiController.requestSettings('ai', 'Voice'),
     })
     trackEvent('voice_provider_nudge_shown')
   }

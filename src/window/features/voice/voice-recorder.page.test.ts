@@ -5,12 +5,13 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
 const saves: VoiceRecordingSaveRequest[] = []
+let announcedPauses = 0
 /** What the main process has of a recording that isn't saved yet. */
 const pieces: Uint8Array[] = []
 let pieceCount = 0
 let failure: string | undefined
 beforeEach(() => {
-  saves.length = pieces.length = pieceCount = 0
+  saves.length = pieces.length = pieceCount = announcedPauses = 0
   failure = undefined
 })
 
@@ -23,6 +24,10 @@ async function show() {
         return { success: true }
       },
       voiceDiscardPieces: async () => ({ success: true }),
+      async voiceAnnouncePause() {
+        announcedPauses++
+        return { success: true }
+      },
       // A note that is saved opens all the same.
       voiceUpdateTranscriptStatus: async () => ({ success: false, error: 'Recording not found.' }),
       voiceListPendingTranscriptions: async () => [],
@@ -55,7 +60,7 @@ async function show() {
 }
 const record = () => bench.page.getByRole('button', { name: 'Record', exact: true }).click()
 const stop = () => bench.page.getByRole('button', { name: 'Stop and save' }).click()
-const untilTimeShows = (time: string) => bench.page.getByRole('timer').getByText(time).waitFor()
+const untilTimeShows = (time: string | RegExp) => bench.page.getByRole('timer').getByText(time).waitFor()
 
 test('a recording that can not be saved is kept until it can', async () => {
   await show()
@@ -101,6 +106,50 @@ test('pauses do not count, and a cancelled recording can be brought back', async
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => saves.length).toBe(1)
   expect(`0:0${Math.floor(saves[0]!.durationMs / 1000)}`).toBe(shown)
+})
+
+test('a long recording is only discarded by whoever says so, and goes on until then', async () => {
+  await show()
+  const { page } = bench
+  await record()
+  await untilTimeShows('0:01')
+  await page.evaluate(() => {
+    const now = Date.now
+    Date.now = () => now() + 40_000
+  })
+  await untilTimeShows(/0:4|0:5/)
+  const before = (await page.getByRole('timer').textContent())!
+  const question = page.getByRole('alertdialog', { name: 'Discard the recording?' })
+  for (const ask of [
+    () => page.mouse.click(5, 5),
+    () => page.keyboard.press('Escape'),
+    () => page.getByRole('button', { name: 'Cancel (Esc)' }).click(),
+  ]) {
+    await ask()
+    await question.waitFor()
+    await page.keyboard.press('Escape')
+    await question.waitFor({ state: 'detached' })
+  }
+  await expect.poll(() => page.getByRole('timer').textContent()).not.toBe(before)
+  await page.keyboard.press('Escape')
+  await question.getByRole('button', { name: 'Discard' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => saves.length).toBe(1)
+})
+
+test('a recording pauses with its window out of sight, and the desktop says so once', async () => {
+  await show()
+  const { page } = bench
+  await record()
+  await untilTimeShows('0:01')
+  for (const isHidden of [true, false, true])
+    await page.evaluate((hidden) => {
+      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }, isHidden)
+  await page.getByText('Paused · Click stop to save').waitFor()
+  expect(announcedPauses).toBe(1)
 })
 
 test('without permission the user learns what to do', async () => {

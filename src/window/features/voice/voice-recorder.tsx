@@ -1,6 +1,7 @@
 import { Mic, MicOff, Pause, Play, Square, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useEffectEvent, type ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { useSetting } from '#core/settings/index.ts'
 import { Button, Icon, IconButton, Modal, useIsMobile } from '#core/ui/index.ts'
 import { uiStore } from '#core/workspace/index.ts'
 import type { AudioRecorderStatus } from './audio-recorder.ts'
@@ -161,9 +162,11 @@ function OpenRecorder() {
   const saving = useStore(recorderHost.store, ({ isSaving }) => isSaving)
   const unsaved = useStore(recorderHost.store, (host) => host.unsaved)
   const isMobile = useIsMobile()
+  const [usesGraphicsCard] = useSetting('advanced.hardwareAcceleration')
+  const drawing = usesGraphicsCard ? '' : styles.still
 
   const pause = useEffectEvent(() => {
-    if (document.hidden) recorderHost.pause()
+    if (document.hidden) recorderHost.pauseWhileHidden()
   })
   useEffect(() => {
     recorderHost.open()
@@ -177,7 +180,7 @@ function OpenRecorder() {
     <Modal
       label="Voice memo"
       className={isMobile ? styles.sheet : styles.card}
-      backdropClassName={isMobile ? styles.below : styles.above}
+      backdropClassName={`${isMobile ? styles.below : styles.above} ${drawing}`}
       blockEscape={saving}
       onClose={() => (unsaved ? recorderHost.closeUnsaved() : void recorderHost.cancel())}
     >

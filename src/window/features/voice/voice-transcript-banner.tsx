@@ -54,7 +54,7 @@ function State({ path }: { path: string }) {
       {isRunning ? <Spinner /> : <Icon of={Mic} />}
       {text()}
       {needsSetup && (
-        <Button kind="plain" onClick={() => uiController.requestSettings('ai')}>
+        <Button kind="plain" onClick={() => uiController.requestSettings('ai', 'Voice')}>
           Set up
         </Button>
       )}

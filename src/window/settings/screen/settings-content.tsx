@@ -18,16 +18,18 @@ import { SettingRow } from '../editors/setting-row.tsx'
 import { DocumentationCard } from './documentation-card.tsx'
 import { ManagedAiCard } from './managed-ai-card.tsx'
 import type { SettingChanges } from './use-setting-changes.ts'
-import { createSettingsSearch, groupSettings, shownSettings } from './visible-settings.ts'
+import { createSettingsSearch, groupSettings, scrollToTop, shownSettings } from './visible-settings.ts'
 
 interface SettingsContentProps {
   category: string
+  /** The group that the user is led to. */
+  group?: string
   query: string
   changes: SettingChanges
   onGoToAccount(): void
 }
 
-export function SettingsContent({ category, query, changes, onGoToAccount }: SettingsContentProps) {
+export function SettingsContent({ category, group, query, changes, onGoToAccount }: SettingsContentProps) {
   const { t } = useTranslation('settings')
   // The field answers first, the rows follow.
   const searched = useDeferredValue(query)
@@ -38,7 +40,7 @@ export function SettingsContent({ category, query, changes, onGoToAccount }: Set
     () => (searched.trim() ? search(searched) : (byCategory.get(category as SettingCategoryId) ?? [])),
     [searched, search, byCategory, category],
   )
-  const rows = <SettingRows candidates={candidates} provider={provider} changes={changes} />
+  const rows = <SettingRows {...{ candidates, group, provider, changes }} />
 
   if (searched)
     return (
@@ -55,7 +57,7 @@ export function SettingsContent({ category, query, changes, onGoToAccount }: Set
     <main key={category}>
       <h1>{t(`categories.${category}.label`, about?.label ?? category)}</h1>
       <p className="about">{t(`categories.${category}.description`, about?.description ?? '')}</p>
-      <CategoryContent {...{ category, rows, changes, onGoToAccount }} />
+      <CategoryContent {...{ category, group, rows, changes, onGoToAccount }} />
     </main>
   )
 }
@@ -63,6 +65,7 @@ export function SettingsContent({ category, query, changes, onGoToAccount }: Set
 /** Some categories have a page in place of rows, or something beside them. */
 function CategoryContent({
   category,
+  group,
   rows,
   changes,
   onGoToAccount,
@@ -76,7 +79,7 @@ function CategoryContent({
     case 'docs':
       return <DocumentationCard />
     case 'ai':
-      return <AiContent rows={rows} onGoToAccount={onGoToAccount} />
+      return <AiContent rows={rows} isLedToRows={group !== undefined} onGoToAccount={onGoToAccount} />
     case 'shortcuts':
       return (
         <>
@@ -102,10 +105,12 @@ function CategoryContent({
 
 function SettingRows({
   candidates,
+  group,
   provider,
   changes,
 }: {
   candidates: readonly RegisteredSetting[]
+  group?: string
   provider: string
   changes: SettingChanges
 }) {
@@ -116,7 +121,7 @@ function SettingRows({
   if (!candidates.length)
     return <EmptyState icon={Search} title={t('noSettingsFound', 'No settings found matching your search.')} />
   return groups.map(({ name, settings: members }) => (
-    <section key={name}>
+    <section key={name} ref={name === group ? scrollToTop : undefined}>
       <h2 className="caption">{t(`subcategories.${name}`, name)}</h2>
       {members.map((setting, index) => {
         const pending = changes.pendingBindings.get(setting.key)
@@ -185,10 +190,18 @@ const aiModes = [
 
 type AiMode = (typeof aiModes)[number]['value']
 
-function AiContent({ rows, onGoToAccount }: { rows: React.ReactNode; onGoToAccount(): void }) {
+function AiContent({
+  rows,
+  isLedToRows,
+  onGoToAccount,
+}: {
+  rows: React.ReactNode
+  isLedToRows: boolean
+  onGoToAccount(): void
+}) {
   const { t } = useTranslation('settings')
   const [isManaged, setManaged] = useSetting('ai.useManagedAI')
-  const [mode, setMode] = useState<AiMode>(isManaged ? 'managed' : 'self')
+  const [mode, setMode] = useState<AiMode>(isManaged && !isLedToRows ? 'managed' : 'self')
   const [isResetting, setResetting] = useState(false)
   const isSignedIn = signInStore((state) => state.isSignedIn)
 

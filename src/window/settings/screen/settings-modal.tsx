@@ -14,12 +14,15 @@ export interface SettingsModalProps {
   onClose(): void
   /** Read once, when the screen opens. */
   initialCategory?: string
+  /** The English name of a group in that category. */
+  initialGroup?: string
 }
 
 /** The settings over the main window. Nothing of its own state outlives it. */
-export default function SettingsModal({ initialCategory, ...props }: SettingsModalProps) {
+export default function SettingsModal({ initialCategory, initialGroup, ...props }: SettingsModalProps) {
   const { t } = useTranslation('settings')
   const [category, setCategory] = useState(initialCategory ?? 'editor')
+  const [group, setGroup] = useState(initialGroup)
   const [query, setQuery] = useState('')
   const [isDrawerOpen, setDrawerOpen] = useState(false)
   const [isDevMode, setDevMode] = useState(() => uiController.isDevMode())
@@ -33,6 +36,7 @@ export default function SettingsModal({ initialCategory, ...props }: SettingsMod
   }
   const openCategory = (next: string) => {
     setCategory(next)
+    setGroup(undefined)
     setQuery('')
     setDrawerOpen(false)
     if (next !== 'shortcuts') changes.discardBindings()
@@ -83,7 +87,7 @@ export default function SettingsModal({ initialCategory, ...props }: SettingsMod
         ) : (
           sidebar
         )}
-        <SettingsContent {...{ category, query, changes }} onGoToAccount={() => openCategory('account')} />
+        <SettingsContent {...{ category, group, query, changes }} onGoToAccount={() => openCategory('account')} />
       </Modal>
       <DynamicTemplatesConsentDialog
         isOpen={changes.isAskingConsent}

@@ -48,7 +48,7 @@ function takeSettingsRequest() {
   const { settingsRequest, clearSettingsRequest } = uiStore.getState()
   if (!settingsRequest) return
   clearSettingsRequest()
-  openOverlay('settings', { category: settingsRequest.category })
+  openOverlay('settings', settingsRequest)
 }
 
 /** What follows once the workspace shows a vault, and again after each switch. */

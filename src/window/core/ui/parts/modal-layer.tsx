@@ -81,6 +81,8 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       className={className}
       ref={element}
       onPointerDown={(event) => onPress(event.target === event.currentTarget)}
+      // The layer only hears Escape while the focus is within, also in one that this click has opened.
+      onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
       onKeyDown={(event) => {
         // Events from menus and messages bubble up to here in React, but those handle the Tab key themselves.
         if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) cycleFocus(event)
