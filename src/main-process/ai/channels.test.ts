@@ -5,6 +5,9 @@ import { registerAiIpc } from './channels.ts'
 import { createAIUsage } from './configuration/index.ts'
 import type { Context } from './context.ts'
 import type { AIConfig } from './providers/index.ts'
+import { postPatiently } from './providers/ollama-request.ts'
+
+vi.mock('./providers/ollama-request.ts', () => ({ postPatiently: vi.fn() }))
 
 const SUMMARY = { summary: 'Beans.', actionItems: ['Sow'], keyDates: [], risks: [] }
 const text = 'Beans are to be sown in May, and watered every day until June.'
@@ -13,9 +16,9 @@ function setUp() {
   vi.spyOn(console, 'log').mockReturnValue()
   const index = openIndexDatabase(':memory:')
   index.upsertNote({ path: '/v/Beans.md', title: 'Beans', created: 1, modified: 1 })
-  const requests = vi
-    .spyOn(globalThis, 'fetch')
-    .mockImplementation(async () => Response.json({ message: { content: JSON.stringify(SUMMARY) } }))
+  const message = { content: JSON.stringify(SUMMARY) }
+  const requests = vi.mocked(postPatiently).mockReset()
+  requests.mockImplementation(async () => new Response(`${JSON.stringify({ message, done: true })}\n`))
   onTestFinished(() => {
     index.getDb().close()
     vi.restoreAllMocks()
@@ -33,6 +36,7 @@ function setUp() {
     index,
     getAIConfig: async () => config,
     usage: createAIUsage(index),
+    runEndable: (_page, _id, asked, run) => run(asked),
   })
   const call = (name: string, ...args: unknown[]) => handlers.get(name)!(page as unknown as Page, ...args)
   return { call, config, events, index, requests }

@@ -13,12 +13,13 @@ import {
   findMissingSetup,
   forwardAITelemetry,
   managedBlockedReasonFromError,
-  managedUserMessage,
+  messageForUser,
   type AITelemetrySink,
   type AIUsage,
   type GetAIConfig,
 } from './configuration/index.ts'
 import type { Context } from './context.ts'
+import type { EndableRequests } from './endable-requests.ts'
 import {
   formatNote,
   LONGEST_SELECTION,
@@ -26,7 +27,7 @@ import {
   summarizeNote,
   transformSelection,
 } from './operations/index.ts'
-import { listOllamaModels, type AIConfig } from './providers/index.ts'
+import { listOllamaModels, OllamaError, type AIConfig } from './providers/index.ts'
 import { createProtectedCheck, PROTECTED_NOTE_REFUSED } from './protected-notes.ts'
 
 const TRANSFORM_KINDS = [
@@ -45,6 +46,7 @@ const transformSchema = z
     selection: z.string().max(LONGEST_SELECTION).refine(notBlank),
     kind: z.enum(TRANSFORM_KINDS),
     instruction: z.string().optional(),
+    requestId: z.string().optional(),
   })
   .refine(({ kind, instruction }) => kind !== 'custom' || notBlank(instruction))
 
@@ -63,16 +65,27 @@ interface Operation<Result> {
   /** Reported once it is known that somebody can be asked. */
   triggered?: { eventName: string; properties: Record<string, unknown> }
   countedAs?: 'summarize' | 'format' | 'selection_transform'
+  /** By which the window may end it. Without one, the answer is made in any case. */
+  requestId?: string
   run(title: string, config: AIConfig, sink: AITelemetrySink): Promise<Result | null>
 }
 
 interface Given extends Pick<Context, 'channels' | 'getSetting' | 'getVaultPath' | 'index'> {
   getAIConfig: GetAIConfig
   usage: AIUsage
+  runEndable: EndableRequests
 }
 
 /** What windows ask of the assistant about one note. Nothing here throws: each caller learns why there is no answer. */
-export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAIConfig, usage }: Given): void {
+export function registerAiIpc({
+  channels,
+  getSetting,
+  getVaultPath,
+  index,
+  getAIConfig,
+  usage,
+  runEndable,
+}: Given): void {
   function isProtected(path: string): boolean {
     const vault = getVaultPath()
     return vault !== null && createProtectedCheck(vault).isProtected(path)
@@ -80,7 +93,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
 
   async function operate<Result extends object>(
     page: Page,
-    { name, notePath, triggered, countedAs, run }: Operation<Result>,
+    { name, notePath, triggered, countedAs, requestId, run }: Operation<Result>,
   ): Promise<(Result & { provider: string }) | AssistantRefusal> {
     try {
       if (isProtected(notePath)) return { error: 'ai-failed', message: PROTECTED_NOTE_REFUSED }
@@ -92,16 +105,21 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
         const { eventName, properties } = triggered
         page.send('ai:telemetry', { eventName, properties: { ...properties, provider } })
       }
-      const result = await run(withoutNoteSuffix(pathBaseName(notePath)), config, forwardAITelemetry(page))
+      const ask = (asked: AIConfig) => run(withoutNoteSuffix(pathBaseName(notePath)), asked, forwardAITelemetry(page))
+      const result = await (requestId ? runEndable(page, requestId, config, ask) : ask(config))
       if (!result) return { error: 'ai-failed' }
       if (countedAs) await usage.countAIUse(page, config, countedAs)
       return { ...result, provider }
     } catch (error) {
       console.error(`[${name}] Error:`, error)
       const blocked_reason = managedBlockedReasonFromError(error)
-      const message = managedUserMessage(error)
+      const message = messageForUser(error)
       if (!message) return { error: 'unexpected' }
-      return { error: 'managed-ai-failed', message, ...(blocked_reason && { blocked_reason }) }
+      return {
+        error: error instanceof OllamaError ? 'ai-failed' : 'managed-ai-failed',
+        message,
+        ...(blocked_reason && { blocked_reason }),
+      }
     }
   }
 
@@ -165,12 +183,13 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
     return { confirmed: [], rejected: [], additions: [], ...answer }
   })
 
-  channels.handle('format-note', async (page, notePath, content) => {
+  channels.handle('format-note', async (page, notePath, content, requestId) => {
     const answer = await operate(page, {
       name: 'Format',
       notePath,
       triggered: noteTrigger('ai_format_triggered', content),
       countedAs: 'format',
+      requestId,
       run: (title, config, sink) => formatNote(title, content, config, sink),
     })
     return { formatted: '', ...answer }
@@ -178,11 +197,12 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
 
   const transform = {
     schema: transformSchema,
-    input: (notePath: string, selection: string, kind: string, instruction?: string) => ({
+    input: (notePath: string, selection: string, kind: string, instruction?: string, requestId?: string) => ({
       notePath,
       selection,
       kind,
       instruction,
+      requestId,
     }),
     reason: null,
     refusal: { transformed: '', error: 'invalid-input' },
@@ -191,7 +211,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
     channels,
     'transform-selection',
     transform,
-    async (page, { notePath, selection, kind, instruction }) => {
+    async (page, { notePath, selection, kind, instruction, requestId }) => {
       const answer = await operate(page, {
         name: 'SelectionTransform',
         notePath,
@@ -200,6 +220,7 @@ export function registerAiIpc({ channels, getSetting, getVaultPath, index, getAI
           properties: { source: 'selection_toolbar', transform: kind, selection_length: selection.length },
         },
         countedAs: 'selection_transform',
+        requestId,
         run: (title, config, sink) => transformSelection(title, selection, kind, instruction, config, sink),
       })
       return { transformed: '', ...answer }

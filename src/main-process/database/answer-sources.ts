@@ -27,6 +27,6 @@ export function moveAnswerSources(connection: Connection, oldPath: string, newPa
 /** An answer holds words of the notes that it was made from. */
 export function forgetAnswersFrom(connection: Connection, path: string): void {
   connection
-    .prepare(`UPDATE ask_brain_messages SET content = '${REMOVED}', sources_json = NULL ${IS_MEANT}`)
+    .prepare(`UPDATE ask_brain_messages SET content = '${REMOVED}', sources_json = NULL, cut = NULL ${IS_MEANT}`)
     .run({ old: path, quoted: quote(path) })
 }

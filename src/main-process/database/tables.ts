@@ -179,6 +179,7 @@ const COLUMNS = {
     content TEXT NOT NULL,
     sources_json TEXT,
     created_at INTEGER NOT NULL,
+    cut TEXT,
     FOREIGN KEY (chat_id) REFERENCES ask_brain_chats(id) ON DELETE CASCADE`,
   kanban_task_order: `
     note_path TEXT NOT NULL,

@@ -9,6 +9,8 @@ export type AskBrainRole = 'user' | 'assistant'
 export interface AskBrainTurn {
   role: AskBrainRole
   content: string
+  /** From which an answer was made. */
+  notePaths?: string[]
 }
 
 /** A note, or a service that was asked, from which an answer was made. */
@@ -34,6 +36,8 @@ export type AskBrainBlockedReason =
 export interface AskBrainResult {
   answer: string
   sources: AskBrainSource[]
+  /** Why the answer ended before it was complete, for the user to read below it. */
+  cut?: string
   /** For the user, in place of the answer. */
   error?: string
   blocked_reason?: AskBrainBlockedReason
@@ -48,7 +52,7 @@ export type AskBrainStreamChunk =
   | { sources: AskBrainSource[] }
   | { deltaText: string }
   | { toolCall: { name: string; status: 'calling' | 'complete' } }
-  | { done: true }
+  | { done: true; cut?: string }
   | { error: string; blockedReason?: AskBrainBlockedReason; needsSetup?: boolean }
 
 /** The id is the one that the page sent with the question, so that answers which arrive together are kept apart. */

@@ -1,5 +1,5 @@
 import type { AskBrainResult, AskBrainScope, AskBrainStreamEvent, AskBrainTurn } from './ask-brain.ts'
-import { event, request } from './define.ts'
+import { event, message, request } from './define.ts'
 
 export interface SemanticSearchResult {
   path: string
@@ -118,11 +118,17 @@ export const assistantChannels = {
     request<(notePath: string, content: string, foundTags: string[], vaultTags: string[]) => RefinedTags>()(
       'refine-tags',
     ),
-  formatNote: request<(notePath: string, content: string) => FormattedNote>()('format-note'),
+  formatNote: request<(notePath: string, content: string, requestId?: string) => FormattedNote>()('format-note'),
   /** The instruction is the user's own, for the kind "custom". */
   transformSelection:
     request<
-      (notePath: string, text: string, kind: SelectionTransformKind, instruction?: string) => TransformedSelection
+      (
+        notePath: string,
+        text: string,
+        kind: SelectionTransformKind,
+        instruction?: string,
+        requestId?: string,
+      ) => TransformedSelection
     >()('transform-selection'),
   getAIQuotaSnapshot: request<() => ManagedQuotaSnapshot | null>()('get-ai-quota-snapshot'),
   /** Resolves after the last `ai:stream-chunk` with this request id. */
@@ -135,6 +141,8 @@ export const assistantChannels = {
     history ?? [],
     requestId ?? '',
   ]),
+  /** Nobody wants the answer any more. It comes all the same, as far as it is there; only Ollama is told to stop. */
+  endAIRequest: message<[requestId: string]>()('end-ai-request'),
   ollamaListModels: request<(url: string) => { ok: boolean; models: string[]; error?: string }>()('ollama-list-models'),
   onAskBrainStreamChunk: event<AskBrainStreamEvent>()('ai:stream-chunk'),
   onAITelemetry: event<{ eventName: string; properties: Record<string, unknown> }>()('ai:telemetry'),

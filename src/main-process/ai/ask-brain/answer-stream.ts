@@ -1,5 +1,5 @@
 import type { AskBrainSource, AskBrainStreamChunk, AskBrainTurn } from '#shared/channels/ask-brain.ts'
-import { managedBlockedReasonFromError, managedUserMessage, type AITelemetrySink } from '../configuration/index.ts'
+import { managedBlockedReasonFromError, messageForUser, type AITelemetrySink } from '../configuration/index.ts'
 import { managedChatStream, managedToolCall } from '../managed/index.ts'
 import { ASK_BRAIN_SYSTEM_PROMPT, ASK_BRAIN_TOOLS_SYSTEM_PROMPT } from '../prompts/index.ts'
 import {
@@ -8,11 +8,17 @@ import {
   byokChatStream,
   byokToolCall,
   classifyAIError,
+  CutAnswerError,
+  describeCut,
+  endWhenSilent,
+  estimateTokens,
+  isEndedRequest,
   isSetupError,
   recordBreakerFailure,
   recordBreakerSuccess,
   type AIConfig,
   type AIToolDefinition,
+  type AnswerEnd,
   type ChatTurn,
   type TokenUsage,
 } from '../providers/index.ts'
@@ -45,6 +51,8 @@ export interface AskBrainRequest {
   /** Null keeps the connected services out. */
   tools: AskBrainTools | null
   sink: AITelemetrySink
+  /** What the model can read. The oldest turns are left out for it. */
+  mostTokens?: number
 }
 
 /** "slack.list_mentions" is a look-up in Slack. */
@@ -82,6 +90,7 @@ export async function* askBrainStreamGen({
   calendar,
   tools: registry,
   sink,
+  mostTokens,
 }: AskBrainRequest): AsyncGenerator<AskBrainStreamChunk> {
   const tools = (await registry?.listConnected()) ?? []
   const context = buildAskBrainContext(question, notes, calendar)
@@ -91,8 +100,9 @@ export async function* askBrainStreamGen({
   }
   yield { sources: context.sources }
 
-  const turns: ChatTurn[] = [...trimChatHistory(history), { role: 'user', content: context.content }]
   const systemPrompt = tools.length > 0 ? buildToolSystemPrompt(tools) : ASK_BRAIN_SYSTEM_PROMPT
+  const room = mostTokens && mostTokens - estimateTokens(systemPrompt + context.content)
+  const turns: ChatTurn[] = [...trimChatHistory(history, room), { role: 'user', content: context.content }]
   const key = breakerKey(config)
   const startedAt = Date.now()
   const describeCall = () => ({
@@ -102,40 +112,35 @@ export async function* askBrainStreamGen({
     latencyMs: Date.now() - startedAt,
   })
 
+  let answer = ''
+  let isFromNotes = true
+
+  /** Throws what cut the answer. */
+  function finish({ usage, cut }: AnswerEnd, earlier?: TokenUsage): void {
+    if (cut) throw cut
+    if (!answer.trim()) throw new Error(EMPTY)
+    recordBreakerSuccess(key)
+    sink({ kind: 'completed', ...describeCall(), ...(earlier ? addUsage(earlier, usage) : usage) })
+  }
+
   /** Passes the answer on as it comes. The tokens of an earlier request for it are counted with its own. */
-  async function* streamAnswer(asked: ChatTurn[], earlier?: TokenUsage): AsyncGenerator<{ deltaText: string }> {
-    const stream = config.useManagedAI
-      ? managedChatStream(config, 'ask_brain', systemPrompt, asked)
-      : byokChatStream(config, systemPrompt, asked)
-    let isEmpty = true
+  async function* streamAnswer(asked: ChatTurn[], earlier?: TokenUsage): AsyncGenerator<AskBrainStreamChunk> {
+    const stream = endWhenSilent(
+      (signal) =>
+        config.useManagedAI
+          ? managedChatStream(config, 'ask_brain', systemPrompt, asked, signal)
+          : byokChatStream(config, systemPrompt, asked, signal),
+      config.ended,
+    )
+    let final: AnswerEnd | undefined
     for await (const event of stream) {
       if ('deltaText' in event) {
-        isEmpty &&= !event.deltaText.trim()
-        yield event
+        answer += event.deltaText
+        if (event.deltaText) yield event
       } else if ('warning' in event) sink({ kind: 'global_cap_warning' })
-      else {
-        if (isEmpty) throw new Error(EMPTY)
-        const { usage } = event.final
-        sink({ kind: 'completed', ...describeCall(), ...(earlier ? addUsage(earlier, usage) : usage) })
-      }
+      else final = event.final
     }
-    recordBreakerSuccess(key)
-  }
-
-  const sourcesOf = (answer: string): AskBrainSource[] => {
-    const calendarSource = context.usesCalendar && calendar?.source
-    return calendarSource
-      ? [calendarSource, ...selectCitedSources(answer, notes, 2)]
-      : selectCitedSources(answer, notes)
-  }
-
-  async function* answerFromNotes(): AsyncGenerator<AskBrainStreamChunk> {
-    let answer = ''
-    for await (const piece of streamAnswer(turns)) {
-      answer += piece.deltaText
-      yield piece
-    }
-    yield { sources: sourcesOf(answer) }
+    finish(final ?? { usage: {}, cut: new CutAnswerError('connection') }, earlier)
   }
 
   async function* answerWithTools(): AsyncGenerator<AskBrainStreamChunk> {
@@ -143,13 +148,11 @@ export async function* askBrainStreamGen({
       ? await managedToolCall(config, 'ask_brain', systemPrompt, turns, tools)
       : await byokToolCall(config, systemPrompt, turns, tools)
     if (choice.type === 'text') {
-      if (!choice.text.trim()) throw new Error(EMPTY)
-      recordBreakerSuccess(key)
-      yield { deltaText: choice.text }
-      sink({ kind: 'completed', ...describeCall(), ...choice.usage })
-      yield { sources: sourcesOf(choice.text) }
-      return
+      answer = choice.text
+      if (answer.trim()) yield { deltaText: answer }
+      return finish(choice)
     }
+    isFromNotes = false
     const { name, arguments: input } = choice.call
     yield { sources: [connectorSource(name)] }
     yield { toolCall: { name, status: 'calling' } }
@@ -164,21 +167,37 @@ export async function* askBrainStreamGen({
     yield* streamAnswer(asked, choice.usage)
   }
 
+  function sourcesOf(): AskBrainSource[] {
+    const calendarSource = context.usesCalendar && calendar?.source
+    return calendarSource
+      ? [calendarSource, ...selectCitedSources(answer, notes, 2)]
+      : selectCitedSources(answer, notes)
+  }
+
   let isRefused = true
+  let cut: string | undefined
   try {
     assertBreakerAllows(key)
     isRefused = false
-    yield* tools.length > 0 ? answerWithTools() : answerFromNotes()
-    yield { done: true }
+    yield* tools.length > 0 ? answerWithTools() : streamAnswer(turns)
   } catch (error) {
     if (!isRefused) recordBreakerFailure(key, error)
-    console.error('[AIService] Ask Brain stream failed:', error)
-    sink({ kind: 'failed', ...describeCall(), errorType: classifyAIError(error) })
-    const blockedReason = managedBlockedReasonFromError(error)
-    yield {
-      error: managedUserMessage(error) ?? FAILED,
-      ...(blockedReason && { blockedReason }),
-      ...(isSetupError(error, config) && { needsSetup: true }),
+    if (!isEndedRequest(error)) {
+      console.error('[AIService] Ask Brain stream failed:', error)
+      sink({ kind: 'failed', ...describeCall(), errorType: classifyAIError(error) })
     }
+    const message = messageForUser(error)
+    if (!answer.trim()) {
+      const blockedReason = managedBlockedReasonFromError(error)
+      yield {
+        error: message ?? FAILED,
+        ...(blockedReason && { blockedReason }),
+        ...(isSetupError(error, config) && { needsSetup: true }),
+      }
+      return
+    }
+    cut = message ?? describeCut(error)
   }
+  if (isFromNotes) yield { sources: sourcesOf() }
+  yield { done: true, ...(cut && { cut }) }
 }

@@ -9,7 +9,7 @@ import type { Page } from '../../channels/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
 import { createReaderJobs } from '../../indexing/reader/reader-jobs.ts'
 import { createAIUsage } from '../configuration/index.ts'
-import type { AIConfig } from '../providers/index.ts'
+import { CutAnswerError, type AIConfig } from '../providers/index.ts'
 import { trimChatHistory } from './chat-history.ts'
 import { registerAskBrainIpc, type AskBrainGiven } from './channels.ts'
 import { selectCitedSources } from './cited-sources.ts'
@@ -20,6 +20,8 @@ let index: IndexDatabase
 let config: AIConfig
 let chunks: object[]
 let given: AskBrainGiven
+let leaving: AbortController
+let mostNotes: number
 let ask: (question: string, scope?: AskBrainScope | null, history?: AskBrainTurn[]) => Promise<AskBrainResult>
 
 beforeAll(() => mock.start())
@@ -31,6 +33,7 @@ beforeEach(() => {
   index = openIndexDatabase(':memory:')
   config = { provider: 'ollama', apiKey: '', model: 'llama3', ollamaUrl: mock.url, useManagedAI: false }
   chunks = []
+  mostNotes = 10
   const send = (event: string, chunk: object) => event === 'ai:stream-chunk' && chunks.push(chunk)
   const page = { alive: true, send } as unknown as Page
   const jobs = createReaderJobs(index.getDb())
@@ -39,10 +42,12 @@ beforeEach(() => {
       handle: (_name: string, handler: Function) =>
         (ask = (question, scope = null, history = []) => handler(page, question, scope, history, 'id')),
     },
-    getSetting: (key: string) => ({ 'ai.maxContextNotes': 10, 'files.excludedFolders': '.git, Attic' })[key] ?? true,
+    runEndable: (_page: Page, _id: string, asked: AIConfig, run: (config: AIConfig) => unknown) =>
+      run({ ...asked, ended: (leaving = new AbortController()).signal }),
+    getSetting: (key: string) =>
+      ({ 'ai.maxContextNotes': mostNotes, 'files.excludedFolders': '.git, Attic' })[key] ?? true,
     getVaultPath: () => vault,
     indexing: {
-      getNoteChunks: () => [],
       isVectorStoreReady: () => true,
       isEmbeddingModelReady: () => false,
       reader: {
@@ -187,20 +192,18 @@ test('who cannot answer says why', async () => {
   expect(nothingFound.error).toContain("I couldn't find any relevant notes")
 
   save('Beans.md', 'beans')
-  mock.onMessage(/beans/, { error: { message: 'Down' }, status: 500 })
+  mock.onMessage(/beans/, { content: ' ' })
   const failed = await ask('beans?')
   expect(failed.error).toBe('Sorry, I encountered an error while processing your question. Please try again.')
   expect(chunks.at(-1)).toEqual({ error: failed.error, requestId: 'id' })
   expect(index.getAIQuotaUsed('ask_brain')).toBe(0)
 
-  mock.reset()
-  mock.onMessage(/beans/, { content: ' ' })
-  expect((await ask('beans?')).error).toBe(failed.error)
+  const refused = { answer: '', sources: failed.sources, needsSetup: true }
   mock.reset()
   mock.onMessage(/beans/, { error: { message: 'No such model' }, status: 404 })
-  expect(await ask('beans?')).toEqual({ ...failed, needsSetup: true })
+  expect(await ask('beans?')).toEqual({ ...refused, error: 'Ollama request failed (404)' })
   config = { ...config, ollamaUrl: 'http://127.0.0.1:1' }
-  expect(await ask('beans?')).toEqual({ ...failed, needsSetup: true })
+  expect(await ask('beans?')).toEqual({ ...refused, error: 'Ollama could not be reached' })
 
   mock.clearRequests()
   config = { ...config, model: '' }
@@ -212,6 +215,68 @@ test('who cannot answer says why', async () => {
   vi.stubEnv('MANAGED_AI_BASE_URL', mock.url)
   expect(await ask('beans?')).toMatchObject({ blocked_reason: 'no_session', provider: 'managed' })
   expect(mock.getRequests()).toEqual([])
+})
+
+test('a part of an answer is kept, with why there is no more of it', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  save('Beans.md', 'beans')
+  mock.onMessage(/beans/, { content: 'In May, or later [S1].' }, { chunkSize: 6, latency: 20, truncateAfterChunks: 3 })
+  const cut = 'the connection was lost.'
+  const answer = {
+    answer: expect.stringMatching(/^In May/),
+    sources: [expect.objectContaining({ title: 'Beans' })],
+    cut,
+  }
+  expect(await ask('When are beans sown?')).toEqual(answer)
+  expect(chunks.at(-1)).toEqual({ done: true, cut, requestId: 'id' })
+
+  mock.reset()
+  mock.onMessage(/beans/, { content: 'In May, or later [S1].' }, { chunkSize: 6, latency: 50 })
+  const asked = ask('When are beans sown?')
+  await expect.poll(() => chunks.at(-1)).toHaveProperty('deltaText')
+  leaving.abort(new CutAnswerError('ended'))
+  expect(await asked).toMatchObject({ answer: 'In May', cut: 'another question was asked.' })
+})
+
+test('a question that goes on with the one before finds its notes, too', async () => {
+  const [plumber, tell] = [
+    save('Plumber.md', 'the plumber takes 80 an hour'),
+    save('ftell.md', 'tell me more about files'),
+  ]
+  mock.onMessage(/./, { content: 'So.' })
+  const { answer, sources } = await ask('What does the plumber take?')
+  const history: AskBrainTurn[] = [
+    { role: 'user', content: 'What does the plumber take?' },
+    { role: 'assistant', content: answer, notePaths: sources.map(({ path }) => path) },
+  ]
+  const found = (await ask('Can you tell me more about that?', null, history)).sources
+  expect(found.map(({ path }) => path)).toEqual([plumber, tell])
+  const alone = await ask('What does the note called ftell say?', null, history)
+  expect(alone.sources.map(({ path }) => path)).toEqual([tell])
+})
+
+test('a local model gets few notes and the latest turns, unless the user has set how many', async () => {
+  const notePaths = Array.from({ length: 8 }, (_, at) => save(`${at}.md`, `beans ${at} ${'and so on\n'.repeat(600)}`))
+  mock.onMessage(/./, { content: 'So.' })
+  const count = async (...question: Parameters<typeof ask>) => {
+    mock.clearRequests()
+    await ask(...question)
+    return sent().split('<rag_chunk').length - 1
+  }
+  expect(await count('beans?')).toBe(3)
+  expect(await count('beans?', { mode: 'notes', notePaths })).toBe(8)
+  const history: AskBrainTurn[] = [
+    { role: 'user', content: `first ${'word '.repeat(900)}` },
+    { role: 'assistant', content: 'So.' },
+    { role: 'user', content: 'second' },
+    { role: 'assistant', content: 'So.' },
+  ]
+  await count('beans?', null, history)
+  expect(sent()).toContain('second')
+  expect(sent()).not.toContain('first')
+  mostNotes = 5
+  expect(await count('beans?')).toBe(5)
 })
 
 test('a service that is down is left alone for half a minute', async () => {

@@ -1,13 +1,29 @@
-import type { AskBrainBlockedReason, AskBrainResult, AskBrainStreamChunk } from '#shared/channels/ask-brain.ts'
+import type {
+  AskBrainBlockedReason,
+  AskBrainResult,
+  AskBrainStreamChunk,
+  AskBrainTurn,
+} from '#shared/channels/ask-brain.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
+import { SETTINGS_BY_KEY } from '#shared/settings/index.ts'
 import type { Page } from '../../channels/index.ts'
 import { findMissingSetup, forwardAITelemetry, type AIUsage, type GetAIConfig } from '../configuration/index.ts'
 import type { Context } from '../context.ts'
+import type { EndableRequests } from '../endable-requests.ts'
 import { PROTECTED_NOTE_REFUSED } from '../protected-notes.ts'
-import { createRetrieval, normalizeAskBrainScope } from '../retrieval/index.ts'
+import { isLocalModel, type AIConfig } from '../providers/index.ts'
+import {
+  createRetrieval,
+  normalizeAskBrainScope,
+  type NormalizedScope,
+  type RetrievedNote,
+} from '../retrieval/index.ts'
 import { askBrainStreamGen, type AskBrainTools } from './answer-stream.ts'
+import { findEarlierAnswer } from './chat-history.ts'
 import type { CalendarContext } from './context-message.ts'
+import { measureLocalRoom, takeNotes } from './local-model.ts'
 
+const DEFAULT_LIMIT = SETTINGS_BY_KEY.get('ai.maxContextNotes')!.default
 const FAILED = 'An error occurred while processing your question.'
 
 const MISSING_SETUP: Record<
@@ -31,24 +47,46 @@ const MISSING_SETUP: Record<
 export interface AskBrainGiven extends Pick<Context, 'channels' | 'getSetting' | 'getVaultPath' | 'indexing'> {
   getAIConfig: GetAIConfig
   usage: AIUsage
+  runEndable: EndableRequests
   tools: AskBrainTools
   /** Null without a snapshot of today. */
   readCalendar(question: string): Promise<CalendarContext | null>
 }
 
 export function registerAskBrainIpc(given: AskBrainGiven): void {
-  const { channels, getSetting, getAIConfig, usage, tools, readCalendar } = given
+  const { channels, getSetting, getAIConfig, usage, runEndable, tools, readCalendar } = given
   const { retrieveAskBrainNotes, enrichAskBrainNotes } = createRetrieval(given)
+
+  /** The notes that go with a question, and how much there may be to read in all. */
+  async function findNotes(
+    config: AIConfig,
+    question: string,
+    scope: NormalizedScope,
+    history: readonly AskBrainTurn[],
+  ): Promise<{ notes: RetrievedNote[]; mostTokens?: number }> {
+    const limit = getSetting('ai.maxContextNotes')
+    const before = findEarlierAnswer(history)
+    const found = await retrieveAskBrainNotes(question, limit, scope, before)
+    const subject = before ? `${before.question}\n${question}` : question
+    if (!isLocalModel(config)) return { notes: await enrichAskBrainNotes(subject, found) }
+    const room = await measureLocalRoom(config, {
+      count: found.length,
+      isCountSet: limit !== DEFAULT_LIMIT,
+      areChosen: scope.mode === 'notes',
+    })
+    const notes = takeNotes(await enrichAskBrainNotes(subject, found, room.excerpt), room.notes)
+    return { notes, mostTokens: room.request }
+  }
 
   /** The whole answer, whose pieces `send` gets as they come. */
   async function answer(
+    config: AIConfig,
     page: Page,
     send: (chunk: AskBrainStreamChunk) => void,
     question: string,
     givenScope: unknown,
-    history: Parameters<typeof askBrainStreamGen>[0]['history'],
+    history: AskBrainTurn[],
   ): Promise<AskBrainResult> {
-    const config = await getAIConfig()
     const missing = findMissingSetup(config)
     if (missing) {
       const refusal = MISSING_SETUP[missing]
@@ -57,8 +95,8 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
     }
 
     const scope = normalizeAskBrainScope(givenScope)
-    const found = await retrieveAskBrainNotes(question, getSetting('ai.maxContextNotes'), scope)
-    if (found.length === 0 && scope.notePaths?.some(isLockedFilePath)) {
+    const { notes, mostTokens } = await findNotes(config, question, scope, history)
+    if (notes.length === 0 && scope.notePaths?.some(isLockedFilePath)) {
       send({ error: PROTECTED_NOTE_REFUSED })
       return { answer: '', sources: [], error: PROTECTED_NOTE_REFUSED }
     }
@@ -66,11 +104,12 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
     const chunks = askBrainStreamGen({
       question,
       config,
-      notes: await enrichAskBrainNotes(question, found),
+      notes,
       history,
       calendar: isAboutNotes ? null : await readCalendar(question),
       tools: isAboutNotes ? null : tools,
       sink: forwardAITelemetry(page),
+      mostTokens,
     })
     const result: AskBrainResult = { answer: '', sources: [] }
     for await (const chunk of chunks) {
@@ -80,7 +119,7 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
         result.error = chunk.error
         if (chunk.blockedReason) result.blocked_reason = chunk.blockedReason
         if (chunk.needsSetup) result.needsSetup = true
-      }
+      } else if ('done' in chunk && chunk.cut) result.cut = chunk.cut
       send(chunk)
     }
     if (result.sources.length > 0 && !result.error) await usage.countAIUse(page, config, 'ask_brain')
@@ -90,7 +129,9 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
   channels.handle('ask-brain-stream', async (page, question, scope, history, requestId) => {
     const send = (chunk: AskBrainStreamChunk) => page.send('ai:stream-chunk', { ...chunk, requestId })
     try {
-      return await answer(page, send, question, scope, history)
+      return await runEndable(page, requestId, await getAIConfig(), (config) =>
+        answer(config, page, send, question, scope, history),
+      )
     } catch (error) {
       console.error('[Main] Ask Brain stream error:', error)
       send({ error: FAILED })

@@ -1,4 +1,4 @@
-import { ManagedAIError } from '../providers/ai-error.ts'
+import { ManagedAIError, OllamaError } from '../providers/ai-error.ts'
 
 const BLOCKED_REASONS = ['subscription_required', 'quota_exceeded', 'service_at_capacity'] as const
 
@@ -21,6 +21,10 @@ const MESSAGES: Record<string, string> = {
 /** What the user is told of a refusal of the managed service; nothing for any other error. */
 export const managedUserMessage = (error: unknown): string | undefined =>
   error instanceof ManagedAIError && Object.hasOwn(MESSAGES, error.code) ? MESSAGES[error.code] : undefined
+
+/** What the user is told where the service's reason says more than that there is no answer. */
+export const messageForUser = (error: unknown): string | undefined =>
+  error instanceof OllamaError ? error.message : managedUserMessage(error)
 
 export const managedBlockedReasonFromError = (error: unknown): ManagedBlockedReason | undefined =>
   error instanceof ManagedAIError ? BLOCKED_REASONS.find((reason) => reason === error.code) : undefined

@@ -95,11 +95,13 @@ export async function* managedChatStream(
   feature: AIRequestFeature,
   systemPrompt: string,
   turns: ChatTurn[],
+  signal?: AbortSignal,
 ): AsyncGenerator<AIStreamEvent> {
   if (turns.length === 0) throw new Error('managedChatStream: at least one turn required')
   const response = await sendManagedRequest(config, '/v1/ai/chat/stream', {
     body: requestBody(config, { feature, systemPrompt, turns }),
     headers: { Accept: 'text/event-stream' },
+    signal,
   })
   if (!response.ok) throw await managedHttpError(response)
   if (!response.body)

@@ -1,21 +1,25 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { SelectionTransformKind } from '#shared/channels/assistant.ts'
-import { ManagedAIError, type AIConfig } from '../providers/index.ts'
+import { ManagedAIError, type AIConfig, type ChatTurn } from '../providers/index.ts'
+import { postPatiently } from '../providers/ollama-request.ts'
 import { extractVoiceInsights, formatNote, refineTagsWithAI, summarizeNote, transformSelection } from './index.ts'
+
+vi.mock('../providers/ollama-request.ts', () => ({ postPatiently: vi.fn() }))
 
 const config: AIConfig = { provider: 'ollama', apiKey: '', model: 'm', useManagedAI: false }
 const managed: AIConfig = { ...config, useManagedAI: true, sessionToken: 't', managedBaseUrl: 'https://ai.invalid' }
-const fetched = vi.spyOn(globalThis, 'fetch')
+const asked = vi.mocked(postPatiently)
 const sink = vi.fn()
 vi.spyOn(console, 'error').mockImplementation(() => {})
 
 function answerWith(content: object | string) {
   const text = typeof content === 'string' ? content : JSON.stringify(content)
-  fetched.mockImplementation(async () => Response.json({ message: { content: text }, eval_count: 9 }))
+  const line = JSON.stringify({ message: { content: text }, done: true, eval_count: 9 })
+  asked.mockImplementation(async () => new Response(`${line}\n`))
 }
-const sentMessage = (): string => JSON.parse(fetched.mock.lastCall![1]!.body as string).messages[1].content
+const sentMessage = (): string => (asked.mock.lastCall![1] as { messages: ChatTurn[] }).messages[1]!.content
 beforeEach(() => {
-  fetched.mockReset()
+  asked.mockReset()
   sink.mockReset()
 })
 
@@ -119,12 +123,13 @@ test('nothing is sent for too little or too much text, an unknown wish, or witho
       transformSelection('', 'a', 'toString' as SelectionTransformKind, undefined, config, sink),
     ]),
   ).toEqual(Array(7).fill(null))
-  expect(fetched).not.toHaveBeenCalled()
+  expect(asked).not.toHaveBeenCalled()
   expect(sink).not.toHaveBeenCalled()
 })
 
-test('only a refusal of the managed service reaches the caller', async () => {
-  fetched.mockImplementation(async () => Response.json({ error: 'quota_exceeded' }, { status: 429 }))
+test('only refusals of the managed service and of Ollama reach the caller', async () => {
+  const refusal = async () => Response.json({ error: 'quota_exceeded' }, { status: 429 })
+  vi.spyOn(globalThis, 'fetch').mockImplementation(refusal)
   await expect(summarizeNote('', note, managed, sink)).rejects.toThrow(ManagedAIError)
   expect(await refineTagsWithAI('', note, [], [], managed)).toBeNull()
   answerWith('Sorry, no')
@@ -133,4 +138,6 @@ test('only a refusal of the managed service reaches the caller', async () => {
     ['managed', 'rate_limit'],
     ['ollama', 'parse'],
   ])
+  asked.mockImplementation(async () => Response.json({ error: 'model "m" not found' }, { status: 404 }))
+  await expect(summarizeNote('', note, config)).rejects.toThrow('model "m" not found')
 })

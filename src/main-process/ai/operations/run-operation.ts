@@ -1,6 +1,13 @@
 import { findMissingSetup } from '../configuration/configuration.ts'
 import type { AITelemetryFeature, AITelemetrySink } from '../configuration/telemetry.ts'
-import { classifyAIError, createAIChatClient, ManagedAIError, parseModelJson } from '../providers/index.ts'
+import {
+  classifyAIError,
+  createAIChatClient,
+  isEndedRequest,
+  ManagedAIError,
+  OllamaError,
+  parseModelJson,
+} from '../providers/index.ts'
 import type { AIConfig, AIRequestFeature } from '../providers/index.ts'
 
 interface Operation<Result> {
@@ -16,8 +23,8 @@ interface Operation<Result> {
 }
 
 /**
- * Sends one text and reads the JSON of the answer. Returns null when nothing is set up, and after any failure; only a
- * refusal of the managed service is thrown, since its reason is for the user.
+ * Sends one text and reads the JSON of the answer. Returns null when nothing is set up, and after any failure; only
+ * refusals of the managed service and of Ollama are thrown, since their reasons are for the user.
  */
 export async function runOperation<Result>(
   config: AIConfig,
@@ -47,9 +54,10 @@ export async function runOperation<Result>(
     if (result) sink?.({ kind: 'completed', ...describeCall(), ...usage })
     return result
   } catch (error) {
+    if (isEndedRequest(error)) return null
     console.error(`[AIService] ${name} failed:`, error)
     sink?.({ kind: 'failed', ...describeCall(), errorType: classifyAIError(error) })
-    if (error instanceof ManagedAIError) throw error
+    if (error instanceof ManagedAIError || error instanceof OllamaError) throw error
     return null
   }
 }

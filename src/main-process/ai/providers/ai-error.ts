@@ -1,5 +1,5 @@
 import { errorText } from '#shared/result.ts'
-import type { AIConfig } from './types.ts'
+import type { AIConfig, AnswerEnd, TokenUsage } from './types.ts'
 
 export type AIErrorType = 'rate_limit' | 'auth' | 'parse' | 'network' | 'content_policy' | 'unknown'
 
@@ -25,16 +25,51 @@ export class ManagedAIError extends Error {
   }
 }
 
-/** The vendor gave no answer, or broke it off, because of what it is about. */
-export class BlockedAnswerError extends Error {
-  override readonly name = 'BlockedAnswerError'
-  constructor(reason: string) {
-    super(`The AI provider blocked this answer (${reason})`)
+const CUT_REASONS = {
+  length: ['parse', 'the answer reached the greatest length that the model allows.'],
+  blocked: ['content_policy', 'the AI service blocked the rest of it.'],
+  silence: ['network', 'nothing more came for a minute.'],
+  connection: ['network', 'the connection was lost.'],
+  failure: ['unknown', 'the AI service reported an error.'],
+  ended: ['unknown', 'another question was asked.'],
+} satisfies Record<string, [AIErrorType, string]>
+
+/** Why an answer ended before it was complete, the same for all vendors. */
+export type CutReason = keyof typeof CUT_REASONS
+
+/** An answer came only in part, or not at all. */
+export class CutAnswerError extends Error {
+  override readonly name = 'CutAnswerError'
+  readonly reason: CutReason
+
+  constructor(reason: CutReason, options?: ErrorOptions) {
+    super(`The answer was cut off: ${CUT_REASONS[reason][1]}`, options)
+    this.reason = reason
+  }
+}
+
+export const toAnswerEnd = (usage: TokenUsage, cut?: CutReason): AnswerEnd => ({
+  usage,
+  ...(cut && { cut: new CutAnswerError(cut) }),
+})
+
+/** Nobody could get the answer any more, so its request was ended: no failure. */
+export const isEndedRequest = (error: unknown): boolean => error instanceof CutAnswerError && error.reason === 'ended'
+
+/** A failure of Ollama in its own words, which are for the user. */
+export class OllamaError extends Error {
+  override readonly name = 'OllamaError'
+  /** Missing when the answer had begun, or no server was reached. */
+  readonly status?: number
+
+  constructor(message: string, { status, ...options }: ErrorOptions & { status?: number } = {}) {
+    super(message, options)
+    this.status = status
   }
 }
 
 type ErrorClass = abstract new (...args: never[]) => Error
-const kinds = new Map<ErrorClass, AIErrorType>([[BlockedAnswerError, 'content_policy']])
+const kinds = new Map<ErrorClass, AIErrorType>()
 
 /** Returns what a vendor's error classes mean, once its client is loaded. Their names don't survive the build. */
 export function describeErrorClasses(classes: Partial<Record<AIErrorType, ErrorClass[]>>): void {
@@ -67,6 +102,8 @@ const WORDS: [RegExp, AIErrorType][] = [
 /** Gives every failure of an AI call its type, whatever was thrown. */
 export function classifyAIError(error: unknown): AIErrorType {
   if (error instanceof ManagedAIError) return error.errorType
+  if (error instanceof CutAnswerError) return CUT_REASONS[error.reason][0]
+  if (error instanceof OllamaError && error.status === undefined) return 'network'
   const byStatus = typeOfStatus(error)
   if (byStatus) return byStatus
   for (const [member, type] of kinds) if (error instanceof member) return type
@@ -74,13 +111,18 @@ export function classifyAIError(error: unknown): AIErrorType {
   return WORDS.find(([words]) => words.test(message))?.[1] ?? 'unknown'
 }
 
+/** What the user reads below a part of an answer that ended with this error. */
+export function describeCut(error: unknown): string {
+  if (error instanceof OllamaError) return error.message
+  if (error instanceof CutAnswerError) return CUT_REASONS[error.reason][1]
+  const type = classifyAIError(error)
+  const reason = type === 'network' ? 'connection' : type === 'content_policy' ? 'blocked' : 'failure'
+  return CUT_REASONS[reason][1]
+}
+
 /** A wrong key, a model that does not exist, or a server of the user's own that does not run. */
-export function isSetupError(error: unknown, { provider, useManagedAI }: AIConfig): boolean {
+export function isSetupError(error: unknown, { useManagedAI }: AIConfig): boolean {
   if (useManagedAI) return false
-  const message = errorText(error)
-  return (
-    classifyAIError(error) === 'auth' ||
-    /\b404\b/.test(message) ||
-    (provider === 'ollama' && message.includes('fetch failed'))
-  )
+  if (error instanceof OllamaError && error.status === undefined) return true
+  return classifyAIError(error) === 'auth' || (error as { status?: unknown }).status === 404
 }

@@ -1,8 +1,8 @@
 import type Anthropic from '@anthropic-ai/sdk'
 import { fetchService } from '../../fetch-service.ts'
-import { BlockedAnswerError, describeErrorClasses } from './ai-error.ts'
+import { describeErrorClasses, toAnswerEnd, type CutReason } from './ai-error.ts'
 import { fromVendorToolName, toVendorToolName } from './tool-names.ts'
-import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
+import type { AIConfig, AnswerEnd, ChatTurn, ProviderAdapter } from './types.ts'
 
 /** Enough for the longest note that can be formatted; the client refuses much more without a stream. */
 const MAX_OUTPUT_TOKENS = 16_000
@@ -20,14 +20,14 @@ const request = ({ model }: AIConfig, system: string, turns: ChatTurn[]) => ({
   max_tokens: MAX_OUTPUT_TOKENS,
 })
 
-const readUsage = ({ usage }: Anthropic.Message): TokenUsage => ({
-  inputTokens: usage?.input_tokens,
-  outputTokens: usage?.output_tokens,
-})
-
-function refuseRefusal({ stop_reason }: Anthropic.Message): void {
-  if (stop_reason === 'refusal') throw new BlockedAnswerError('refusal')
+const CUTS: Record<string, CutReason> = {
+  max_tokens: 'length',
+  model_context_window_exceeded: 'length',
+  refusal: 'blocked',
 }
+
+const readEnd = ({ usage, stop_reason }: Anthropic.Message): AnswerEnd =>
+  toAnswerEnd({ inputTokens: usage?.input_tokens, outputTokens: usage?.output_tokens }, CUTS[stop_reason ?? ''])
 
 const readText = ({ content }: Anthropic.Message): string => content.find((block) => block.type === 'text')?.text ?? ''
 
@@ -36,20 +36,17 @@ export const anthropicAdapter: ProviderAdapter = {
     const client = await createClient(config)
     const system = jsonMode ? `${systemPrompt}\n\nAnswer with the JSON object alone.` : systemPrompt
     const message = await client.messages.create(request(config, system, turns))
-    refuseRefusal(message)
-    return { text: readText(message), usage: readUsage(message) }
+    return { text: readText(message), ...readEnd(message) }
   },
 
-  async *stream(config, systemPrompt, turns) {
+  async *stream(config, systemPrompt, turns, signal) {
     const client = await createClient(config)
-    const stream = client.messages.stream(request(config, systemPrompt, turns))
+    const stream = client.messages.stream(request(config, systemPrompt, turns), { signal })
     for await (const event of stream) {
       if (event.type === 'content_block_delta' && event.delta.type === 'text_delta')
         yield { deltaText: event.delta.text }
     }
-    const message = await stream.finalMessage()
-    refuseRefusal(message)
-    yield { final: { usage: readUsage(message) } }
+    yield { final: readEnd(await stream.finalMessage()) }
   },
 
   async callTool(config, systemPrompt, turns, tools) {
@@ -62,11 +59,15 @@ export const anthropicAdapter: ProviderAdapter = {
         input_schema: inputSchema,
       })),
     })
-    refuseRefusal(message)
-    const usage = readUsage(message)
+    const end = readEnd(message)
     const call = message.content.find((block) => block.type === 'tool_use')
-    if (!call) return { type: 'text', text: readText(message), usage }
+    if (!call) return { type: 'text', text: readText(message), ...end }
+    if (end.cut) throw end.cut
     const given = (call.input ?? {}) as Record<string, unknown>
-    return { type: 'tool_call', call: { name: fromVendorToolName(call.name, tools), arguments: given }, usage }
+    return {
+      type: 'tool_call',
+      call: { name: fromVendorToolName(call.name, tools), arguments: given },
+      usage: end.usage,
+    }
   },
 }

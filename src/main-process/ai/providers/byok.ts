@@ -39,8 +39,9 @@ export async function* byokChatStream(
   config: AIConfig,
   systemPrompt: string,
   turns: ChatTurn[],
+  signal?: AbortSignal,
 ): AsyncGenerator<AIStreamEvent> {
-  yield* adapterFor(config, turns, 'byokChatStream').stream(config, systemPrompt, turns)
+  yield* adapterFor(config, turns, 'byokChatStream').stream(config, systemPrompt, turns, signal)
 }
 
 export const byokToolCall = async (

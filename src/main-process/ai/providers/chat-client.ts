@@ -11,10 +11,14 @@ export interface AIChatClient {
 /** Asks once and waits for the whole answer: for everything but the streamed answers of Ask Brain. */
 export function createAIChatClient(config: AIConfig): AIChatClient {
   const key = breakerKey(config)
-  const ask = (request: ChatRequest) =>
-    config.useManagedAI
+  async function ask(request: ChatRequest): Promise<ChatCompletion> {
+    const completion = await (config.useManagedAI
       ? managedChatCompletion(config, request)
-      : byokChatCompletion(config, request.systemPrompt, request.turns, request.jsonMode)
+      : byokChatCompletion(config, request.systemPrompt, request.turns, request.jsonMode))
+    // Half a text must not take the place of a whole one.
+    if (completion.cut) throw completion.cut
+    return completion
+  }
 
   return {
     async chat(request) {

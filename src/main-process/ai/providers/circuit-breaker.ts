@@ -1,5 +1,5 @@
 import { errorText } from '#shared/result.ts'
-import { classifyAIError } from './ai-error.ts'
+import { classifyAIError, isEndedRequest } from './ai-error.ts'
 import type { AIConfig } from './types.ts'
 
 const FAILURE_THRESHOLD = 5
@@ -47,7 +47,7 @@ export function recordBreakerSuccess(key: string): void {
 
 /** Only failures of the network count: a wrong key or a rate limit is no reason to stop asking. */
 export function recordBreakerFailure(key: string, error: unknown): void {
-  if (!['network', 'unknown'].includes(classifyAIError(error))) return
+  if (isEndedRequest(error) || !['network', 'unknown'].includes(classifyAIError(error))) return
   const record = recordOf(key)
   const now = Date.now()
   if (now - record.lastFailureAt > FAILURE_WINDOW) record.consecutiveFailures = 0

@@ -87,7 +87,8 @@ test('what may pass is tried three times, all else once', async () => {
 
 test('a question counts as one failure, however often it was tried', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed'))
-  const config: AIConfig = { provider: 'ollama', apiKey: '', model: 'm', useManagedAI: false }
+  const config: AIConfig = { provider: 'gemini', apiKey: '', model: 'm', useManagedAI: true, sessionToken: 's' }
+  config.managedBaseUrl = 'http://managed.test'
   const { chat } = createAIChatClient(config)
   const ask = async () => {
     const outcome = chat({ feature: 'summarize', systemPrompt: '', turns: [{ role: 'user', content: 'Hm' }] }).catch(
@@ -96,7 +97,7 @@ test('a question counts as one failure, however often it was tried', async () =>
     await vi.advanceTimersByTimeAsync(3500)
     return outcome
   }
-  for (let time = 0; time < 5; time++) expect(await ask()).toBe('fetch failed')
+  for (let time = 0; time < 5; time++) expect(await ask()).toBe('Managed AI: network error (fetch failed)')
   expect(await ask()).toBe(refusal)
   expect(fetched).toHaveBeenCalledTimes(15)
   fetched.mockRestore()

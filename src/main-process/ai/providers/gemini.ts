@@ -1,8 +1,8 @@
 import type { GenerateContentParameters, GenerateContentResponse, GoogleGenAI, Schema } from '@google/genai'
 import { fetchService } from '../../fetch-service.ts'
-import { BlockedAnswerError } from './ai-error.ts'
+import { toAnswerEnd, type CutReason } from './ai-error.ts'
 import { hasInputs } from './tool-names.ts'
-import type { AIConfig, AIToolDefinition, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
+import type { AIConfig, AIToolDefinition, AnswerEnd, ChatTurn, ProviderAdapter } from './types.ts'
 
 async function createClient({ apiKey }: AIConfig): Promise<GoogleGenAI> {
   const { GoogleGenAI: Client } = await import('@google/genai')
@@ -19,19 +19,24 @@ function request({ model }: AIConfig, systemPrompt: string, turns: ChatTurn[]): 
   return { model, contents: contents(turns), config: { systemInstruction: systemPrompt } }
 }
 
-const readUsage = ({ usageMetadata }: GenerateContentResponse): TokenUsage => ({
-  inputTokens: usageMetadata?.promptTokenCount,
-  outputTokens: usageMetadata?.candidatesTokenCount,
-})
-
-const BLOCKED = ['SAFETY', 'RECITATION', 'LANGUAGE', 'BLOCKLIST', 'PROHIBITED_CONTENT', 'SPII']
+const CUTS: Record<string, CutReason> = {
+  MAX_TOKENS: 'length',
+  SAFETY: 'blocked',
+  RECITATION: 'blocked',
+  LANGUAGE: 'blocked',
+  BLOCKLIST: 'blocked',
+  PROHIBITED_CONTENT: 'blocked',
+  SPII: 'blocked',
+  MALFORMED_FUNCTION_CALL: 'failure',
+  OTHER: 'failure',
+}
 
 /** The client throws nothing when an answer was blocked: it is just empty, or ends early. */
-function refuseBlocked({ promptFeedback, candidates }: GenerateContentResponse): void {
-  const finish = candidates?.[0]?.finishReason
-  const reason = promptFeedback?.blockReason ?? (finish && BLOCKED.includes(finish) ? finish : undefined)
-  if (reason) throw new BlockedAnswerError(reason)
-}
+const readEnd = ({ usageMetadata, promptFeedback, candidates }: GenerateContentResponse): AnswerEnd =>
+  toAnswerEnd(
+    { inputTokens: usageMetadata?.promptTokenCount, outputTokens: usageMetadata?.candidatesTokenCount },
+    promptFeedback?.blockReason ? 'blocked' : CUTS[candidates?.[0]?.finishReason ?? ''],
+  )
 
 const TYPES = ['string', 'number', 'integer', 'boolean']
 
@@ -53,19 +58,17 @@ export const geminiAdapter: ProviderAdapter = {
       ...rest,
       config: { ...options, ...(jsonMode ? { responseMimeType: 'application/json' } : {}) },
     })
-    refuseBlocked(answer)
-    return { text: answer.text ?? '', usage: readUsage(answer) }
+    return { text: answer.text ?? '', ...readEnd(answer) }
   },
 
-  async *stream(config, systemPrompt, turns) {
+  async *stream(config, systemPrompt, turns, signal) {
     const client = await createClient(config)
-    let usage: TokenUsage = {}
-    for await (const chunk of await client.models.generateContentStream(request(config, systemPrompt, turns))) {
+    const { config: options, ...rest } = request(config, systemPrompt, turns)
+    const chunks = await client.models.generateContentStream({ ...rest, config: { ...options, abortSignal: signal } })
+    for await (const chunk of chunks) {
       if (chunk.text) yield { deltaText: chunk.text }
-      refuseBlocked(chunk)
-      if (chunk.usageMetadata) usage = readUsage(chunk)
+      if (chunk.promptFeedback?.blockReason || chunk.candidates?.[0]?.finishReason) yield { final: readEnd(chunk) }
     }
-    yield { final: { usage } }
   },
 
   async callTool(config, systemPrompt, turns, tools) {
@@ -87,10 +90,10 @@ export const geminiAdapter: ProviderAdapter = {
         ],
       },
     })
-    refuseBlocked(answer)
-    const usage = readUsage(answer)
+    const end = readEnd(answer)
     const call = answer.functionCalls?.[0]
-    if (!call) return { type: 'text', text: answer.text ?? '', usage }
-    return { type: 'tool_call', call: { name: call.name ?? '', arguments: call.args ?? {} }, usage }
+    if (!call) return { type: 'text', text: answer.text ?? '', ...end }
+    if (end.cut) throw end.cut
+    return { type: 'tool_call', call: { name: call.name ?? '', arguments: call.args ?? {} }, usage: end.usage }
   },
 }

@@ -1,7 +1,24 @@
-export { BlockedAnswerError, classifyAIError, isSetupError, ManagedAIError, type AIErrorType } from './ai-error.ts'
+export {
+  classifyAIError,
+  CutAnswerError,
+  describeCut,
+  isEndedRequest,
+  isSetupError,
+  ManagedAIError,
+  OllamaError,
+  type AIErrorType,
+} from './ai-error.ts'
 export { byokChatCompletion, byokChatStream, byokToolCall } from './byok.ts'
 export { createAIChatClient } from './chat-client.ts'
 export { assertBreakerAllows, breakerKey, recordBreakerFailure, recordBreakerSuccess } from './circuit-breaker.ts'
+export { endWhenSilent } from './end-when-silent.ts'
 export { parseModelJson } from './model-json.ts'
-export { listOllamaModels, type OllamaModels } from './ollama.ts'
+export {
+  estimateTokens,
+  isLocalModel,
+  LETTERS_PER_TOKEN,
+  listOllamaModels,
+  readOllamaContext,
+  type OllamaModels,
+} from './ollama.ts'
 export type * from './types.ts'

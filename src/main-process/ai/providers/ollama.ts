@@ -1,21 +1,34 @@
 import { errorText } from '#shared/result.ts'
 import { OLLAMA_DEFAULT_URL } from '#shared/settings/index.ts'
 import { fetchService } from '../../fetch-service.ts'
+import { CutAnswerError, OllamaError, toAnswerEnd } from './ai-error.ts'
+import { endWhenSilent } from './end-when-silent.ts'
+import { postPatiently } from './ollama-request.ts'
 import { readStreamText } from './stream-text.ts'
-import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
+import type { AIConfig, AIStreamEvent, AnswerEnd, ChatCompletion, ChatTurn, ProviderAdapter } from './types.ts'
 
+const UNREACHABLE = 'Ollama could not be reached'
+
+/** One line of a response. */
 interface Answer {
   message?: {
     content?: string
-    tool_calls?: { function: { name: string; arguments?: Record<string, unknown> } }[]
+    thinking?: string
+    tool_calls?: { function: ToolCall }[]
   }
+  error?: string
   done?: boolean
+  done_reason?: string
   prompt_eval_count?: number
   eval_count?: number
 }
 
+interface ToolCall {
+  name: string
+  arguments?: Record<string, unknown>
+}
+
 interface Options {
-  stream: boolean
   format?: 'json'
   tools?: object[]
 }
@@ -25,74 +38,147 @@ const addressOf = (url: string | undefined) => (url || OLLAMA_DEFAULT_URL).repla
 /** What the server takes unless told otherwise. It drops the rest of a longer request without a word. */
 const DEFAULT_CONTEXT = 4096
 
+/** Of Latin ones, with some to spare. Others take more bytes, and more tokens. */
+export const LETTERS_PER_TOKEN = 3
+export const estimateTokens = (text: string): number => Math.ceil(Buffer.byteLength(text) / LETTERS_PER_TOKEN)
+
 /** Room for the request and its answer, in few steps, as the server loads the model anew for each. */
-function contextFor(characters: number, isAnswerAsLong: boolean): { options?: { num_ctx: number } } {
-  const tokens = (characters / 3) * (isAnswerAsLong ? 2 : 1) + 1000
+function contextFor(text: string, isAnswerAsLong: boolean): { options?: { num_ctx: number } } {
+  const tokens = estimateTokens(text) * (isAnswerAsLong ? 2 : 1) + 1000
   return tokens > DEFAULT_CONTEXT ? { options: { num_ctx: 2 ** Math.ceil(Math.log2(tokens)) } } : {}
 }
 
-function send({ ollamaUrl, model }: AIConfig, systemPrompt: string, turns: ChatTurn[], more: Options) {
-  const messages = [{ role: 'system', content: systemPrompt }, ...turns.map(({ role, content }) => ({ role, content }))]
-  const characters = messages.reduce((sum, { content }) => sum + content.length, 0)
-  return fetchService(`${addressOf(ollamaUrl)}/api/chat`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ model, messages, ...more, ...contextFor(characters, more.format === 'json') }),
-  })
+/** The server's own sentence, as in `{"error": "model not found"}`. */
+async function readRefusal(response: Response): Promise<OllamaError> {
+  const text = await response.text().catch(() => '')
+  let sentence: unknown
+  try {
+    sentence = (JSON.parse(text) as Answer).error
+  } catch {
+    // Some other program answers at this address.
+  }
+  const said = typeof sentence === 'string' && sentence.trim()
+  return new OllamaError(said || `Ollama request failed (${response.status})`, { status: response.status })
 }
 
-const refusal = async (response: Response) =>
-  new Error(`Ollama request failed (${response.status}): ${await response.text().catch(() => '')}`)
+async function send(
+  { ollamaUrl, model }: AIConfig,
+  systemPrompt: string,
+  turns: ChatTurn[],
+  more: Options,
+  signal?: AbortSignal,
+): Promise<ReadableStream<Uint8Array>> {
+  const messages = [{ role: 'system', content: systemPrompt }, ...turns.map(({ role, content }) => ({ role, content }))]
+  const text = messages.map(({ content }) => content).join('\n')
+  const body = { model, messages, stream: true, ...more, ...contextFor(text, more.format === 'json') }
+  const response = await postPatiently(`${addressOf(ollamaUrl)}/api/chat`, body, signal).catch((cause: unknown) => {
+    throw new OllamaError(UNREACHABLE, { cause })
+  })
+  if (!response.ok || !response.body) throw await readRefusal(response)
+  return response.body
+}
 
-const count = (value: unknown) => (typeof value === 'number' ? value : undefined)
-const readUsage = ({ prompt_eval_count, eval_count }: Answer): TokenUsage => ({
-  inputTokens: count(prompt_eval_count),
-  outputTokens: count(eval_count),
-})
-
-export const ollamaAdapter: ProviderAdapter = {
-  async chat(config, systemPrompt, turns, jsonMode) {
-    const more = { stream: false, ...(jsonMode ? { format: 'json' as const } : {}) }
-    const response = await send(config, systemPrompt, turns, more)
-    if (!response.ok) throw await refusal(response)
-    const answer = (await response.json()) as Answer
-    return { text: answer.message?.content ?? '', usage: readUsage(answer) }
-  },
-
-  async *stream(config, systemPrompt, turns) {
-    const response = await send(config, systemPrompt, turns, { stream: true })
-    if (!response.ok || !response.body) throw await refusal(response)
-    let usage: TokenUsage = {}
-    for await (const line of readStreamText(response.body, '\n')) {
+async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<Answer> {
+  try {
+    for await (const line of readStreamText(body, '\n')) {
       if (!line.trim()) continue
-      let answer: Answer
       try {
-        answer = JSON.parse(line)
+        yield JSON.parse(line) as Answer
       } catch (error) {
         console.warn('[ollama] failed to parse NDJSON stream line', error)
-        continue
       }
-      if (answer.message?.content) yield { deltaText: answer.message.content }
-      if (answer.done) usage = readUsage(answer)
     }
-    yield { final: { usage } }
+  } catch (cause) {
+    throw new CutAnswerError('connection', { cause })
+  }
+}
+
+const count = (value: unknown) => (typeof value === 'number' ? value : undefined)
+const readEnd = ({ prompt_eval_count, eval_count, done_reason }: Answer): AnswerEnd =>
+  toAnswerEnd(
+    { inputTokens: count(prompt_eval_count), outputTokens: count(eval_count) },
+    done_reason === 'length' ? 'length' : undefined,
+  )
+
+async function* readAnswer(
+  body: ReadableStream<Uint8Array>,
+  takeCall?: (call: ToolCall) => void,
+): AsyncGenerator<AIStreamEvent> {
+  for await (const answer of readLines(body)) {
+    if (answer.error) throw new OllamaError(answer.error)
+    const { content = '', thinking, tool_calls: calls } = answer.message ?? {}
+    if (calls?.[0]) takeCall?.(calls[0].function)
+    if (content || thinking) yield { deltaText: content }
+    if (answer.done) yield { final: readEnd(answer) }
+  }
+}
+
+/** All calls are streamed, since it shows whether the model is still at work. */
+async function collect(events: AsyncIterable<AIStreamEvent>): Promise<ChatCompletion> {
+  let text = ''
+  try {
+    for await (const event of events) {
+      if ('deltaText' in event) text += event.deltaText
+      else if ('final' in event) return { text, ...event.final }
+    }
+    throw new CutAnswerError('connection')
+  } catch (error) {
+    if (!text) throw error
+    return { text, usage: {}, cut: error }
+  }
+}
+
+export const ollamaAdapter: ProviderAdapter = {
+  chat(config, systemPrompt, turns, jsonMode) {
+    const more: Options = jsonMode ? { format: 'json' } : {}
+    return collect(
+      endWhenSilent(async function* (signal) {
+        yield* readAnswer(await send(config, systemPrompt, turns, more, signal))
+      }, config.ended),
+    )
+  },
+
+  async *stream(config, systemPrompt, turns, signal) {
+    yield* readAnswer(await send(config, systemPrompt, turns, {}, signal))
   },
 
   async callTool(config, systemPrompt, turns, tools) {
-    const response = await send(config, systemPrompt, turns, {
-      stream: false,
+    const more: Options = {
       tools: tools.map(({ name, description, inputSchema }) => ({
         type: 'function',
         function: { name, description, parameters: inputSchema },
       })),
-    })
-    if (!response.ok) throw new Error(`Ollama request failed (${response.status})`)
-    const answer = (await response.json()) as Answer
-    const usage = readUsage(answer)
-    const call = answer.message?.tool_calls?.[0]?.function
-    if (!call) return { type: 'text', text: answer.message?.content ?? '', usage }
-    return { type: 'tool_call', call: { name: call.name, arguments: call.arguments ?? {} }, usage }
+    }
+    let call: ToolCall | undefined
+    const answer = await collect(
+      endWhenSilent(async function* (signal) {
+        yield* readAnswer(await send(config, systemPrompt, turns, more, signal), (found) => (call ??= found))
+      }, config.ended),
+    )
+    if (!call) return { type: 'text', ...answer }
+    return { type: 'tool_call', call: { name: call.name, arguments: call.arguments ?? {} }, usage: answer.usage }
   },
+}
+
+/** Whether the user's own machine answers, one question after the other. */
+export const isLocalModel = ({ provider, useManagedAI }: AIConfig): boolean => provider === 'ollama' && !useManagedAI
+
+/** How many tokens of request and answer the model can hold. */
+export async function readOllamaContext({ ollamaUrl, model }: AIConfig): Promise<number> {
+  try {
+    const response = await fetchService(`${addressOf(ollamaUrl)}/api/show`, {
+      method: 'POST',
+      body: JSON.stringify({ model }),
+      signal: AbortSignal.timeout(5000),
+    })
+    const { model_info: info = {} } = (await response.json()) as { model_info?: Record<string, unknown> }
+    // Its name begins with that of the model's family.
+    const length = Object.entries(info).find(([name]) => name.endsWith('.context_length'))?.[1]
+    if (typeof length === 'number') return length
+  } catch (error) {
+    console.warn('[ollama] could not read the context length:', errorText(error))
+  }
+  return DEFAULT_CONTEXT
 }
 
 export interface OllamaModels {
@@ -110,6 +196,6 @@ export async function listOllamaModels(url?: string): Promise<OllamaModels> {
     return { ok: true, models: models.map(({ name }) => name).filter((name) => typeof name === 'string') }
   } catch (error) {
     console.warn('[Ollama] Could not list models:', errorText(error))
-    return { ok: false, models: [], error: 'Ollama could not be reached' }
+    return { ok: false, models: [], error: UNREACHABLE }
   }
 }

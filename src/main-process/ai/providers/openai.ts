@@ -1,8 +1,8 @@
 import type OpenAI from 'openai'
 import { fetchService } from '../../fetch-service.ts'
-import { BlockedAnswerError, describeErrorClasses } from './ai-error.ts'
+import { describeErrorClasses, toAnswerEnd, type CutReason } from './ai-error.ts'
 import { fromVendorToolName, hasInputs, toVendorToolName } from './tool-names.ts'
-import type { AIConfig, ChatTurn, ProviderAdapter, TokenUsage } from './types.ts'
+import type { AIConfig, AnswerEnd, ChatTurn, ProviderAdapter } from './types.ts'
 
 async function createClient({ apiKey }: AIConfig): Promise<OpenAI> {
   const { default: Client, APIConnectionError, UnprocessableEntityError } = await import('openai')
@@ -15,14 +15,10 @@ const messages = (systemPrompt: string, turns: ChatTurn[]) => [
   ...turns.map(({ role, content }) => ({ role, content })),
 ]
 
-const readUsage = (usage?: OpenAI.CompletionUsage | null): TokenUsage => ({
-  inputTokens: usage?.prompt_tokens,
-  outputTokens: usage?.completion_tokens,
-})
+const CUTS: Record<string, CutReason> = { length: 'length', content_filter: 'blocked' }
 
-function refuseFiltered(choice?: { finish_reason: string | null }): void {
-  if (choice?.finish_reason === 'content_filter') throw new BlockedAnswerError('content_filter')
-}
+const readEnd = (usage?: OpenAI.CompletionUsage | null, finish?: string | null): AnswerEnd =>
+  toAnswerEnd({ inputTokens: usage?.prompt_tokens, outputTokens: usage?.completion_tokens }, CUTS[finish ?? ''])
 
 export const openaiAdapter: ProviderAdapter = {
   async chat(config, systemPrompt, turns, jsonMode) {
@@ -32,23 +28,22 @@ export const openaiAdapter: ProviderAdapter = {
       messages: messages(systemPrompt, turns),
       ...(jsonMode ? { response_format: { type: 'json_object' } } : {}),
     })
-    refuseFiltered(choices[0])
-    return { text: choices[0]?.message.content ?? '', usage: readUsage(usage) }
+    return { text: choices[0]?.message.content ?? '', ...readEnd(usage, choices[0]?.finish_reason) }
   },
 
-  async *stream(config, systemPrompt, turns) {
+  async *stream(config, systemPrompt, turns, signal) {
     const client = await createClient(config)
-    const chunks = await client.chat.completions.create({
-      model: config.model,
-      messages: messages(systemPrompt, turns),
-      stream: true,
-      stream_options: { include_usage: true },
-    })
+    const body = { model: config.model, messages: messages(systemPrompt, turns) }
+    const chunks = await client.chat.completions.create(
+      { ...body, stream: true, stream_options: { include_usage: true } },
+      { signal },
+    )
+    let finish: string | null = null
     for await (const { choices, usage } of chunks) {
       const deltaText = choices[0]?.delta.content
       if (deltaText) yield { deltaText }
-      refuseFiltered(choices[0])
-      if (usage) yield { final: { usage: readUsage(usage) } }
+      finish = choices[0]?.finish_reason ?? finish
+      if (usage) yield { final: readEnd(usage, finish) }
     }
   },
 
@@ -66,12 +61,12 @@ export const openaiAdapter: ProviderAdapter = {
         },
       })),
     })
-    const usage = readUsage(answer.usage)
-    refuseFiltered(answer.choices[0])
+    const end = readEnd(answer.usage, answer.choices[0]?.finish_reason)
     const message = answer.choices[0]?.message
     const call = message?.tool_calls?.find(({ type }) => type === 'function')
-    if (call?.type !== 'function') return { type: 'text', text: message?.content ?? '', usage }
+    if (call?.type !== 'function') return { type: 'text', text: message?.content ?? '', ...end }
+    if (end.cut) throw end.cut
     const name = fromVendorToolName(call.function.name, tools)
-    return { type: 'tool_call', call: { name, arguments: JSON.parse(call.function.arguments) }, usage }
+    return { type: 'tool_call', call: { name, arguments: JSON.parse(call.function.arguments) }, usage: end.usage }
   },
 }

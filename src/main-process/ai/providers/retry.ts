@@ -1,7 +1,10 @@
-import { classifyAIError, ManagedAIError } from './ai-error.ts'
+import { classifyAIError, CutAnswerError, ManagedAIError, OllamaError } from './ai-error.ts'
 
 function isRetryableAIError(error: unknown): boolean {
   if (error instanceof ManagedAIError) return error.transient
+  if (error instanceof CutAnswerError) return false
+  // A slow model would be as slow again, and its server may still be at the question.
+  if (error instanceof OllamaError && (error.status === undefined || error.status === 504)) return false
   return ['rate_limit', 'network'].includes(classifyAIError(error))
 }
 

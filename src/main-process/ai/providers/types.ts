@@ -14,6 +14,8 @@ export interface AIConfig {
   /** Of the signed-in account; only with managed AI. */
   sessionToken?: string
   managedBaseUrl?: string
+  /** Only for Ollama: aborted when nobody can get the answer any more. */
+  ended?: AbortSignal
 }
 
 export interface ChatTurn {
@@ -43,14 +45,20 @@ export interface ChatRequest {
   onTelemetry?: AITelemetrySink
 }
 
-export interface ChatCompletion {
-  text: string
+/** How an answer ended. */
+export interface AnswerEnd {
   usage: TokenUsage
+  /** Why there is no more of it, if it is incomplete. What came may still be of use. */
+  cut?: unknown
+}
+
+export interface ChatCompletion extends AnswerEnd {
+  text: string
   warning?: ManagedWarning
 }
 
-/** Pieces of the answer, and normally one `final` after the last. */
-export type AIStreamEvent = { deltaText: string } | { final: { usage: TokenUsage } } | { warning: ManagedWarning }
+/** Pieces of the answer, empty while the model thinks, and one `final` after the last. Without it, the answer is cut. */
+export type AIStreamEvent = { deltaText: string } | { final: AnswerEnd } | { warning: ManagedWarning }
 
 export interface AIToolDefinition {
   /** The connector's id, a dot and the action. */
@@ -67,12 +75,12 @@ export interface AIToolDefinition {
 /** The first tool that the model chose, or its answer in words. */
 export type ToolCallResult =
   | { type: 'tool_call'; call: { name: string; arguments: Record<string, unknown> }; usage: TokenUsage }
-  | { type: 'text'; text: string; usage: TokenUsage }
+  | ({ type: 'text'; text: string } & AnswerEnd)
 
 /** One vendor's way to speak. Errors arrive as the vendor's client throws them; `classifyAIError` sorts them. */
 export interface ProviderAdapter {
   chat(config: AIConfig, systemPrompt: string, turns: ChatTurn[], jsonMode: boolean): Promise<ChatCompletion>
-  stream(config: AIConfig, systemPrompt: string, turns: ChatTurn[]): AsyncIterable<AIStreamEvent>
+  stream(config: AIConfig, systemPrompt: string, turns: ChatTurn[], signal?: AbortSignal): AsyncIterable<AIStreamEvent>
   callTool(
     config: AIConfig,
     systemPrompt: string,

@@ -6,6 +6,7 @@ import {
   byokChatStream,
   byokToolCall,
   classifyAIError,
+  CutAnswerError,
   type AIConfig,
   type AIStreamEvent,
   type AIToolDefinition,
@@ -38,7 +39,8 @@ const configFor = (provider: AIProvider): AIConfig => ({
 })
 const ask = (content: string): ChatTurn[] => [{ role: 'user', content }]
 /** What really went out: the mock shows requests in one vendor's form. */
-const sentBody = () => JSON.parse(fetched.mock.lastCall![1]!.body as string)
+const sentBody = () =>
+  fetched.mock.lastCall ? JSON.parse(fetched.mock.lastCall[1]!.body as string) : mock.getRequests().at(-1)!.body
 
 async function collect(events: AsyncIterable<AIStreamEvent>) {
   let text = ''
@@ -81,7 +83,6 @@ test.each<[AIProvider, object]>([
   ['openai', { response_format: { type: 'json_object' } }],
   ['anthropic', { max_tokens: 16_000, system: expect.stringContaining('JSON') }],
   ['gemini', { generationConfig: { responseMimeType: 'application/json' } }],
-  ['ollama', { format: 'json', stream: false }],
 ])('%s answers in JSON', async (provider, body) => {
   mock.onMessage('Tags?', { content: '{"tags":[]}' })
   const { text } = await byokChatCompletion(configFor(provider), 'Be brief.', ask('Tags?'), true)
@@ -130,50 +131,28 @@ test.each(providers)('failures of %s get their type, and are not repeated by its
     types.push(failure as string)
   }
   expect(types).toEqual(['auth', 'rate_limit', 'network', 'network'])
-  expect(fetched).toHaveBeenCalledTimes(4)
+  expect(mock.getRequests()).toHaveLength(4)
 })
 
-test('Gemini raises an answer that was blocked', async () => {
+test('Gemini tells of an answer that was blocked', async () => {
   const blocked = [
     { promptFeedback: { blockReason: 'SAFETY' } },
     { candidates: [{ finishReason: 'PROHIBITED_CONTENT' }] },
   ]
   for (const answer of blocked) {
     fetched.mockResolvedValueOnce(Response.json(answer))
-    const failure = await byokChatCompletion(configFor('gemini'), '', ask('Hm')).catch((error) => error)
-    expect(classifyAIError(failure)).toBe('content_policy')
+    const { cut } = await byokChatCompletion(configFor('gemini'), '', ask('Hm'))
+    expect(classifyAIError(cut)).toBe('content_policy')
   }
 })
 
-test('Ollama counts tokens, and its lines may arrive in pieces', async () => {
-  const lines = [
-    '{"message":{"content":"Gr',
-    'üß"}}\nnonsense\n{"message":{"content":""},"done":true,',
-    '"prompt_eval_count":7}\n',
-  ]
-  const bytes = new TextEncoder().encode(lines.join(''))
-  const body = new ReadableStream({
-    start(controller) {
-      // In the middle of a letter.
-      for (let at = 0; at < bytes.length; at += 27) controller.enqueue(bytes.slice(at, at + 27))
-      controller.close()
-    },
-  })
-  fetched.mockResolvedValueOnce(new Response(body))
-  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
-  expect(await collect(byokChatStream(configFor('ollama'), '', ask('Hm')))).toEqual({
-    text: 'Grüß',
-    others: [{ final: { usage: { inputTokens: 7 } } }],
-  })
-})
-
-test('Ollama makes room for a long note, which it would cut otherwise', async () => {
-  mock.onMessage(/a/, { content: '{}' })
-  const roomFor = async (length: number) => {
-    await byokChatCompletion(configFor('ollama'), '', ask('a'.repeat(length)), true)
-    return sentBody().options
-  }
-  expect([await roomFor(4000), await roomFor(20_000)]).toEqual([undefined, { num_ctx: 16_384 }])
+test.each(providers.slice(0, 3))('%s tells of an answer that reached its greatest length', async (provider) => {
+  mock.onMessage(/a/, { content: 'Half of', finishReason: 'length' })
+  const cut = new CutAnswerError('length')
+  const { text, others } = await collect(byokChatStream(configFor(provider), '', ask('a')))
+  expect([text, others]).toEqual(['Half of', [{ final: { usage: expect.anything(), cut } }]])
+  expect(await byokChatCompletion(configFor(provider), '', ask('a'))).toMatchObject({ text: 'Half of', cut })
+  expect(await byokToolCall(configFor(provider), '', ask('a'), tools)).toMatchObject({ text: 'Half of', cut })
 })
 
 test('an unknown provider and an empty conversation are refused before any request', async () => {

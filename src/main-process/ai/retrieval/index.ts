@@ -1,2 +1,2 @@
-export { createRetrieval, type AskBrainRetrieval, type RetrievedNote } from './retrieve-notes.ts'
-export { normalizeAskBrainScope } from './scope.ts'
+export { createRetrieval, type AskBrainRetrieval, type EarlierAnswer, type RetrievedNote } from './retrieve-notes.ts'
+export { normalizeAskBrainScope, type NormalizedScope } from './scope.ts'

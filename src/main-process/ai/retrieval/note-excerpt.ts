@@ -1,43 +1,81 @@
+import { unspacedWords } from '#shared/search/index.ts'
+
 const LONGEST_EXCERPT = 4000
-const LEAD = 500
 
-/** Where the words of a snippet stand in the note, with some text before them; else the note's beginning. */
-export function excerptAroundSnippet(content: string, snippet: string): string {
-  const words = snippet.replaceAll('**', '').replaceAll('...', '').trim().toLowerCase()
-  const position = words ? content.toLowerCase().indexOf(words) : -1
-  const start = Math.max(0, position - LEAD)
-  return content.slice(start, start + LONGEST_EXCERPT)
+/** Part of a note, small enough to have one subject. */
+interface Passage {
+  text: string
+  start: number
+  /** The heading above it; empty if the passage begins with one. */
+  heading: string
 }
 
-/** Chunks are older than the text when it was changed after its last indexing. */
-function areCurrent(chunks: readonly string[], content: string): boolean {
-  let last = 0
-  return chunks.every((chunk) => {
-    if (!chunk) return false
-    // They stand in the text's order, so that a long note isn't searched from its start for each.
-    let position = content.indexOf(chunk, last)
-    if (position === -1) position = content.indexOf(chunk)
-    last = Math.max(position, 0)
-    return position !== -1
-  })
+const LONG_ENOUGH = 250
+const LONGEST_PASSAGE = 1000
+/** Lines with their ends; longer ones in pieces. */
+const LINES = new RegExp(`.{1,${LONGEST_PASSAGE - 1}}(?:\\s|$)|\\S{1,${LONGEST_PASSAGE}}|\\s`, 'g')
+const HEADING = /^#{1,6}[^\S\n]+\S/
+
+/** Cuts at headings and blank lines, or between any two lines where there are none for long. */
+function splitIntoPassages(content: string): Passage[] {
+  const passages: Passage[] = []
+  let passage: Passage = { text: '', start: 0, heading: '' }
+  let heading = ''
+  for (const { 0: line, index } of content.matchAll(LINES)) {
+    const isHeading = HEADING.test(line)
+    const { length } = passage.text
+    if (isHeading || length + line.length > LONGEST_PASSAGE || (length >= LONG_ENOUGH && !line.trim())) {
+      passages.push(passage)
+      passage = { text: '', start: index, heading: isHeading ? '' : heading }
+    }
+    if (isHeading) heading = line.trimEnd()
+    passage.text += line
+  }
+  return [...passages, passage].filter(({ text }) => text.trim())
 }
 
-/** What the model reads of a note: the pieces with the most words of the question, as far as there is room. */
+/** As the word index compares: in lower case, without accents. */
+const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+
+const WORD = /[\p{L}\p{N}]+/gu
+
+/** How much each text has of the question's words. A word says the more, the fewer texts hold it. */
+function scoreTexts(texts: readonly string[], question: string): number[] {
+  const scores = texts.map(() => 0)
+  for (const word of new Set([...(fold(question).match(WORD) ?? []), ...unspacedWords(question).map(fold)])) {
+    const holding = texts.flatMap((text, at) => (text.includes(word) ? at : []))
+    for (const at of holding) scores[at]! += Math.log(texts.length / holding.length)
+  }
+  return scores
+}
+
+/** Where the words of a search's snippet stand, whatever is between them: its own marks, those of the text, or spaces. */
+function findSnippet(content: string, snippet: string): number {
+  const words = snippet.match(WORD)
+  return words ? content.search(new RegExp(words.join('[^\\p{L}\\p{N}]+'), 'iu')) : -1
+}
+
+/** What the model reads of a note: a short one whole, else the place of the hit and the passages that fit the question. */
 export function buildNoteExcerpt(
   content: string,
   snippet: string,
-  chunks: readonly string[],
-  queryWords: readonly string[],
+  question: string,
+  mostRoom = LONGEST_EXCERPT,
 ): string {
-  if (chunks.length === 0 || !areCurrent(chunks, content)) return excerptAroundSnippet(content, snippet)
-  const scored = chunks.map((text) => {
-    const lowered = text.toLowerCase()
-    return { text, score: queryWords.filter((word) => lowered.includes(word)).length }
-  })
-  let excerpt = ''
-  for (const { text } of scored.toSorted((one, other) => other.score - one.score)) {
-    if (excerpt.length + text.length > LONGEST_EXCERPT) break
-    excerpt += excerpt ? `\n\n${text}` : text
+  const longest = Math.min(mostRoom, LONGEST_EXCERPT)
+  if (content.length <= longest) return content
+  const passages = splitIntoPassages(content)
+  const texts = passages.map(({ heading, text }) => (heading ? `${heading}\n${text}` : text))
+  const scores = scoreTexts(texts.map(fold), question)
+  const place = findSnippet(content, snippet)
+  if (place >= 0) scores[passages.findLastIndex(({ start }) => start <= place)] = Infinity
+
+  const chosen: string[] = []
+  let room = longest
+  for (const at of [...texts.keys()].toSorted((one, other) => scores[other]! - scores[one]!)) {
+    if (room <= 0) break
+    chosen[at] = texts[at]!.slice(0, room)
+    room -= texts[at]!.length + 1
   }
-  return excerpt || excerptAroundSnippet(content, snippet)
+  return chosen.filter(Boolean).join('\n')
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { namedNoteResolver, questionNamesTitle } from './named-notes.ts'
-import { buildNoteExcerpt, excerptAroundSnippet } from './note-excerpt.ts'
+import { buildNoteExcerpt } from './note-excerpt.ts'
 import { normalizeAskBrainScope } from './scope.ts'
 
 test.each<[question: string, title: string, isNamed: boolean]>([
@@ -26,13 +26,41 @@ test('of named notes, those whose title is only a part of another drop out', () 
   expect(resolve('and now?')).toEqual({ matched: false, results: notes })
 })
 
-test('an excerpt holds the pieces with the most words of the question, or the place of the hit', () => {
-  const chunks = ['a'.repeat(1900), `${'b'.repeat(1900)} tulips`, `${'c'.repeat(1900)} tulips spring`]
-  const content = chunks.join('\n\n')
-  expect(buildNoteExcerpt(content, '', chunks, ['tulips', 'spring'])).toBe(`${chunks[2]}\n\n${chunks[1]}`)
-  const edited = content.replace('spring', 'autumn')
-  expect(buildNoteExcerpt(edited, '...b **tulips**...', chunks, ['tulips'])).toBe(edited.slice(3301, 7301))
-  expect(excerptAroundSnippet(content, 'gone')).toBe(content.slice(0, 4000))
+const filler = (count: number) => `${'Nothing of interest is said here. '.repeat(20)}\n\n`.repeat(count)
+const LONG_NOTE = [
+  `# House\n\n${filler(9)}`,
+  `## Plumber\n\n${filler(1)}He comes on Friday.\n\n${filler(9)}`,
+  `## Cellar\n\nThe **safe** ... behind\nthe _shelf_ opens with 4711.\n\n${filler(9)}`,
+].join('')
+
+test.each([
+  [
+    'a question finds its passage, and the heading above it',
+    'When will the plumber be here?',
+    '',
+    'on Friday',
+    '## Plumber',
+  ],
+  ['accents and case do not matter', 'What of the SÁFE?', '', 'opens with 4711', '## Cellar'],
+  [
+    'a hit is found among marks and line ends',
+    'Hm?',
+    '...the **safe** ... behind the _**shelf**_...',
+    '4711',
+    '## Cellar',
+  ],
+  ['a question about everything gets the beginning', 'What is this?', '', '# House', 'of interest'],
+])('of a long note, %s', (_name, question, snippet, ...expected) => {
+  const excerpt = buildNoteExcerpt(LONG_NOTE, snippet, question)
+  for (const text of expected) expect(excerpt).toContain(text)
+  expect(excerpt.length).toBeLessThanOrEqual(4000)
+})
+
+test('a short note is read whole, and lines without an end are cut', () => {
+  expect(buildNoteExcerpt('a'.repeat(4000), 'b', 'c')).toBe('a'.repeat(4000))
+  const line = `${'word '.repeat(2000)}needle ${'x'.repeat(5000)}`
+  expect(buildNoteExcerpt(line, '', 'needle?', 1500)).toContain('needle')
+  expect(buildNoteExcerpt('x'.repeat(5000), '', 'Hm?', 100)).toBe('x'.repeat(100))
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { access, readFile } from 'node:fs/promises'
 import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { hybridSearch } from '../../indexing/index.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
@@ -20,9 +20,11 @@ export interface RetrievedNote {
   sourceId?: string
 }
 
-const SCOPED_SNIPPET = 3000
-/** Shorter words say nothing of where an answer stands. */
-const SHORTEST_QUERY_WORD = 3
+/** What was asked and answered just before, of which a question may go on to speak. */
+export interface EarlierAnswer {
+  question: string
+  notePaths: readonly string[]
+}
 
 /** The fields that count, without scores and ranks. */
 const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): RetrievedNote => ({
@@ -31,6 +33,15 @@ const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): Retriev
   snippet,
   modified,
 })
+
+/** The best of both lists, the second best and so on, each note once. */
+function takeTurns(one: readonly RetrievedNote[], other: readonly RetrievedNote[]): RetrievedNote[] {
+  const notes = new Map<string, RetrievedNote>()
+  for (let at = 0; at < Math.max(one.length, other.length); at++) {
+    for (const note of [one[at], other[at]]) if (note && !notes.has(note.path)) notes.set(note.path, note)
+  }
+  return [...notes.values()]
+}
 
 export type AskBrainRetrieval = ReturnType<typeof createRetrieval>
 
@@ -48,14 +59,15 @@ export function createRetrieval({
     return (path) => isPathInside(path, vault) && !isProtected(path)
   }
 
-  async function readScopedNotes(paths: readonly string[], limit: number): Promise<RetrievedNote[]> {
+  /** Those of the notes that can be read, without a place in them. */
+  async function findGivenNotes(paths: readonly string[]): Promise<RetrievedNote[]> {
     const isReadable = createReadableCheck()
     const notes = await Promise.all(
-      paths.slice(0, limit).map(async (path) => {
+      paths.map(async (path) => {
         try {
           if (!isReadable(path)) throw new Error('It is protected or outside the vault')
-          const text = readableText(await readFile(path))
-          return { path, title: withoutNoteSuffix(pathBaseName(path)), snippet: text.slice(0, SCOPED_SNIPPET) }
+          await access(path)
+          return { path, title: withoutNoteSuffix(pathBaseName(path)), snippet: '' }
         } catch (error) {
           console.warn('[Ask Brain] failed to read scoped note', path, error)
           return null
@@ -89,23 +101,39 @@ export function createRetrieval({
     return searchByWords(question, limit, folder)
   }
 
-  return {
-    readScopedNotes,
+  /** The notes of the answer before, and what its question and this one find together. */
+  async function searchOn(
+    question: string,
+    before: EarlierAnswer,
+    limit: number,
+    folder: string | null,
+  ): Promise<RetrievedNote[]> {
+    const kept = await findGivenNotes(before.notePaths.filter((path) => isPathInside(path, folder)))
+    return [...kept, ...(await search(`${before.question}\n${question}`, limit, folder))]
+  }
 
-    /** Best first. */
-    async retrieveAskBrainNotes(question: string, limit: number, scope: NormalizedScope): Promise<RetrievedNote[]> {
-      if (scope.mode === 'notes') return readScopedNotes(scope.notePaths ?? [], limit)
-      const found = await search(question, limit, scope.folderScope)
+  return {
+    /** Best first. Whether a question goes on with the one before can't be told, so both are searched. */
+    async retrieveAskBrainNotes(
+      question: string,
+      limit: number,
+      { mode, notePaths, folderScope }: NormalizedScope,
+      before?: EarlierAnswer,
+    ): Promise<RetrievedNote[]> {
+      if (mode === 'notes') return findGivenNotes((notePaths ?? []).slice(0, limit))
+      let found = await search(question, limit, folderScope)
+      if (before && !namedNoteResolver.resolve(question, found).matched)
+        found = takeTurns(await searchOn(question, before, limit, folderScope), found).slice(0, limit)
       const isExcluded = createExcludedCheck(getVaultPath() ?? '', getSetting('files.excludedFolders'))
       return found.filter(({ path }) => !isExcluded(path)).map(toRetrieved)
     },
 
     /** Gives each note its source id, and the part of its present text that fits the question. */
-    async enrichAskBrainNotes(question: string, notes: readonly RetrievedNote[]): Promise<RetrievedNote[]> {
-      const queryWords = question
-        .toLowerCase()
-        .split(/\s+/)
-        .filter((word) => word.length >= SHORTEST_QUERY_WORD)
+    async enrichAskBrainNotes(
+      question: string,
+      notes: readonly RetrievedNote[],
+      longest?: number,
+    ): Promise<RetrievedNote[]> {
       const isReadable = createReadableCheck()
       const shown = notes.filter(({ path }) => isReadable(path))
       return Promise.all(
@@ -113,8 +141,7 @@ export function createRetrieval({
           const sourceId = `S${at + 1}`
           try {
             const content = readableText(await readFile(note.path))
-            const chunks = indexing.getNoteChunks(note.path).map(({ chunk_text }) => chunk_text)
-            return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, chunks, queryWords) }
+            return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, question, longest) }
           } catch (error) {
             console.warn('[main] failed to enrich note for ask-brain', note.path, error)
             return { ...note, sourceId }

@@ -1,15 +1,14 @@
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import { endableRequestId } from '../runtime/endable-request.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
 import type { ManagedQuotaSnapshot } from '#shared/channels/assistant.ts'
 import type {
   AskBrainResult,
-  AskBrainRole,
   AskBrainScope,
-  AskBrainSource,
   AskBrainStreamChunk,
   AskBrainStreamEvent,
   AskBrainTurn,
@@ -30,13 +29,19 @@ export interface AskBrainPort {
     history: AskBrainTurn[],
     requestId: string,
   ): Promise<AskBrainResult>
+  endRequest?(requestId: string): void
   onStreamChunk?(listener: (event: AskBrainStreamEvent) => void): () => void
   getQuotaSnapshot?(): Promise<ManagedQuotaSnapshot | null>
 }
 
 function bridgePort(): AskBrainPort {
-  const { askBrainStream, onAskBrainStreamChunk, getAIQuotaSnapshot } = findAppBridge() ?? {}
-  return { stream: askBrainStream, onStreamChunk: onAskBrainStreamChunk, getQuotaSnapshot: getAIQuotaSnapshot }
+  const bridge = findAppBridge()
+  return {
+    stream: bridge?.askBrainStream,
+    endRequest: bridge?.endAIRequest,
+    onStreamChunk: bridge?.onAskBrainStreamChunk,
+    getQuotaSnapshot: bridge?.getAIQuotaSnapshot,
+  }
 }
 
 const UNAVAILABLE: AskBrainResult = {
@@ -78,7 +83,9 @@ export function createAskBrainController({ db, fs, platform }: AskBrainControlle
         stored.set(message.id, message)
       return messages.flatMap(({ id }) => {
         const message = stored.get(id)
-        return message ? { role: message.role, content: message.content } : []
+        if (!message) return []
+        const notePaths = message.sources?.flatMap(({ path }) => path || [])
+        return { role: message.role, content: message.content, ...(notePaths?.length && { notePaths }) }
       })
     },
     async deleteCurrentChat(chatId: string, limit?: number) {
@@ -89,21 +96,25 @@ export function createAskBrainController({ db, fs, platform }: AskBrainControlle
     },
     createChat: (title: string, folderScope?: string | null) =>
       askBrainChatRepository.createChat(database(), title, folderScope),
-    addMessage: (chatId: string, role: AskBrainRole, content: string, sources?: AskBrainSource[]) =>
-      askBrainChatRepository.addMessage(database(), chatId, role, content, sources),
+    addMessage: (chatId: string, message: AskBrainMessage) =>
+      askBrainChatRepository.addMessage(database(), chatId, message),
     promoteChat: (chatId: string, folder: string) => promoteAskBrainChat(database(), files(), chatId, folder),
     promoteMessage: (answer: string, folder: string) => promoteAskBrainMessage(files(), answer, folder),
 
-    /** `onChunk` gets the pieces of this answer only, and none after the promise has resolved. */
+    /**
+     * `onChunk` gets the pieces of this answer only, and none after the promise has resolved. A request that is ended
+     * resolves with what came of the answer; some services finish it first.
+     */
     async stream(
       question: string,
       scope: AskBrainScope | null,
       history: AskBrainTurn[],
       onChunk?: (chunk: AskBrainStreamChunk) => void,
+      ended?: AbortSignal,
     ): Promise<AskBrainResult> {
-      const { stream, onStreamChunk } = port()
+      const { stream, onStreamChunk, endRequest } = port()
       if (!stream) return UNAVAILABLE
-      const requestId = crypto.randomUUID()
+      const requestId = endableRequestId(ended, endRequest)
       const stop = onChunk && onStreamChunk?.((event) => event.requestId === requestId && onChunk(event))
       try {
         return await stream(question, scope, history, requestId)

@@ -22,7 +22,15 @@ export interface AskBrainMessage {
   role: AskBrainRole
   content: string
   sources?: AskBrainSource[]
+  /** Why the answer is incomplete. */
+  cut?: string
 }
+
+export const describeCut = (cut: string): string => `This answer was cut off: ${cut}`
+
+/** An answer for a note, where a part of one would pass for the whole. */
+export const answerForNote = ({ content, cut }: AskBrainMessage): string =>
+  cut ? `${content}\n\n*${describeCut(cut)}*` : content
 
 export interface AskBrainSession {
   activeChatId: string | null
@@ -34,6 +42,7 @@ interface MessageRow {
   role: AskBrainRole
   content: string
   sources_json: string | null
+  cut: string | null
 }
 
 const LONGEST_TITLE = 60
@@ -50,9 +59,9 @@ function parseSources(text: string | null): AskBrainSource[] | undefined {
   }
 }
 
-function toMessage({ id, role, content, sources_json }: MessageRow): AskBrainMessage {
+function toMessage({ id, role, content, sources_json, cut }: MessageRow): AskBrainMessage {
   const sources = parseSources(sources_json)
-  return { id, role, content, ...(sources && { sources }) }
+  return { id, role, content, ...(sources && { sources }), ...(cut && { cut }) }
 }
 
 /** The conversations with the assistant, as the index keeps them. */
@@ -99,17 +108,15 @@ export const askBrainChatRepository = {
   async addMessage(
     db: RuntimeDatabase,
     chatId: string,
-    role: AskBrainRole,
-    content: string,
-    sources?: AskBrainSource[],
+    { role, content, sources, cut }: AskBrainMessage,
   ): Promise<AskBrainMessage & { id: number }> {
     const now = Date.now()
     const { lastInsertRowid } = await db.run(
-      'INSERT INTO ask_brain_messages (chat_id, role, content, sources_json, created_at) VALUES (?, ?, ?, ?, ?)',
-      [chatId, role, content, sources ? JSON.stringify(sources) : null, now],
+      'INSERT INTO ask_brain_messages (chat_id, role, content, sources_json, created_at, cut) VALUES (?, ?, ?, ?, ?, ?)',
+      [chatId, role, content, sources ? JSON.stringify(sources) : null, now, cut ?? null],
     )
     await db.run('UPDATE ask_brain_chats SET updated_at = ? WHERE id = ?', [now, chatId])
-    return { id: Number(lastInsertRowid), role, content, ...(sources && { sources }) }
+    return { id: Number(lastInsertRowid), role, content, ...(sources && { sources }), ...(cut && { cut }) }
   },
 }
 

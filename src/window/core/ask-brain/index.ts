@@ -13,4 +13,4 @@ export {
   type AskBrainController,
   type AskBrainPort,
 } from './ask-brain-controller.ts'
-export { chatTitleOf, type AskBrainChatEntry, type AskBrainMessage } from './chats.ts'
+export { answerForNote, chatTitleOf, describeCut, type AskBrainChatEntry, type AskBrainMessage } from './chats.ts'

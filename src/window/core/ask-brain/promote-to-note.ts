@@ -6,7 +6,7 @@ import type { FileOperationResult } from '../note-files/file-operation-result.ts
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { askBrainChatRepository, type AskBrainMessage } from './chats.ts'
+import { answerForNote, askBrainChatRepository, type AskBrainMessage } from './chats.ts'
 
 const LONGEST_NAME = 50
 
@@ -30,8 +30,12 @@ async function writeNote(fs: FsDriver, folder: string, name: string, text: strin
   return { success: true, path: `${forwardSlashPath(folder)}/${free}.md` }
 }
 
-async function linesOf({ role, content, sources = [] }: AskBrainMessage): Promise<string[]> {
-  const said = role === 'user' ? ['## Question', '', content] : ['', '## Answer', '', await linkForeignEmbeds(content)]
+async function linesOf(message: AskBrainMessage): Promise<string[]> {
+  const { role, content, sources = [] } = message
+  const said =
+    role === 'user'
+      ? ['## Question', '', content]
+      : ['', '## Answer', '', await linkForeignEmbeds(answerForNote(message))]
   if (role === 'assistant' && sources.length > 0)
     said.push('', '**Sources:**', ...sources.map(({ title }) => `- [[${title}]]`))
   return [...said, '', '---', '']

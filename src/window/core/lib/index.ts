@@ -1,5 +1,5 @@
-export { createNewestOnly } from './newest-only.ts'
-export { formatRelativeTime, relativeAgeLabel } from './relative-time.ts'
+export { createNewestOnly, createNewestRequest } from './newest-only.ts'
+export { formatDuration, formatRelativeTime, relativeAgeLabel } from './relative-time.ts'
 export { taskProgressOf, type TaskProgress } from './task-progress.ts'
 export { throttledReload } from './throttled-reload.ts'
 export { useClock } from './use-clock.ts'

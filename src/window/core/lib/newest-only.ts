@@ -9,3 +9,13 @@ export function createNewestOnly(): () => () => boolean {
     return () => call === newest
   }
 }
+
+/** The same for requests that can be ended: each call aborts the signal of the one before. */
+export function createNewestRequest(): () => AbortSignal {
+  let newest = new AbortController()
+  return () => {
+    newest.abort()
+    newest = new AbortController()
+    return newest.signal
+  }
+}

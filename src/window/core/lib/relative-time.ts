@@ -27,3 +27,9 @@ export function relativeAgeLabel(time: Date | number): string {
   const isThisYear = new Date(time).getFullYear() === new Date().getFullYear()
   return (isThisYear ? shortDay() : dayOfYear()).format(time)
 }
+
+/** Minutes and whole seconds that have passed, such as "1:05". */
+export function formatDuration(milliseconds: number): string {
+  const seconds = Math.floor(milliseconds / 1000)
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+}

@@ -5,6 +5,7 @@ import type {
   TransformedSelection,
 } from '#shared/channels/assistant.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
+import { endableRequestId } from '../runtime/endable-request.ts'
 
 /** What the main process can say about notes. Any member may be missing. */
 export type NoteIntelligencePort = Partial<
@@ -14,6 +15,7 @@ export type NoteIntelligencePort = Partial<
     | 'summarizeNote'
     | 'formatNote'
     | 'transformSelection'
+    | 'endAIRequest'
     | 'getSimilarNotes'
     | 'generateWeeklyDigest'
     | 'generateVaultInsight'
@@ -48,8 +50,13 @@ export const NoteIntelligenceService = {
   summarize: (port: NoteIntelligencePort, notePath: string, content: string) =>
     answerOr(noSummary, 'summarize', () => notePath && content && port.summarizeNote?.(notePath, content)),
 
-  format: (port: NoteIntelligencePort, notePath: string, content: string) =>
-    answerOr(notFormatted, 'format', () => notePath && content && port.formatNote?.(notePath, content)),
+  /** The answer is asked for until the signal is aborted; so it is for a selection. */
+  format: (port: NoteIntelligencePort, notePath: string, content: string, ended?: AbortSignal) =>
+    answerOr(
+      notFormatted,
+      'format',
+      () => notePath && content && port.formatNote?.(notePath, content, endableRequestId(ended, port.endAIRequest)),
+    ),
 
   transformSelection: (
     port: NoteIntelligencePort,
@@ -57,11 +64,15 @@ export const NoteIntelligenceService = {
     text: string,
     kind: SelectionTransformKind,
     instruction?: string,
+    ended?: AbortSignal,
   ) =>
     answerOr(
       notTransformed,
       'selection transform',
-      () => notePath && text && port.transformSelection?.(notePath, text, kind, instruction),
+      () =>
+        notePath &&
+        text &&
+        port.transformSelection?.(notePath, text, kind, instruction, endableRequestId(ended, port.endAIRequest)),
     ),
 
   similarNotes: (port: NoteIntelligencePort, notePath: string, limit = SIMILAR_NOTES_LIMIT) =>

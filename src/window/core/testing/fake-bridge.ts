@@ -231,6 +231,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     saveSettings: async (next) => (Object.assign(settings, next), true),
     clipboardWriteText: async () => true as const,
     markMarkdownFileOpenReady: () => {},
+    endAIRequest: () => {},
     markDrawingQuestions: () => {},
     ...(engine && database),
   }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { createNewestOnly } from '#core/lib/index.ts'
+import { createNewestRequest } from '#core/lib/index.ts'
 import { describeRefusal, noteIntelligenceController } from '#core/note-intelligence/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
@@ -48,7 +48,7 @@ export const describeSelectionAiError = (answer: AssistantRefusal): string =>
 export function useTransform({ editor: { view }, path }: NotePartProps) {
   const [state, setState] = useState<TransformState | null>(null)
   const [instruction, setInstruction] = useState('')
-  const [startRun] = useState(createNewestOnly)
+  const [startRun] = useState(createNewestRequest)
 
   function reset() {
     startRun()
@@ -58,17 +58,17 @@ export function useTransform({ editor: { view }, path }: NotePartProps) {
 
   async function run(transform: Transform, wish?: string) {
     const { kind, original } = transform
-    const isCurrent = startRun()
+    const ended = startRun()
     setState({ transform, phase: 'loading' })
     trackEvent('selection_ai_transform_requested', { transform: kind })
-    const answer = await noteIntelligenceController.transformSelection(path, original, kind, wish)
-    if (!isCurrent()) return
+    const answer = await noteIntelligenceController.transformSelection(path, original, kind, wish, ended)
+    if (ended.aborted) return
     const { error, transformed } = answer
     if (error || !transformed) return setState({ transform, phase: 'error', error: describeSelectionAiError(answer) })
     const { doc } = view.state
     const [before, given] = [transform.from, transform.to].map((end) => doc.sliceString(0, end))
     const preview = await linkForeignEmbeds(transformed, given, before)
-    if (!isCurrent()) return
+    if (ended.aborted) return
     setState({ transform, phase: 'preview', preview })
     trackEvent('selection_ai_transform_previewed', { transform: kind })
   }

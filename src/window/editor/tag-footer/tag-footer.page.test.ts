@@ -65,9 +65,13 @@ test('a formatted text takes the place of the note that it was made of', async (
 
 test('a formatted text that comes late changes neither another note nor newer words', async () => {
   const answers: (() => void)[] = []
-  const formatNote = () =>
-    new Promise<{ formatted: string }>((resolve) => answers.push(() => resolve({ formatted: 'formatted' })))
-  const { files } = await open({ formatNote })
+  const wanted = new Set<string>()
+  const formatNote = (_path: string, _text: string, id = '') =>
+    new Promise<{ formatted: string }>((resolve) => {
+      wanted.add(id)
+      answers.push(() => resolve({ formatted: 'formatted' }))
+    })
+  const { files } = await open({ formatNote, endAIRequest: (id) => void wanted.delete(id) })
   const format = async () => {
     await press('Format')
     await expect.poll(() => answers.length).toBeGreaterThan(0)
@@ -77,12 +81,14 @@ test('a formatted text that comes late changes neither another note nor newer wo
   const late = await format()
   await button('Go back').click()
   await button('#home').waitFor()
+  await expect.poll(() => wanted.size).toBe(0)
   late()
   await button('Go forward').click()
   await button('#travel').waitFor()
 
   const outdated = await format()
   await write('More.')
+  await expect.poll(() => wanted.size).toBe(0)
   outdated()
   await button('Format').waitFor()
   expect(await button('Apply').count()).toBe(0)

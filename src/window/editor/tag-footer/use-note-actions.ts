@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { createNewestOnly } from '#core/lib/index.ts'
+import { createNewestRequest } from '#core/lib/index.ts'
 import { describeRefusal, noteIntelligenceController } from '#core/note-intelligence/index.ts'
 import type { AssistantRefusal, NoteSummary } from '#shared/channels/assistant.ts'
 import { frontMatterOf, linkForeignEmbeds, withoutFrontMatter } from '#shared/markdown/index.ts'
@@ -60,7 +60,7 @@ export function useNoteActions({ notePath, content, readText }: NoteActionsInput
   const [format, setFormat] = useState<Action<string>>(idle)
   /** The text that was sent, or whose summary is shown. */
   const [subject, setSubject] = useState<string | null>(null)
-  const [startAction] = useState(createNewestOnly)
+  const [startAction] = useState(createNewestRequest)
 
   const [described, setDescribed] = useState(content)
   if (described !== content) {
@@ -76,10 +76,10 @@ export function useNoteActions({ notePath, content, readText }: NoteActionsInput
 
   const findCached = useEffectEvent(async (): Promise<NoteSummary | null> => {
     if (subject !== null) return null
-    const isCurrent = startAction()
+    const ended = startAction()
     if (!content || content.length > LONGEST) return null
     const found = await noteIntelligenceController.cachedSummary(notePath, content)
-    return isCurrent() && readText() === content ? found : null
+    return !ended.aborted && readText() === content ? found : null
   })
   const showCached = useEffectEvent((found: NoteSummary) => {
     setSubject(content)
@@ -92,18 +92,18 @@ export function useNoteActions({ notePath, content, readText }: NoteActionsInput
   async function run<Answer extends AssistantRefusal, Result>(
     set: (action: Action<Result>) => void,
     fault: (text: string) => string | null,
-    ask: (text: string) => Promise<Answer>,
+    ask: (text: string, ended: AbortSignal) => Promise<Answer>,
     read: (answer: Answer) => Action<Result>,
   ) {
     const text = readText()
     if (text === null || summary.state === 'loading' || format.state === 'loading') return
-    const isCurrent = startAction()
+    const ended = startAction()
     setSubject(text)
     const error = fault(text)
     if (error) return set({ state: 'error', error })
     set({ state: 'loading' })
-    const answer = await ask(text)
-    if (!isCurrent()) return
+    const answer = await ask(text, ended)
+    if (ended.aborted) return
     // The user has written on: what comes now is about a text that is gone.
     set(readText() === text ? read(answer) : idle)
   }
@@ -128,8 +128,8 @@ export function useNoteActions({ notePath, content, readText }: NoteActionsInput
       run(
         setFormat,
         (text) => sizeFault(withoutFrontMatter(text), SHORTEST_FORMATTED, 'formatting', 'format'),
-        async (text) => {
-          const answer = await noteIntelligenceController.format(notePath, text)
+        async (text, ended) => {
+          const answer = await noteIntelligenceController.format(notePath, text, ended)
           return { ...answer, formatted: answer.formatted && (await asFormatted(answer.formatted, text)) }
         },
         (answer): Action<string> =>

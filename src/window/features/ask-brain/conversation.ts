@@ -15,6 +15,8 @@ import { askScopeKey } from './ask-scope.ts'
 export interface ShownMessage extends AskBrainMessage {
   /** The answer is still coming. */
   streaming?: boolean
+  /** When it was asked for. */
+  askedAt?: number
   /** The content says which service is being asked. */
   toolCallPending?: boolean
   /** No answer is possible before that is done. */
@@ -75,7 +77,7 @@ function asStored(shown: readonly ShownMessage[], stored: readonly AskBrainMessa
   return shown.flatMap((message) => {
     if (message.id === undefined) return [message]
     const found = byId.get(message.id)
-    return found ? [{ ...message, sources: undefined, ...found }] : []
+    return found ? [{ ...message, sources: undefined, cut: undefined, ...found }] : []
   })
 }
 
@@ -105,6 +107,12 @@ export function createConversation(options: ConversationOptions) {
   let lastScope: string | null = null
   let historyStart = 0
   let viewers = 0
+  /** The chats whose answers are still coming, on screen or not. A new one has no id at first. */
+  const asking = new Map<AbortController, string | null>()
+
+  function endRequests(isMeant: (chatId: string | null) => boolean = () => true): void {
+    for (const [request, chatId] of asking) if (isMeant(chatId)) request.abort()
+  }
 
   /** Changes nothing when the message is no longer on screen. */
   function replace(old: ShownMessage, next: ShownMessage): ShownMessage {
@@ -159,14 +167,16 @@ export function createConversation(options: ConversationOptions) {
     scope: AskBrainScope,
     history: AskBrainTurn[],
     onChunk: (chunk: AskBrainStreamChunk) => void,
+    ended: AbortSignal,
   ) {
-    const result = await brain.stream(question, scope, history, onChunk)
+    const result = await brain.stream(question, scope, history, onChunk, ended)
     reportBlocked(brain, result)
     const message: ShownMessage = {
       role: 'assistant',
       content: result.error ?? result.answer,
       sources: result.error ? [] : (result.sources ?? []).slice(0, MOST_SOURCES),
       ...(result.error && { error: true }),
+      ...(result.cut && { cut: result.cut }),
       ...(needsAiSetup(result) && { setupAction: 'ai_settings' }),
     }
     return { message, blockedReason: result.blocked_reason }
@@ -176,7 +186,7 @@ export function createConversation(options: ConversationOptions) {
   async function send(earlier: readonly ShownMessage[], question: ShownMessage, isAgain: boolean, options: AskOptions) {
     const conversation = current
     let asked = question
-    let waiting: ShownMessage = { role: 'assistant', content: '', streaming: true }
+    let waiting: ShownMessage = { role: 'assistant', content: '', streaming: true, askedAt: Date.now() }
     store.setState({
       messages: isAgain ? [...earlier, waiting] : [...earlier, asked, waiting],
       isLoading: true,
@@ -197,6 +207,10 @@ export function createConversation(options: ConversationOptions) {
     }
     brain.queryTelemetry({ scoped: options.scoped, regenerate: isAgain })
     let chatId = getChatId()
+    // They would keep this question waiting. What has come of their answers is stored.
+    endRequests()
+    const request = new AbortController()
+    asking.set(request, chatId)
     let blockedReason: AskBrainBlockedReason | undefined
     try {
       const { scope, folder } = await options.getScope()
@@ -206,15 +220,16 @@ export function createConversation(options: ConversationOptions) {
       const history = known ? await brain.readTurns(known, earlier.slice(start)) : []
       chatId = await chatFor(known, question.content, folder)
       if (conversation === current && chatId !== known) setChatId(chatId)
+      asking.set(request, chatId)
       if (asked.id === undefined) {
-        const { id } = await brain.addMessage(chatId, 'user', asked.content)
+        const { id } = await brain.addMessage(chatId, asked)
         asked = replace(asked, { ...asked, id })
       }
-      const answered = await answer(question.content, scope, history, takeChunk)
+      const answered = await answer(question.content, scope, history, takeChunk, request.signal)
       blockedReason = answered.blockedReason
       const { message } = answered
       if (!message.error) {
-        const { id } = await brain.addMessage(chatId, 'assistant', message.content, message.sources)
+        const { id } = await brain.addMessage(chatId, message)
         message.id = id
       }
       finish(message)
@@ -223,6 +238,7 @@ export function createConversation(options: ConversationOptions) {
       console.error('[AskBrain] Error:', error)
       finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
     }
+    asking.delete(request)
     if (conversation === current) store.setState({ isLoading: false })
     try {
       store.setState({ chats: await brain.listChats(MOST_CHATS) })
@@ -250,6 +266,7 @@ export function createConversation(options: ConversationOptions) {
 
     /** After all chats were deleted. */
     clear(): void {
+      endRequests()
       store.setState({ chats: [] })
       show(null, [])
     },
@@ -271,6 +288,7 @@ export function createConversation(options: ConversationOptions) {
 
     async remove(chatId: string): Promise<void> {
       const { chats } = await brain.deleteCurrentChat(chatId, MOST_CHATS)
+      endRequests((id) => id === chatId)
       store.setState({ chats })
       if (chatId === getChatId()) show(null, [])
     },

@@ -2,11 +2,12 @@ import { Mic, MicOff, Pause, Play, Square, TriangleAlert, X } from 'lucide-react
 import { useEffect, useEffectEvent, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { useSetting } from '#core/settings/index.ts'
+import { formatDuration } from '#core/lib/index.ts'
 import { Button, Icon, IconButton, Modal, useIsMobile } from '#core/ui/index.ts'
 import { uiStore } from '#core/workspace/index.ts'
 import type { AudioRecorderStatus } from './audio-recorder.ts'
 import { recorderHost } from './recorder-host.ts'
-import { formatRecordingDuration, padWaveformLevels, WAVEFORM_BAR_MAX_PX, WAVEFORM_BAR_MIN_PX } from './waveform.ts'
+import { padWaveformLevels, WAVEFORM_BAR_MAX_PX, WAVEFORM_BAR_MIN_PX } from './waveform.ts'
 import styles from './voice-recorder.module.css'
 
 interface Shown {
@@ -32,7 +33,7 @@ function VoiceLevelBars({ active }: { active: boolean }) {
 }
 
 function RecordingStatus({ state, saving }: Shown) {
-  const duration = useStore(recorderHost.status, (status) => formatRecordingDuration(status.duration))
+  const duration = useStore(recorderHost.status, (status) => formatDuration(status.duration))
   return (
     <div className={`${styles.status} ${saving ? styles.saving : ''}`} role="timer" dir="ltr">
       {(state === 'recording' || state === 'paused') && <i className={styles[state]} />}

@@ -1,6 +1,6 @@
 import { Copy, FilePlus, RefreshCw, Sparkles } from 'lucide-react'
 import { memo, useEffect, useState } from 'react'
-import { askBrainController } from '#core/ask-brain/index.ts'
+import { answerForNote, askBrainController, describeCut } from '#core/ask-brain/index.ts'
 import { copyToClipboard } from '#core/platform/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, Dot } from '#core/ui/index.ts'
@@ -60,7 +60,7 @@ function AnswerActions({ message, onSaveAnswer, onRegenerate }: AnswerActionsPro
       )}
       {canKeep && (
         <>
-          <Button kind="plain" icon={FilePlus} onClick={() => onSaveAnswer(content)}>
+          <Button kind="plain" icon={FilePlus} onClick={() => onSaveAnswer(answerForNote(message))}>
             Continue in a note
           </Button>
           <CopyButton text={content} />
@@ -90,7 +90,7 @@ interface MessageBubbleProps extends MessageActions {
 
 export const AskBrainMessageBubble = memo(function AskBrainMessageBubble(props: MessageBubbleProps) {
   const { message, isLast, onRegenerate } = props
-  const { role, content, sources = [], streaming, toolCallPending, error } = message
+  const { role, content, sources = [], streaming, toolCallPending, error, cut } = message
   if (role === 'user')
     return (
       <>
@@ -104,7 +104,7 @@ export const AskBrainMessageBubble = memo(function AskBrainMessageBubble(props: 
         )}
       </>
     )
-  if (streaming && !content) return <AskBrainThinkingIndicator />
+  if (streaming && !content) return <AskBrainThinkingIndicator since={message.askedAt} />
   return (
     <article className={`${styles.answer} ${error ? styles.failed : ''}`} role={error ? 'alert' : undefined}>
       <AskBrainOrb size={28} thinking={toolCallPending} />
@@ -115,6 +115,7 @@ export const AskBrainMessageBubble = memo(function AskBrainMessageBubble(props: 
         </p>
       )}
       <AskBrainAnswerBody text={content} sources={sources} streaming={streaming} />
+      {cut && <p className={`hint ${styles.cut}`}>{describeCut(cut)}</p>}
       {!streaming && sources.length > 0 && !sources[0]!.connector && <SourceCards sources={sources} />}
       {isLast && !streaming && <AnswerActions {...props} />}
     </article>

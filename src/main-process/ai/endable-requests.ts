@@ -1,0 +1,34 @@
+import type { Page } from '../channels/index.ts'
+import type { Context } from './context.ts'
+import { CutAnswerError, isLocalModel, type AIConfig } from './providers/index.ts'
+
+export type EndableRequests = ReturnType<typeof createEndableRequests>
+
+/** Windows end requests whose answers they don't want any more, by the ids that they gave them. */
+export function createEndableRequests({ channels }: Pick<Context, 'channels'>) {
+  const running = new Map<string, () => void>()
+  channels.listen('end-ai-request', (_page, id) => running.get(id)?.())
+
+  /**
+   * For answers that only this page would get, whose requests end with it, too. That is told only to Ollama, which
+   * answers one question after the other: what another service is asked has its price.
+   */
+  return async function runEndable<Result>(
+    page: Page,
+    id: string,
+    config: AIConfig,
+    run: (config: AIConfig) => Promise<Result>,
+  ): Promise<Result> {
+    if (!isLocalModel(config)) return run(config)
+    const leaving = new AbortController()
+    const end = () => leaving.abort(new CutAnswerError('ended'))
+    running.set(id, end)
+    const stop = page.onGone(end)
+    try {
+      return await run({ ...config, ended: leaving.signal })
+    } finally {
+      stop()
+      running.delete(id)
+    }
+  }
+}

@@ -1,0 +1,126 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import {
+  byokChatCompletion,
+  byokChatStream,
+  createAIChatClient,
+  CutAnswerError,
+  endWhenSilent,
+  type AIConfig,
+} from './index.ts'
+
+/** What the server does with each request. */
+let answer: (response: ServerResponse) => void
+const bodies: Record<string, unknown>[] = []
+const server = createServer((request, response) => {
+  void json(request).then((body) => {
+    bodies.push(body as Record<string, unknown>)
+    answer(response)
+  })
+})
+let config: AIConfig
+
+beforeEach(async () => {
+  bodies.length = 0
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const ollamaUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  config = { provider: 'ollama', apiKey: '', model: 'llama3', ollamaUrl, useManagedAI: false }
+})
+afterEach(() => {
+  vi.useRealTimers()
+  server.closeAllConnections()
+  server.close()
+})
+
+const turns = [{ role: 'user' as const, content: 'Hm' }]
+const piece = (content: string) => `${JSON.stringify({ message: { content } })}\n`
+const LAST = `${JSON.stringify({ message: { content: '' }, done: true, done_reason: 'stop', prompt_eval_count: 7 })}\n`
+
+/** What came of an answer, and how it ended. */
+async function ask() {
+  let text = ''
+  let end: unknown
+  try {
+    for await (const event of endWhenSilent((signal) => byokChatStream(config, '', turns, signal))) {
+      if ('deltaText' in event) text += event.deltaText
+      else end = event
+    }
+  } catch (error) {
+    end = (error as Error).message
+  }
+  return { text, end }
+}
+
+test('lines may arrive in pieces, and one that is none is passed over', async () => {
+  answer = (response) => {
+    const bytes = Buffer.from(`${piece('Gr')}nonsense\n${piece('üß')}${LAST}`)
+    const middleOfLetter = bytes.indexOf('ü') + 1
+    response.write(bytes.subarray(0, middleOfLetter))
+    setTimeout(() => response.end(bytes.subarray(middleOfLetter)), 20)
+  }
+  expect(await ask()).toEqual({ text: 'Grüß', end: { final: { usage: { inputTokens: 7 } } } })
+})
+
+test.each<[string, typeof answer, object]>([
+  [
+    'an error in the middle of an answer',
+    (response) => response.end(`${piece('Half')}{"error":"the model has crashed"}\n`),
+    { text: 'Half', end: 'the model has crashed' },
+  ],
+  [
+    'a connection that is lost',
+    (response) => response.write(piece('Half'), () => response.destroy()),
+    { text: 'Half', end: 'The answer was cut off: the connection was lost.' },
+  ],
+  [
+    'a refusal',
+    (response) => response.writeHead(404).end('{"error":"model \'llama3\' not found"}'),
+    { text: '', end: "model 'llama3' not found" },
+  ],
+  [
+    'another program at the address',
+    (response) => response.writeHead(502).end('<html>'),
+    { text: '', end: 'Ollama request failed (502)' },
+  ],
+])('%s is told in the words of the server', async (_name, answers, expected) => {
+  answer = answers
+  expect(await ask()).toEqual(expected)
+  if ((expected as { text: string }).text)
+    expect(await byokChatCompletion(config, '', turns)).toMatchObject({ text: 'Half', cut: expect.any(Error) })
+})
+
+const untilTimerRuns = async () => {
+  while (vi.getTimerCount() === 0) await new Promise((resolve) => setImmediate(resolve))
+}
+
+test('a model may be silent for long before its first word, not after it, and is not asked again then', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  let begin = () => {}
+  answer = (response) => (begin = () => response.write(piece('Half')))
+  const text = createAIChatClient(config).chat({ feature: 'summarize', systemPrompt: '', turns, jsonMode: true })
+  const outcome = text.catch((error: Error) => error.message)
+  await expect.poll(() => bodies).toMatchObject([{ stream: true, format: 'json' }])
+  vi.advanceTimersByTime(600_000)
+  begin()
+  await untilTimerRuns()
+  vi.advanceTimersByTime(60_000)
+  expect(await outcome).toBe('The answer was cut off: nothing more came for a minute.')
+  expect(bodies).toHaveLength(1)
+})
+
+test('a request that is ended leaves the server free, and is no failure', async () => {
+  const closed = vi.fn()
+  answer = (response) => void response.on('close', closed).write(piece('Half'))
+  for (let time = 0; time < 6; time++) {
+    const leaving = new AbortController()
+    const { chat } = createAIChatClient({ ...config, ended: leaving.signal })
+    const outcome = chat({ feature: 'summarize', systemPrompt: '', turns }).catch((error: unknown) => error)
+    await expect.poll(() => bodies.length).toBe(time + 1)
+    leaving.abort(new CutAnswerError('ended'))
+    expect(await outcome).toEqual(new CutAnswerError('ended'))
+    await expect.poll(() => closed.mock.calls.length).toBe(time + 1)
+  }
+})
