@@ -1,10 +1,11 @@
 import { closeCompletion, completionStatus } from '@codemirror/autocomplete'
+import { indentLess, indentMore } from '@codemirror/commands'
 import { Prec } from '@codemirror/state'
-import { EditorView, keymap, placeholder } from '@codemirror/view'
+import { EditorView, keymap, type Command, type KeyBinding } from '@codemirror/view'
 import { Bold, Code, Heading2, Italic, List, ListChecks, ListOrdered, Minus, Quote, Strikethrough } from 'lucide-react'
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from 'react'
 import { settingsStore } from '#core/settings/index.ts'
-import { IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
+import { IconButton, moveAlong, tabStopsIn, type IconShape } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { pastePlainText, slashCommandSource } from '../commands/index.ts'
 import { getDocText } from '../dialect/index.ts'
@@ -17,8 +18,10 @@ import {
   toggleInlineMarker,
   toggleLinePrefix,
 } from '../extensions/formatting/index.ts'
+import { parseListMarker, shiftListItems } from '../extensions/lists/index.ts'
 import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
-import { baseEditorSetup, editorSyntaxColors, heldRangesExtension } from '../extensions/setup/index.ts'
+import { baseEditorSetup, editorSyntaxColors, emptyText, heldRangesExtension } from '../extensions/setup/index.ts'
+import { isInCodeBlock } from '../extensions/setup/code-position.ts'
 import '../screen/note.css'
 import styles from './capture-editor.module.css'
 
@@ -54,6 +57,28 @@ function forgetPendingList(view: EditorView): false {
   if (completionStatus(view.state) === 'pending') closeCompletion(view)
   return false
 }
+
+/** Elsewhere Tab leads out of the text, to the buttons around it. */
+const indentListOrCode =
+  (direction: 1 | -1): Command =>
+  (view) => {
+    const { head } = view.state.selection.main
+    if (!parseListMarker(view.state.doc.lineAt(head).text) && !isInCodeBlock(view, head)) return false
+    return shiftListItems(view, direction) || (direction > 0 ? indentMore(view) : indentLess(view))
+  }
+
+const leaveText =
+  (step: 1 | -1): Command =>
+  ({ contentDOM }) => {
+    const stops = tabStopsIn(contentDOM.closest('.capture-card') ?? document.body)
+    stops.at((stops.indexOf(contentDOM) + step) % stops.length)?.focus()
+    return true
+  }
+
+const leavingKeys: KeyBinding[] = [
+  { key: 'Tab', run: indentListOrCode(1), shift: indentListOrCode(-1) },
+  { key: 'F6', run: leaveText(1), shift: leaveText(-1) },
+]
 
 /** A few lines of Markdown that are no note yet, written as in one. */
 export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: CaptureEditorProps) {
@@ -98,9 +123,10 @@ export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: C
             categories: ['formatting', 'time', 'linking', 'template'],
           }),
         ),
+        keymap.of(leavingKeys),
         pastePlainText,
         formatKeymap,
-        placeholder('Write something...'),
+        emptyText('Write something...'),
         EditorView.contentAttributes.of({
           'aria-label': label,
           tabindex: '0',

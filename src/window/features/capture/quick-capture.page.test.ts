@@ -27,6 +27,28 @@ test('text that was left with Escape waits above the next thought', async () => 
   expect(await text.locator('.cm-line').allTextContents()).toEqual(['buy milk', 'call Ann', ''])
 })
 
+test('Tab leaves the text, but indents a list, which F6 leaves', async () => {
+  await bench.show('features/capture/overlay-window.fixture.tsx')
+  const { page } = bench
+  const text = page.getByRole('textbox', { name: 'Text' })
+  const button = page.getByRole('button', { name: 'Capture' })
+  const hasFocus = (part: typeof text) =>
+    expect.poll(() => part.evaluate((one) => one === document.activeElement)).toBe(true)
+  await text.click()
+  await page.keyboard.type('milk')
+  await page.keyboard.press('Tab')
+  await hasFocus(button)
+  await page.keyboard.press('Shift+Tab')
+  await hasFocus(text)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('- milk')
+  await page.keyboard.press('Tab')
+  await hasFocus(text)
+  expect(await text.locator('.cm-line').textContent()).toMatch(/^\s+- milk$/)
+  await page.keyboard.press('F6')
+  await hasFocus(button)
+})
+
 test('what is typed while a thought is being saved waits for the next time', async () => {
   const { bridge } = await bench.show('features/capture/overlay-window.fixture.tsx', {
     answers: { quickCaptureHide: async () => true, broadcastInboxCapturesChanged: async () => {} },

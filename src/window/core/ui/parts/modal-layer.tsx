@@ -1,15 +1,14 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
+import { tabStopsIn } from './tab-stops.ts'
 import { isWindowKey } from './window-keys.ts'
-
-const stops = 'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea, a[href], [tabindex="0"]'
 
 /** Keeps the Tab key inside the layer; otherwise it would also reach the browser's own controls. */
 export function cycleFocus(event: KeyboardEvent<HTMLElement>) {
-  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)].filter(
-    (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
-  )
+  // An editor has indented a line with it.
+  if (event.defaultPrevented) return
+  const all = tabStopsIn(event.currentTarget)
   const edge = event.shiftKey ? all[0] : all.at(-1)
   const inside = event.currentTarget.contains(document.activeElement)
   if (inside && document.activeElement !== edge) return

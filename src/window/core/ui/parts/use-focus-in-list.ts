@@ -1,0 +1,49 @@
+import { useLayoutEffect, useRef, type FocusEvent, type RefObject } from 'react'
+
+interface FocusInList {
+  /** A selector for the items of the list. */
+  items: string
+  /** What gets the focus in an item, given what had it in the one that left. */
+  partOf(item: HTMLElement, before: HTMLElement): HTMLElement | null
+  /** Gets the focus once the last item has left. */
+  whenEmpty(): HTMLElement | null | undefined
+}
+
+/**
+ * Keeps the keyboard in a list when the item that it works on leaves: it goes to the next one, after the last to the
+ * one before. The browser would drop the focus, and the next keys would work on whatever comes first. Returns what the
+ * list listens to.
+ */
+export function useFocusInList(list: RefObject<HTMLElement | null>, { items, partOf, whenEmpty }: FocusInList) {
+  const last = useRef<{ part: HTMLElement; item: HTMLElement; isIn: boolean } | null>(null)
+  const order = useRef<HTMLElement[]>([])
+  useLayoutEffect(() => {
+    if (!last.current) return
+    const { part, item, isIn } = last.current
+    if (item.isConnected || !isIn) {
+      order.current = [...(list.current?.querySelectorAll<HTMLElement>(items) ?? [])]
+      return
+    }
+    // What was opened from the item still has the focus.
+    if (document.activeElement !== document.body) return
+    last.current = null
+    const at = order.current.indexOf(item)
+    const isThere = (one: HTMLElement) => one.isConnected
+    const next = order.current.slice(at + 1).find(isThere) ?? order.current.slice(0, at).findLast(isThere)
+    ;(next ? partOf(next, part) : whenEmpty())?.focus()
+  })
+  return {
+    onFocus({ target }: FocusEvent<HTMLElement>) {
+      const item = list.current?.contains(target) ? target.closest<HTMLElement>(items) : undefined
+      // Menus and dialogs of an item stand elsewhere in the page.
+      if (item === undefined) last.current &&= { ...last.current, isIn: true }
+      // The pointer needs no focus, and the keys of who uses it are meant for the page.
+      else last.current = item && target.matches(':focus-visible') ? { part: target, item, isIn: true } : null
+      order.current = [...(list.current?.querySelectorAll<HTMLElement>(items) ?? [])]
+    },
+    onBlur({ target }: FocusEvent<HTMLElement>) {
+      // It stays where it is while another window is in front.
+      if (last.current && document.activeElement !== target) last.current.isIn = false
+    },
+  }
+}
