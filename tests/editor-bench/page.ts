@@ -1,5 +1,8 @@
 import { EditorState, Facet, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { createElement } from 'react'
+import { createRoot } from 'react-dom/client'
+import { MenuLayer } from '#core/ui/parts/menu.tsx'
 import type { Part } from './index.ts'
 import '../../src/window/core/ui/theme/index.css'
 
@@ -45,6 +48,9 @@ const bridge = new Proxy(
   },
 )
 Object.assign(window, { appBridge: bridge })
+
+// The menus that the editor opens.
+createRoot(document.body.appendChild(document.createElement('div'))).render(createElement(MenuLayer))
 
 window.bench = {
   view: null as unknown as EditorView,

@@ -17,6 +17,7 @@ import { livePreviewExtensions } from '#editor/extensions/live-preview/live-prev
 import {
   editorContextMenu,
   linkClickHandler,
+  linkKeys,
   linkResolver,
   tripleClickLineSelection,
   urlClickHandler,
@@ -105,6 +106,7 @@ export function linksEditor(rawMode = false): Extension {
     rawMode ? [] : [livePreviewExtensions, linkClickHandler(tell('scroll')), urlClickHandler],
     linkResolver.of(note),
     wikilinkClickHandler({ open: tell('open'), create: tell('create'), rawMode }),
+    linkKeys({ links: { open: tell('open'), create: tell('create') }, scrollToLine: tell('scroll') }),
     tripleClickLineSelection,
     editorContextMenu,
   ]

@@ -61,7 +61,7 @@ async function noteCard(path: string, anchor: string) {
 }
 
 async function findCard(view: EditorView, position: number): Promise<Tooltip | null> {
-  const link = wikilinkAt(view, position)
+  const link = wikilinkAt(view.state.doc, position)
   const place = link && view.state.facet(linkResolver)(link.target)
   if (!place || isLockedFilePath(place.path) || isBoardPath(place.path)) return null
   const isDrawing = isDrawingPath(place.path)

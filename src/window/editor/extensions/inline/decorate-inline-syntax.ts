@@ -1,7 +1,6 @@
 import type { SyntaxNode, Tree } from '@lezer/common'
 import type { SelectionRange, Text } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
-import { normalizeLinkLabel, withoutAngleBrackets } from '#editor/dialect/index.ts'
 import {
   dimmedSyntax,
   hiddenAfter,
@@ -10,6 +9,7 @@ import {
   rangeTouchesSelection,
   type PendingDecoration,
 } from '../live-preview/index.ts'
+import { linkAddress } from '../links-and-menus/link-address.ts'
 import { wikilinkClass, type LinkResolver } from '../links-and-menus/link-resolver.ts'
 import { highlightColor } from './highlight-colors.ts'
 import { ImageWidget } from './image-widget.ts'
@@ -212,14 +212,7 @@ export function decorateInlineSyntax(input: InlineSyntaxInput) {
     const [open, close] = node.getChildren('LinkMark')
     if (!open || !close) return
     const label = { from: open.to, to: close.from }
-    const urlNode = node.getChild('URL')
-    let url: string | undefined
-    if (urlNode) url = withoutAngleBrackets(textOf(urlNode))
-    else {
-      const reference = node.getChild('LinkLabel')
-      const key = reference ? normalizeLinkLabel(textOf(reference)) : ''
-      url = input.linkReference(key || normalizeLinkLabel(textOf(label)))
-    }
+    const url = linkAddress(node, textOf, input.linkReference)
     if (!url) return
     if (node.name === 'Image') {
       const from = offset + node.from

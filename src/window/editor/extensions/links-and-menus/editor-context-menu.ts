@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { findMarkdownTables } from '../tables/find-tables.ts'
-import { consume, elementUnder, positionUnder } from './pointer.ts'
+import { consume, elementUnder, isByKey, positionUnder } from './pointer.ts'
 
 /** The Markdown of the picture that was clicked, without the blanks around it. */
 function pictureUnder(event: Event, view: EditorView): TextRange | null {
@@ -23,14 +23,14 @@ function pictureUnder(event: Event, view: EditorView): TextRange | null {
 
 export const editorContextMenu = EditorView.domEventHandlers({
   contextmenu(event, view) {
-    const position = positionUnder(view, event)
-    if (position === null) return false
     const { doc, selection } = view.state
+    const position = isByKey(event, view) ? selection.main.head : positionUnder(view, event)
+    if (position === null) return false
     const { from, to } = selection.main
     // A table has a menu of its own.
     const tables = findMarkdownTables(doc, parsedDocument(doc, position))
     if (tables.some((table) => table.from <= position && position <= table.to)) return false
-    const picture = pictureUnder(event, view)
+    const picture = isByKey(event, view) ? null : pictureUnder(event, view)
     // With nothing selected, Cut and Copy take the line of the cursor, which may be out of sight.
     if (picture && (picture.from < from || picture.to > to))
       view.dispatch({ selection: { anchor: picture.from, head: picture.to } })

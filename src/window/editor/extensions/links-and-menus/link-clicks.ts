@@ -1,21 +1,19 @@
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { findAnchorLine } from './anchors.ts'
-import { elementUnder, isModClick, positionUnder, consume } from './pointer.ts'
+import { bareAddressAt, linkAddressAt } from './link-address.ts'
+import { consume, elementUnder, isModClick, positionUnder } from './pointer.ts'
 
-const isOutside = (url: string) => /^(?:https?:\/\/|mailto:)/i.test(url)
-const inlineLink = /\[[^\]]{1,1000}\]\(([^)]{1,5000})\)/g
-
-/** The address of the link in the text that an element shows; null for images and where there is none. */
-function addressInLine(view: EditorView, element: HTMLElement): string | null {
-  const position = view.posAtDOM(element)
-  const line = view.state.doc.lineAt(position)
-  const offset = position - line.from
-  for (const link of line.text.matchAll(inlineLink)) {
-    if (offset < link.index || offset > link.index + link[0].length) continue
-    return line.text[link.index - 1] === '!' ? null : link[1]!.trim().replace(/(?<!\s)\s+["'(].*$/, '')
+/** Scrolls to a place in the note or opens an address outside; false if it is neither. */
+export function followAddress(view: EditorView, address: string, scrollToLine: (line: number) => void): boolean {
+  if (address.startsWith('#')) {
+    const line = findAnchorLine(view.state, address.slice(1))
+    if (line !== null) scrollToLine(line)
+    return true
   }
-  return null
+  if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return false
+  void shellController.openExternal(address)
+  return true
 }
 
 /** With the modifier held, links open: those within the note by scrolling there. */
@@ -24,36 +22,19 @@ export const linkClickHandler = (scrollToLine: (line: number) => void) =>
     mousedown(event, view) {
       const link = elementUnder(event, '.cm-md-link')
       if (!link || event.button !== 0 || !isModClick(event)) return false
-      const known = link.dataset.url
-      const url = known && (known.startsWith('#') || isOutside(known)) ? known : addressInLine(view, link)
-      if (url?.startsWith('#')) {
-        const line = findAnchorLine(view.state, url.slice(1))
-        if (line !== null) scrollToLine(line)
-        return consume(event)
-      }
-      if (!url || !isOutside(url)) return false
-      shellController.openExternal(url)
-      return consume(event)
+      const address = link.dataset.url ?? linkAddressAt(view.state.doc, view.posAtDOM(link))
+      return address !== undefined && followAddress(view, address, scrollToLine) && consume(event)
     },
   })
-
-const bareUrl = /https?:\/\/[^\s<>[\]()]+/g
 
 /** Addresses that stand in the text as they are. */
 export const urlClickHandler = EditorView.domEventHandlers({
   mousedown(event, view) {
     if (event.button !== 0 || event.detail > 1 || !isModClick(event)) return false
     const position = positionUnder(view, event)
-    if (position === null) return false
-    const line = view.state.doc.lineAt(position)
-    const offset = position - line.from
-    for (const { 0: found, index } of line.text.matchAll(bareUrl)) {
-      const url = found.replace(/(?<![.,;:!?)])[.,;:!?)]+$/, '')
-      const isUnder = offset >= index && offset <= index + url.length
-      if (!isUnder || line.text.slice(0, index).endsWith('](')) continue
-      shellController.openExternal(url)
-      return consume(event)
-    }
-    return false
+    const address = position === null ? undefined : bareAddressAt(view.state.doc, position)
+    if (!address) return false
+    void shellController.openExternal(address)
+    return consume(event)
   },
 })

@@ -66,6 +66,37 @@ test.each<[string, Click, unknown[][]]>([
   expect(await click(shown, how)).toEqual(calls)
 })
 
+test.each<[string, unknown[][]]>([
+  ['a [[Pl|an]]', [['open', { path: 'Plan.md', anchor: '' }, false]]],
+  ['[[missing]]|', [['create', 'missing']]],
+  ['[si|te](<https://x.org/a_(b)> "T")', [['openExternal', 'https://x.org/a_(b)']]],
+  ['[si|te][ref]\n\n[ref]: https://x.org', [['openExternal', 'https://x.org']]],
+  ['[down](#the-|end)\n\n# The End', [['scroll', 3]]],
+  ['see https://y.o|rg/z.', [['openExternal', 'https://y.org/z']]],
+  ['|\n| a |\n| - |\n| [[Note]] |', [['open', { path: 'Note.md', anchor: '' }, false]]],
+  ['no |link', []],
+])('Alt+Enter in %j', async (text, calls) => {
+  for (const rawMode of [false, true]) {
+    await open(text, rawMode)
+    const cell = bench.page.locator('td')
+    if (text.startsWith('|')) {
+      if (rawMode) continue
+      await cell.focus()
+    }
+    await bench.page.keyboard.press('Alt+Enter')
+    expect(await bench.calls()).toEqual(calls)
+  }
+})
+
+test.each([
+  ['[[Pl|an]] b', 'showWikilinkContextMenu'],
+  ['[[Plan]] b|', 'showEditorContextMenu'],
+])('the menu key in %j is for the place of the cursor', async (text, menu) => {
+  await open(text)
+  await bench.page.keyboard.press('Shift+F10')
+  expect((await bench.calls()).map(([name]) => name)).toEqual([menu])
+})
+
 test.each([
   ['cu|t\n\n  ![boat](boat.png)  \n', 'cut\n\n  <![boat](boat.png)>  \n'],
   ['cu|t\n\n![x](x.png) a ![boat](boat.png) b', 'cut\n\n![x](x.png) a <![boat](boat.png)> b'],

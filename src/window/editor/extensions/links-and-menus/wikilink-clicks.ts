@@ -2,8 +2,8 @@ import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { linkResolver, type LinkPlace } from './link-resolver.ts'
-import { elementUnder, isModClick, positionUnder, consume } from './pointer.ts'
-import { wikilinkTargetAt } from './wikilink-target.ts'
+import { consume, elementUnder, isByKey, isModClick, positionUnder } from './pointer.ts'
+import { wikilinkAt, wikilinkTargetAt } from './wikilink-target.ts'
 
 export interface WikilinkOptions {
   open(place: LinkPlace, newTab: boolean): void
@@ -19,7 +19,7 @@ function followedTarget(event: MouseEvent, view: EditorView, rawMode: boolean): 
   if (view.state.selection.ranges.some((range) => !range.empty)) return null
   if (rawMode) {
     const position = isModClick(event) || isMiddle ? positionUnder(view, event) : null
-    return position === null ? null : wikilinkTargetAt(view, position)
+    return position === null ? null : wikilinkTargetAt(view.state.doc, position)
   }
   const link = elementUnder(event, '.cm-wikilink')
   if (!link) return null
@@ -28,7 +28,20 @@ function followedTarget(event: MouseEvent, view: EditorView, rawMode: boolean): 
   return link.dataset.wikilinkTarget ?? null
 }
 
-export function wikilinkClickHandler({ open, create, rawMode = false }: WikilinkOptions) {
+/** Opens the note that a link names, or creates it. */
+export function followWikilink(
+  view: EditorView,
+  target: string,
+  { open, create }: Pick<WikilinkOptions, 'open' | 'create'>,
+  newTab = false,
+): void {
+  const place = view.state.facet(linkResolver)(target)
+  if (place) open(place, newTab)
+  // As long as that is unknown, the note may well be there.
+  else if (place === null) create?.(target)
+}
+
+export function wikilinkClickHandler({ rawMode = false, ...links }: WikilinkOptions) {
   let before: EditorState | undefined
   function follow(event: MouseEvent, view: EditorView): boolean {
     const target = followedTarget(event, view, rawMode)
@@ -36,10 +49,7 @@ export function wikilinkClickHandler({ open, create, rawMode = false }: Wikilink
     // The press has put the cursor into the link. Whoever comes back goes on writing, or follows it again.
     if (before?.doc === view.state.doc) view.dispatch({ selection: before.selection })
     before = undefined
-    const place = view.state.facet(linkResolver)(target)
-    if (place) open(place, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
-    // As long as that is unknown, the note may well be there.
-    else if (place === null) create?.(target)
+    followWikilink(view, target, links, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))
     return consume(event)
   }
   return EditorView.domEventHandlers({
@@ -50,7 +60,9 @@ export function wikilinkClickHandler({ open, create, rawMode = false }: Wikilink
       return event.button === 1 && follow(event, view)
     },
     contextmenu(event, view) {
-      const noteName = elementUnder(event, '.cm-wikilink')?.dataset.wikilinkTarget
+      const noteName = isByKey(event, view)
+        ? wikilinkAt(view.state.doc, view.state.selection.main.head)?.target
+        : elementUnder(event, '.cm-wikilink')?.dataset.wikilinkTarget
       const place = noteName ? view.state.facet(linkResolver)(noteName) : undefined
       if (!noteName || place === undefined) return false
       const notePath = place?.path ?? null

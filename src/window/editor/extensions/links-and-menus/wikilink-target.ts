@@ -1,4 +1,4 @@
-import type { EditorView } from '@codemirror/view'
+import type { Text } from '@codemirror/state'
 import { parsedDocument, type TextRange } from '#editor/dialect/index.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 
@@ -10,7 +10,7 @@ interface Wikilink extends TextRange {
 const opaque = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'HTMLBlock'])
 
 /** The note links that touch a range. */
-function wikilinksIn({ state: { doc } }: EditorView, from: number, to: number): Wikilink[] {
+function wikilinksIn(doc: Text, from: number, to: number): Wikilink[] {
   const found: Wikilink[] = []
   const part = analyzeInlineSpans(doc, parsedDocument(doc, to)).maskedPart(from, to)
   const read = (node: { from: number; to: number } | null) =>
@@ -34,8 +34,8 @@ function wikilinksIn({ state: { doc } }: EditorView, from: number, to: number): 
 }
 
 /** The link to a note at a position; embeds are none. */
-export const wikilinkAt = (view: EditorView, position: number): Wikilink | undefined =>
-  wikilinksIn(view, position, position).find(({ from }) => view.state.sliceDoc(from - 1, from) !== '!')
+export const wikilinkAt = (doc: Text, position: number): Wikilink | undefined =>
+  wikilinksIn(doc, position, position).find(({ from }) => doc.sliceString(from - 1, from) !== '!')
 
-export const wikilinkTargetAt = (view: EditorView, position: number): string | null =>
-  wikilinksIn(view, position, position)[0]?.target || null
+export const wikilinkTargetAt = (doc: Text, position: number): string | null =>
+  wikilinksIn(doc, position, position)[0]?.target || null

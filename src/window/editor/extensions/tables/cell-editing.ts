@@ -1,9 +1,10 @@
 import { redo, undo } from '@codemirror/commands'
-import { EditorSelection, EditorState } from '@codemirror/state'
+import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { changeBetween } from '#shared/notes/text-changes.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
+import { followLinkAt } from '../links-and-menus/link-keys.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { markPairsField } from '../setup/mark-pairs.ts'
@@ -227,6 +228,12 @@ class CellEditor {
     openCell(cell)
   }
 
+  /** Its text stands open while the cursor is in it. */
+  #followLink(cell: HTMLElement): boolean {
+    const cursor = selectionInCell(cell)
+    return cursor !== null && followLinkAt(this.#view, cursor.to, Text.of([cell.textContent]))
+  }
+
   /** Returns whether the key was one of the table's. */
   key(cell: HTMLElement, event: KeyboardEvent): boolean {
     const { row, column } = placeOf(cell)
@@ -262,6 +269,7 @@ class CellEditor {
         this.#walkPage(cell, event.key === 'PageDown')
         return true
       case 'Enter':
+        if (event.altKey && this.#followLink(cell)) return true
         if (event.shiftKey) this.#insert(cell, '<br>')
         else this.#moveTo(cell, row + 1, column)
         return true

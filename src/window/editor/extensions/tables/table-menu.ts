@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view'
-import { addFloatingMenuItem, createFloatingMenu, dismissFloatingMenu } from '../links-and-menus/floating-menu.ts'
-import { positionUnder, consume } from '../links-and-menus/pointer.ts'
+import { showMenu, type MenuEntry } from '#core/ui/index.ts'
+import { consume, isByKey, positionUnder } from '../links-and-menus/pointer.ts'
 import { cellOf, focusCell, tableStart } from './cell-editing.ts'
 import { shownText } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
@@ -20,11 +20,9 @@ import {
   tableAtPosition,
 } from './table-operations.ts'
 
-type Item = [label: string, action: () => void]
+const item = (label: string, run: () => void): MenuEntry => ({ label, run })
 
-const edge = 8
-
-function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement): Item[] {
+function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement): MenuEntry[] {
   const start = tableStart(view, container)
   const row = Number(cell.dataset.row)
   const column = Number(cell.dataset.col)
@@ -44,52 +42,57 @@ function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement):
     focusCell(view, start, row, column)
   }
   return [
-    ['Insert row above', insert(() => insertTableRow(view, start, row), row, column)],
-    ['Insert row below', insert(() => insertTableRow(view, start, row + 1), row + 1, column)],
-    ['Move row up', () => moveTableRow(view, start, row, row - 1)],
-    ['Move row down', () => moveTableRow(view, start, row, row + 1)],
-    ['Duplicate row', () => duplicateTableRow(view, start, row)],
-    ['Delete row', () => deleteTableRow(view, start, row)],
-    ['Insert column left', insert(() => insertTableColumn(view, start, column), row, column)],
-    ['Insert column right', insert(() => insertTableColumn(view, start, column + 1), row, column + 1)],
-    ['Move column left', () => moveTableColumn(view, start, column, column - 1)],
-    ['Move column right', () => moveTableColumn(view, start, column, column + 1)],
-    ['Duplicate column', () => duplicateTableColumn(view, start, column)],
-    ['Delete column', () => deleteTableColumn(view, start, column)],
-    ['Align left', () => setTableColumnAlignment(view, start, column, 'left')],
-    ['Align center', () => setTableColumnAlignment(view, start, column, 'center')],
-    ['Align right', () => setTableColumnAlignment(view, start, column, 'right')],
-    ['Sort A to Z', sort('ascending')],
-    ['Sort Z to A', sort('descending')],
+    item(
+      'Insert row above',
+      insert(() => insertTableRow(view, start, row), row, column),
+    ),
+    item(
+      'Insert row below',
+      insert(() => insertTableRow(view, start, row + 1), row + 1, column),
+    ),
+    item('Move row up', () => moveTableRow(view, start, row, row - 1)),
+    item('Move row down', () => moveTableRow(view, start, row, row + 1)),
+    item('Duplicate row', () => duplicateTableRow(view, start, row)),
+    item('Delete row', () => deleteTableRow(view, start, row)),
+    'line',
+    item(
+      'Insert column left',
+      insert(() => insertTableColumn(view, start, column), row, column),
+    ),
+    item(
+      'Insert column right',
+      insert(() => insertTableColumn(view, start, column + 1), row, column + 1),
+    ),
+    item('Move column left', () => moveTableColumn(view, start, column, column - 1)),
+    item('Move column right', () => moveTableColumn(view, start, column, column + 1)),
+    item('Duplicate column', () => duplicateTableColumn(view, start, column)),
+    item('Delete column', () => deleteTableColumn(view, start, column)),
+    'line',
+    item('Align left', () => setTableColumnAlignment(view, start, column, 'left')),
+    item('Align center', () => setTableColumnAlignment(view, start, column, 'center')),
+    item('Align right', () => setTableColumnAlignment(view, start, column, 'right')),
+    'line',
+    item('Sort A to Z', sort('ascending')),
+    item('Sort Z to A', sort('descending')),
   ]
 }
 
-const tableItems = (view: EditorView, position: number): Item[] => [
-  ['Add Row', () => appendTableRow(view, position)],
-  ['Add Column', () => appendTableColumn(view, position)],
-  ['Delete Row', () => deleteTableRow(view, position)],
-  ['Delete Column', () => deleteTableColumn(view, position)],
+const tableItems = (view: EditorView, position: number): MenuEntry[] => [
+  item('Add Row', () => appendTableRow(view, position)),
+  item('Add Column', () => appendTableColumn(view, position)),
+  item('Delete Row', () => deleteTableRow(view, position)),
+  item('Delete Column', () => deleteTableColumn(view, position)),
 ]
-
-function showMenu(items: readonly Item[], x: number, y: number) {
-  const menu = createFloatingMenu('cm-table-context-menu', x, y)
-  for (const [label, action] of items) addFloatingMenuItem(menu, label, action)
-  document.body.append(menu)
-  const { width, height } = menu.getBoundingClientRect()
-  menu.style.left = `${Math.max(edge, Math.min(x, innerWidth - width - edge))}px`
-  menu.style.top = `${Math.max(edge, Math.min(y, innerHeight - height - edge))}px`
-  dismissFloatingMenu(menu)
-}
 
 export const tableContextMenu = EditorView.domEventHandlers({
   contextmenu(event, view) {
     if (view.state.readOnly) return false
     const container = event.target instanceof Element ? event.target.closest<HTMLElement>('.cm-table-container') : null
-    const position = container ? tableStart(view, container) : positionUnder(view, event)
+    const cursor = isByKey(event, view) ? view.state.selection.main.head : positionUnder(view, event)
+    const position = container ? tableStart(view, container) : cursor
     if (position === null || !findTableAt(view.state.doc, position)) return false
     const cell = cellOf(event.target)
-    const items = container && cell ? cellItems(view, container, cell) : tableItems(view, position)
-    showMenu(items, event.clientX, event.clientY)
+    void showMenu(container && cell ? cellItems(view, container, cell) : tableItems(view, position), event)
     return consume(event)
   },
 })

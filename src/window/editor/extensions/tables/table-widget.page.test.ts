@@ -139,7 +139,7 @@ test('buttons and menu change the table and leave the cursor in it', async () =>
   const button = (name: string) => bench.page.getByRole('button', { name, exact: true }).click()
   const choose = async (row: number, column: number, item: string) => {
     await cell(row, column).click({ button: 'right' })
-    await bench.page.locator('.cm-table-context-menu').getByText(item, { exact: true }).click()
+    await bench.page.getByRole('menuitem', { name: item, exact: true }).click()
   }
   await button('Add row')
   expect(await shown()).toEqual(['a b', '1 2', '[<>] '])
@@ -160,6 +160,14 @@ test('buttons and menu change the table and leave the cursor in it', async () =>
   expect(await text()).toContain('|  | 0 |  |\n| new | **1** | 2 |\n')
   await button('Delete table')
   expect(await bench.text()).toBe('x\n\n|\n\ny')
+})
+
+test('the menu of a cell opens and is used by key', async () => {
+  await open(`x\n\n${table}\n\ny`)
+  await cell(1, 1).click()
+  await press('Shift+F10', 'ArrowDown', 'ArrowDown', 'Enter')
+  await type('3')
+  expect(await shown()).toEqual(['a b', '1 2', ' [3<>]'])
 })
 
 test.each<[string, string, Part[], string[]]>([

@@ -1,0 +1,57 @@
+import type { SyntaxNode } from '@lezer/common'
+import type { Text } from '@codemirror/state'
+import { normalizeLinkLabel, parsedDocument, withoutAngleBrackets, type TextRange } from '#editor/dialect/index.ts'
+import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
+
+/** The address of a link or picture, which may stand elsewhere as "[label]: address". */
+export function linkAddress(
+  node: SyntaxNode,
+  textOf: (range: TextRange) => string,
+  linkReference: (label: string) => string | undefined,
+): string | undefined {
+  const url = node.getChild('URL')
+  if (url) return withoutAngleBrackets(textOf(url))
+  const [open, close] = node.getChildren('LinkMark')
+  if (!open || !close) return undefined
+  const reference = node.getChild('LinkLabel')
+  const key = reference ? normalizeLinkLabel(textOf(reference)) : ''
+  return linkReference(key || normalizeLinkLabel(textOf({ from: open.to, to: close.from })))
+}
+
+const links = new Set(['Link', 'Autolink', 'LinkReference'])
+
+/** The address of the Markdown link at a position. */
+export function linkAddressAt(doc: Text, position: number): string | undefined {
+  const analysis = analyzeInlineSpans(doc, parsedDocument(doc, position))
+  const part = analysis.maskedPart(position, position)
+  const at = position - part.from
+  let address: string | undefined
+  part.tree.iterate({
+    from: at,
+    to: at,
+    enter({ name, node }) {
+      if (!links.has(name)) return
+      address ??= linkAddress(
+        node,
+        ({ from, to }) => doc.sliceString(part.from + from, part.from + to),
+        (label) => analysis.linkReferences.get(label),
+      )
+      return false
+    },
+  })
+  return address
+}
+
+const bareUrl = /https?:\/\/[^\s<>[\]()]+/g
+
+/** The address that stands in the text itself at a position. */
+export function bareAddressAt(doc: Text, position: number): string | undefined {
+  const line = doc.lineAt(position)
+  const offset = position - line.from
+  for (const { 0: found, index } of line.text.matchAll(bareUrl)) {
+    const url = found.replace(/(?<![.,;:!?)])[.,;:!?)]+$/, '')
+    const isUnder = offset >= index && offset <= index + url.length
+    if (isUnder && !line.text.slice(0, index).endsWith('](')) return url
+  }
+  return undefined
+}
