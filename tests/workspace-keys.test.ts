@@ -13,10 +13,14 @@ beforeEach(async () => {
 afterEach(() => yorv?.close())
 
 test('keys lead through tabs, tree and panes, and what closes leaves the cursor in the note', async () => {
+  const place = yorv.page.locator('main > [role="status"]')
   await yorv.press('Control+Tab')
   await yorv.untilWritingIn('first')
+  await yorv.page.getByRole('textbox', { name: 'Alpha' }).waitFor()
+  expect(await place.textContent()).toBe('Alpha')
   await yorv.press('Control+PageUp')
   await yorv.untilWritingIn('second')
+  expect(await place.textContent()).toBe('Beta')
 
   await yorv.press('Control+\\')
   await yorv.untilWritingIn('second', 'secondary')

@@ -3,3 +3,4 @@ export { formatDuration, formatRelativeTime, relativeAgeLabel } from './relative
 export { taskProgressOf, type TaskProgress } from './task-progress.ts'
 export { throttledReload } from './throttled-reload.ts'
 export { useClock } from './use-clock.ts'
+export { useLasting } from './use-lasting.ts'

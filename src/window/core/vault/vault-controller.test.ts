@@ -55,6 +55,7 @@ test('a window finds its tabs again, and forgets vaults that are gone', async ()
     recentVaults: '["/a","/gone","/b"]',
     session,
     sidebarCollapsed: 'false',
+    rawMode: 'true',
   })
   await controller.loadSettings()
   expect(state()).toMatchObject({
@@ -65,7 +66,8 @@ test('a window finds its tabs again, and forgets vaults that are gone', async ()
     activeTabId: before.activeTabId,
     splitView: { ...before.splitView, focusedPane: 'primary' },
   })
-  expect([stored.recentVaults, uiStore.getState().sidebarCollapsed]).toEqual(['["/a","/b"]', false])
+  expect(stored.recentVaults).toBe('["/a","/b"]')
+  expect(uiStore.getState()).toMatchObject({ sidebarCollapsed: false, rawMode: true })
 })
 
 test.each([

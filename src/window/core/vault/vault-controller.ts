@@ -100,6 +100,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
       try {
         const stored = await VaultPreferencesService.load(preferences, operations.pathExists)
         uiStore.getState().setFileTreeHeight(stored.fileTreeHeight)
+        if (stored.rawMode) uiStore.getState().setRawMode(true)
         if (stored.sidebarCollapsed !== null) uiStore.getState().setSidebarCollapsed(stored.sidebarCollapsed)
         const { vaultPath, recentVaults, session } = stored
         // The window shows its workspace already, and what the user has opened there stays open.

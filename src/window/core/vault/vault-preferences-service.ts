@@ -13,6 +13,7 @@ export interface VaultPreferences {
   fileTreeHeight: number
   /** Null when the user never decided. */
   sidebarCollapsed: boolean | null
+  rawMode: boolean
 }
 
 type Exists = (path: string) => Promise<boolean>
@@ -27,6 +28,7 @@ export const VaultPreferencesService = {
       SESSION_PREFERENCE,
       'fileTreeHeight',
       'sidebarCollapsed',
+      'rawMode',
     ])
     const vaultPath = stored.vaultPath || null
     const recent = VaultPreferencesService.parseRecentVaults(stored.recentVaults)
@@ -36,6 +38,7 @@ export const VaultPreferencesService = {
       session: parseWorkspaceSession(stored.session),
       fileTreeHeight: Number(stored.fileTreeHeight) || DEFAULT_TREE_HEIGHT,
       sidebarCollapsed: stored.sidebarCollapsed ? stored.sidebarCollapsed === 'true' : null,
+      rawMode: stored.rawMode === 'true',
     }
   },
 

@@ -34,7 +34,9 @@ test('what is kept of the layout is what the store accepted', () => {
     ['sidebarCollapsed', 'false'],
     ['full screen', true],
     ['zen_mode_toggled', { enabled: true }],
+    ['rawMode', 'true'],
     ['raw_mode_toggled', { enabled: true }],
+    ['rawMode', 'false'],
     ['preview_mode_toggled', { enabled: true }],
   ])
   expect(store.getState()).toMatchObject({ rawMode: false, previewMode: true, sidebarWidth: 480 })

@@ -71,12 +71,18 @@ const uiLayoutOperations = {
   },
   toggleZenMode: (store: Store, setFullScreen: SetFullScreen): boolean =>
     uiLayoutOperations.setZenMode(store, setFullScreen, !store.getState().zenMode),
-  togglePreviewMode(store: Store): boolean {
+  /** Screen readers read every line of it, so whoever needs one starts with it. */
+  keepRawMode(store: Store, persist: Persist): void {
+    void inBackground(() => persist('rawMode', String(store.getState().rawMode)))
+  },
+  togglePreviewMode(store: Store, persist: Persist): boolean {
     store.getState().setPreviewMode(!store.getState().previewMode)
+    uiLayoutOperations.keepRawMode(store, persist)
     return store.getState().previewMode
   },
-  toggleRawMode(store: Store): boolean {
+  toggleRawMode(store: Store, persist: Persist): boolean {
     store.getState().setRawMode(!store.getState().rawMode)
+    uiLayoutOperations.keepRawMode(store, persist)
     return store.getState().rawMode
   },
 }
@@ -120,8 +126,8 @@ export function createUiController(options: UiControllerOptions = {}) {
       void track('zen_mode_toggled', { enabled: uiLayoutOperations.toggleZenMode(store, setFullScreen) }),
     setZenMode: (on: boolean) => void uiLayoutOperations.setZenMode(store, setFullScreen, on),
     togglePreviewMode: () =>
-      void track('preview_mode_toggled', { enabled: uiLayoutOperations.togglePreviewMode(store) }),
-    toggleRawMode: () => void track('raw_mode_toggled', { enabled: uiLayoutOperations.toggleRawMode(store) }),
+      void track('preview_mode_toggled', { enabled: uiLayoutOperations.togglePreviewMode(store, persist) }),
+    toggleRawMode: () => void track('raw_mode_toggled', { enabled: uiLayoutOperations.toggleRawMode(store, persist) }),
 
     gsdModeActivated: () => void track('gsd_mode_activated'),
     floatingMenuToggled: (opened: boolean) => void track('floating_menu_toggled', { opened }),

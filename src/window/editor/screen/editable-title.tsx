@@ -1,5 +1,6 @@
 import { Bookmark, Check } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isShortcutPress, Spinner } from '#core/ui/index.ts'
@@ -26,17 +27,10 @@ export interface EditableTitleProps {
 const RENAME_FAILED = 'The note could not be renamed'
 
 /** Most saves are over before anyone could see a sign of them. */
-function useLasting(on: boolean, wait = 400): boolean {
-  const [lasts, setLasts] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setLasts(on), on ? wait : 0)
-    return () => clearTimeout(timer)
-  }, [on, wait])
-  return on && lasts
-}
+const SHORT_SAVE = 400
 
 function SaveState({ hasChanges, isSaving }: Pick<EditableTitleProps, 'hasChanges' | 'isSaving'>) {
-  if (useLasting(isSaving)) return <Spinner />
+  if (useLasting(isSaving, SHORT_SAVE)) return <Spinner />
   if (hasChanges) return <i className="dot" role="img" aria-label="Unsaved changes" data-tip="Unsaved changes" />
   return (
     <span className="saved" role="img" aria-label="Saved" data-tip="Saved">

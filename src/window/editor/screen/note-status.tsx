@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { useLasting } from '#core/lib/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { unsavedNotes } from '#core/workspace/index.ts'
 import { countText } from '../session/count-text.ts'
@@ -8,9 +9,20 @@ const STATUS_HEIGHT = '--yorv-editor-status-height'
 const numbers = new Intl.NumberFormat()
 const named = (count: number, one: string) => `${numbers.format(count)} ${one}${count === 1 ? '' : 's'}`
 
+/** Who listens is told only what stays unsaved. A save that fails has a message of its own. */
+const LATE = 10_000
+
 function SaveState({ path }: NotePartProps) {
   const isUnsaved = unsavedNotes(({ paths }) => paths.has(path))
-  return <span aria-live="polite">{isUnsaved ? 'Not saved yet' : 'Saved'}</span>
+  const isLate = useLasting(isUnsaved, LATE)
+  return (
+    <span>
+      {isUnsaved ? 'Not saved yet' : 'Saved'}
+      <span className="hidden" role="status">
+        {isLate && 'Not saved yet'}
+      </span>
+    </span>
+  )
 }
 
 noteParts.status.add({ id: 'saved', View: SaveState })

@@ -13,6 +13,7 @@ interface Kept {
   sidebarOpen: boolean
   sidebarWidth: number
   treeHeight: number
+  rawMode: boolean
 }
 
 /** More than any window shows at once. */
@@ -58,6 +59,7 @@ export function showKeptWorkspace(): void {
     if (kept.vault && kept.tree) vaultTree.setState({ index: new KeptFileIndex(kept.vault, kept.tree), version: 1 })
     uiStore.getState().setSidebarCollapsed(kept.sidebarOpen === false)
     uiStore.getState().setSidebarWidth(kept.sidebarWidth ?? 300)
+    if (kept.rawMode) uiStore.getState().setRawMode(true)
     if (kept.treeHeight) uiStore.getState().setFileTreeHeight(kept.treeHeight)
   } catch {
     // What is stored comes in a moment.
@@ -67,7 +69,7 @@ export function showKeptWorkspace(): void {
 export function keepWorkspace(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const write = () => {
-    const { sidebarCollapsed, sidebarWidth, fileTreeHeight } = uiStore.getState()
+    const { sidebarCollapsed, sidebarWidth, fileTreeHeight, rawMode } = uiStore.getState()
     const { index } = vaultTree.getState()
     const { vaultPath, onboardingComplete } = appStore.getState()
     const kept: Kept = {
@@ -77,6 +79,7 @@ export function keepWorkspace(): void {
       sidebarOpen: !sidebarCollapsed,
       sidebarWidth,
       treeHeight: fileTreeHeight,
+      rawMode,
     }
     localTextStorage.set(KEY, JSON.stringify(kept))
   }

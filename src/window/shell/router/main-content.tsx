@@ -3,12 +3,13 @@ import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
 import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { mainViews } from '#core/registry/views.ts'
-import { appStore, TASK_DRAG_TYPE, type ViewId } from '#core/workspace/index.ts'
+import { appStore, TASK_DRAG_TYPE } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../boot/error-boundary.tsx'
 import { Mark } from '../frame/mark.tsx'
 import { openToWrite } from '#core/notes/index.ts'
 import { useShell } from '../shell-store.ts'
+import { AnnouncedPlace, type Page } from './announced-place.tsx'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
 import { Panes } from './panes.tsx'
 import './main-content.css'
@@ -69,8 +70,6 @@ function useDropZone() {
 /** Long enough to see where the page goes, too short to wait for it. */
 const LEAVE_MS = 80
 
-type Page = ViewId | 'notes' | 'dashboard'
-
 const placeOf = (page: Page) => mainViews.find(page)?.place ?? page
 
 /** The page that leaves stays for a moment; notes come at once, since somebody is about to read or write. */
@@ -112,7 +111,8 @@ function PageContent({ page }: { page: Page }) {
 export function MainContent() {
   const vault = useShell((state) => state.vault)
   const hasVault = appStore((state) => state.vaultPath !== null)
-  const { shown, isLeaving } = useShownPage(usePage())
+  const page = usePage()
+  const { shown, isLeaving } = useShownPage(page)
   const { isLit, handlers } = useDropZone()
   let content = null
   if (vault !== 'starting' && !hasVault)
@@ -136,6 +136,7 @@ export function MainContent() {
   return (
     <main className="main-page" {...handlers}>
       {content}
+      {hasVault && <AnnouncedPlace page={page} />}
       {isLit && <div className="drop-here">Drop to open in new tab</div>}
     </main>
   )

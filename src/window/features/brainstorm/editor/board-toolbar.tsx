@@ -32,6 +32,7 @@ export const BoardToolbar = memo(function BoardToolbar({ editor, saveState }: Bo
   const cardCount = useStore(editor.store, (state) => state.selectedCards.size)
   const hasSelection = useStore(editor.store, (state) => state.selectedEdge !== null || state.selectedCards.size > 0)
   const { camera } = editor
+  const saveLabel = saveState ? SAVE_LABELS[saveState] : 'Not saved'
   return (
     <div className={styles.toolbar} role="toolbar" aria-label="Board" onKeyDown={(event) => moveAlong(event)}>
       {TOOLS.map(([id, icon]) => (
@@ -66,7 +67,11 @@ export const BoardToolbar = memo(function BoardToolbar({ editor, saveState }: Bo
       <span className={styles.state}>
         {cardCount > 0 && <b>{cardCount} selected</b>}
         <span data-tip={BRAINSTORM_TOOL_HINTS[tool]}>{BRAINSTORM_TOOL_LABELS[tool]}</span>
-        <span role="status">{saveState ? SAVE_LABELS[saveState] : 'Not saved'}</span>
+        <span>{saveLabel}</span>
+        {/* By ear, each change would be followed by words. */}
+        <span className="hidden" role="status">
+          {!['saved', 'saving'].includes(saveState ?? '') && saveLabel}
+        </span>
       </span>
     </div>
   )
