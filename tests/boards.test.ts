@@ -28,7 +28,7 @@ test('a new board keeps quick changes and foreign text over a restart; a damaged
   // Each before the one before is written.
   await yorv.page.evaluate(() => {
     const press = (card: number, label: string) =>
-      document.querySelectorAll('main li')[card]!.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click()
+      document.querySelectorAll('main li')[card]!.querySelector<HTMLElement>(`[data-tool="${label}"]`)!.click()
     press(1, 'Move right')
     press(0, 'Move right')
     press(0, 'Delete task')

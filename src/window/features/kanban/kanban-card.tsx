@@ -1,5 +1,5 @@
 import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react'
 import { flushSync } from 'react-dom'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { IconButton, TextArea } from '#core/ui/index.ts'
@@ -54,6 +54,16 @@ function CardEditor({ text, onSave, onClose }: EditorProps) {
   )
 }
 
+interface ToolProps extends Omit<ComponentProps<typeof IconButton>, 'label'> {
+  name: string
+  task: KanbanTask
+}
+
+/** All cards have the same tools, so by ear their names need the task. */
+const Tool = ({ name, task, ...rest }: ToolProps) => (
+  <IconButton label={`${name}: ${task.text}`} data-tip={name} data-tool={name} {...rest} />
+)
+
 export interface KanbanCardProps {
   task: KanbanTask
   canMoveLeft: boolean
@@ -92,9 +102,11 @@ export function KanbanCard({ task, canMoveLeft, canMoveRight, onUpdateText, onDe
         {task.text}
       </button>
       <div className={`near ${styles.tools}`}>
-        {canMoveLeft && <IconButton icon={ChevronLeft} turns label="Move left" onClick={() => onMove('left')} />}
-        {canMoveRight && <IconButton icon={ChevronRight} turns label="Move right" onClick={() => onMove('right')} />}
-        <IconButton icon={Trash2} label="Delete task" onClick={onDelete} />
+        {canMoveLeft && <Tool turns icon={ChevronLeft} name="Move left" task={task} onClick={() => onMove('left')} />}
+        {canMoveRight && (
+          <Tool turns icon={ChevronRight} name="Move right" task={task} onClick={() => onMove('right')} />
+        )}
+        <Tool icon={Trash2} name="Delete task" task={task} onClick={onDelete} />
       </div>
     </Card>
   )

@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { create } from 'zustand'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { Button, IconButton, NameField, TextArea } from '#core/ui/index.ts'
@@ -28,12 +29,13 @@ interface ComposerProps {
   /** Of its text in `newCards`. */
   place: string
   isOpen: boolean
-  onOpen(isOpen: boolean): void
+  onOpen(isOpen: true): void
+  onClose(): void
   onAdd(text: string): Promise<boolean>
 }
 
 /** Also there while it is closed: what could not be added comes back. */
-function Composer({ place, isOpen, onOpen, onAdd }: ComposerProps) {
+function Composer({ place, isOpen, onOpen, onClose, onAdd }: ComposerProps) {
   const text = newCards((cards) => cards[place] ?? '')
   const setText = (typed: string) => newCards.setState({ [place]: typed })
   async function add() {
@@ -45,7 +47,7 @@ function Composer({ place, isOpen, onOpen, onAdd }: ComposerProps) {
   }
   function close() {
     setText('')
-    onOpen(false)
+    onClose()
   }
   // What was typed when the board is left becomes a card, too.
   const leave = useEffectEvent(add)
@@ -86,6 +88,11 @@ function Composer({ place, isOpen, onOpen, onAdd }: ComposerProps) {
 export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...actions }: KanbanColumnProps) {
   const [isNaming, setNaming] = useState(false)
   const [isAdding, setAdding] = useState(false)
+  const addButton = useRef<HTMLButtonElement>(null)
+  function closeComposer() {
+    flushSync(() => setAdding(false))
+    addButton.current?.focus()
+  }
   const title = isNaming ? (
     <NameField
       name={label}
@@ -104,13 +111,23 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
       id={id}
       title={title}
       tint={LANE_TINTS[columnIndex]}
-      tools={<IconButton icon={Plus} label="Add task" onClick={() => setAdding(true)} />}
+      tools={
+        <IconButton
+          icon={Plus}
+          label={`Add task to ${label}`}
+          data-tip="Add task"
+          data-add-task
+          ref={addButton}
+          onClick={() => setAdding(true)}
+        />
+      }
       isInUse={isAdding}
       footer={
         <Composer
           place={`${columnIndex} ${boardPath}`}
           isOpen={isAdding}
           onOpen={setAdding}
+          onClose={closeComposer}
           onAdd={actions.onAddTask}
         />
       }

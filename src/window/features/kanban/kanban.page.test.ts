@@ -54,6 +54,7 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await page.keyboard.type('e')
   await page.keyboard.press('Enter')
   await page.keyboard.press('Escape')
+  await lane(0).getByRole('button', { name: 'Add task to' }).and(page.locator(':focus')).waitFor()
   await untilBoth([['a', 'b', 'd', 'e'], ['c'], []])
   expect(await accessibilityFaults(page)).toEqual([])
 

@@ -43,23 +43,27 @@ function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
   const column = NOTE_BOARD_STATUSES.indexOf(card.status as NoteBoardStatus)
   const chevron = (side: 'left' | 'right') => {
     const status = NOTE_BOARD_STATUSES[column + (side === 'left' ? -1 : 1)]
+    const name = `Move to ${(status ?? card.status).replace('_', ' ')}`
     return (
       <IconButton
         icon={side === 'left' ? ChevronLeft : ChevronRight}
         turns
         data-side={side}
-        label={`Move to ${(status ?? card.status).replace('_', ' ')}`}
+        label={`${name}: ${card.text}`}
+        data-tip={name}
         disabled={!status}
         onClick={() => status && onMove(status)}
       />
     )
   }
   const isDone = card.status === 'done'
+  const toggleName = isDone ? 'Mark incomplete' : 'Mark complete'
   return (
     <Card id={card.id} className={`${styles.task} ${isDone ? styles.done : ''}`}>
       <IconButton
         icon={NOTE_TASK_BOARD_COLUMNS[NOTE_BOARD_STATUSES[column]!].icon}
-        label={isDone ? 'Mark incomplete' : 'Mark complete'}
+        label={`${toggleName}: ${card.text}`}
+        data-tip={toggleName}
         onClick={onStatusToggle}
       />
       <div className={styles.text} dir="auto" role="button" tabIndex={0} {...{ [CARD_HANDLE]: '' }}>
@@ -98,18 +102,23 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
   const withStatus = (card: NoteBoardCard, status: NoteBoardStatus) =>
     cards.map((other) => (other === card ? { ...card, status } : other))
 
+  /** The card is a new element in its new column; the keyboard goes along. */
+  function show(next: readonly NoteBoardCard[], { id }: NoteBoardCard, button: string) {
+    flushSync(() => setCards(next))
+    const moved = board.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
+    const target = moved?.querySelector<HTMLElement>(button) ?? moved?.querySelector('button')
+    target?.focus()
+  }
+
   function toggle(card: NoteBoardCard) {
     const status = card.status === 'done' ? 'todo' : 'done'
-    setCards(withStatus(card, status))
+    show(withStatus(card, status), card, 'button')
     onTaskStatusChange(card.id, card.lineNumber, status)
   }
 
   function step(card: NoteBoardCard, status: NoteBoardStatus, side: string) {
     const next = withStatus(card, status)
-    flushSync(() => setCards(next))
-    const moved = board.current?.querySelector(`[data-card="${CSS.escape(card.id)}"]`)
-    const button = moved?.querySelector<HTMLElement>(`[data-side="${side}"]:enabled`) ?? moved?.querySelector('button')
-    button?.focus()
+    show(next, card, `[data-side="${side}"]:enabled`)
     kanbanController.cardMoved({ from_status: card.status, to_status: status, method: 'chevron' })
     onTaskStatusChange(card.id, card.lineNumber, status)
     saveOrder(next)

@@ -114,9 +114,21 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
     flushSync(() => change(changeCard(id, { column })))
     // The card is a new element in its new column.
     const card = page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
-    const button = card?.querySelector<HTMLElement>(`[aria-label="Move ${direction}"]`) ?? card?.querySelector('button')
+    const button = card?.querySelector<HTMLElement>(`[data-tool="Move ${direction}"]`) ?? card?.querySelector('button')
     button?.focus({ preventScroll: true })
     card?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }
+
+  /** The keyboard stays in the column. */
+  function removeCard(id: string) {
+    const card = page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
+    const lane = card?.closest('[data-lane]')
+    const [next, previous] = [card?.nextElementSibling, card?.previousElementSibling].map((one) =>
+      one?.querySelector<HTMLElement>(`[${CARD_HANDLE}]`),
+    )
+    flushSync(() => deleteTask(id))
+    const place = next ?? previous ?? lane?.querySelector<HTMLElement>('[data-add-task]')
+    place?.focus({ preventScroll: true })
   }
 
   return (
@@ -124,9 +136,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
       <header className={styles.head}>
         <IconButton icon={ArrowLeft} turns label="Back to boards" onClick={navigationController.openKanbanManager} />
         <BoardName name={board.name} onRename={(name) => change((shown) => ({ ...shown, name }))} />
-        <span className={styles.saving} role="status">
-          {isSaving && 'Saving...'}
-        </span>
+        <span className={styles.saving}>{isSaving && 'Saving...'}</span>
         <ColorButton color={board.color} onChoose={(color) => change((shown) => ({ ...shown, color }))} />
         <IconButton icon={Trash2} label="Delete board" onClick={() => void remove()} />
       </header>
@@ -144,7 +154,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
             }
             onAddTask={(text) => addTask(text, column)}
             onUpdateTaskText={(id, text) => change(changeCard(id, { text }))}
-            onDeleteTask={deleteTask}
+            onDeleteTask={removeCard}
             onMoveTask={(id, direction) => step(id, column, direction)}
           />
         ))}
@@ -171,7 +181,7 @@ function useAskedFocus(path: string, isLoading: boolean) {
   useEffect(() => {
     if (isLoading || request?.path !== path) return
     const first = document.querySelector<HTMLElement>(`[data-lane] [${CARD_HANDLE}]`)
-    const target = first ?? document.querySelector<HTMLElement>('[data-lane] [aria-label="Add task"], .middle button')
+    const target = first ?? document.querySelector<HTMLElement>('[data-lane] [data-add-task], .middle button')
     target?.focus()
     editorPanelsStore.getState().consumeEditorFocus(request.requestId)
   }, [path, isLoading, request])

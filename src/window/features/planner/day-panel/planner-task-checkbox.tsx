@@ -17,7 +17,7 @@ export function PlannerTaskCheckbox({ info }: { info: TaskInfo }) {
     <StatusPip
       className={styles.pip}
       status={done ? 'done' : 'open'}
-      aria-label={done ? `Reopen ${info.title}` : `Mark ${info.title} done`}
+      task={info.title}
       onPointerDown={(event) => event.stopPropagation()}
       onKeyDown={(event) => event.stopPropagation()}
       onClick={(event) => void toggle(event)}

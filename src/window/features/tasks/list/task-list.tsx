@@ -13,7 +13,7 @@ import {
   type TaskSection,
   type TaskView,
 } from '#core/tasks/index.ts'
-import { Icon, IconButton } from '#core/ui/index.ts'
+import { Icon, IconButton, useFocusInList } from '#core/ui/index.ts'
 import { TaskDetail } from '../detail/task-detail.tsx'
 import { changeTask } from '../pickers/change-task.ts'
 import { TaskRow } from '../row/task-row.tsx'
@@ -65,6 +65,15 @@ function useCompleting() {
     setTimeout(() => void changeTask(info, { status: 'done' }, source).finally(() => mark(id, false)), TICK_MS)
   }
   return { completing, toggle }
+}
+
+/** The nearest one: the window may show several lists. */
+function fieldForNewTasks(list: HTMLElement | null): HTMLElement | null {
+  for (let around = list; around; around = around.parentElement) {
+    const field = around.querySelector<HTMLElement>('[data-task-input]')
+    if (field) return field
+  }
+  return null
 }
 
 interface HeadingProps {
@@ -133,6 +142,12 @@ export function TaskList(props: TaskListProps) {
   const selection = useSelection(`${view}\n${notePath}`, list, Boolean(detail))
   const selected = selection.ids.size ? find(({ task }) => selection.ids.has(task.id)) : []
   const shown = limit === undefined ? sections : limitSections(sections, limit)
+  const focusKeeping = useFocusInList(list, {
+    items: '[data-task-id]',
+    // Who ticks one task after another goes on; any other key must not tick the next one.
+    partOf: (row, before) => row.querySelector(before.matches('.status-pip') ? '.status-pip' : 'button:not([role])'),
+    whenEmpty: () => fieldForNewTasks(list.current),
+  })
   const { from, to } = useViewRange(list)
   const { parts, before, after } = sectionsInView(shown, isFolded, from, to, useRowSizes(list, view))
 
@@ -192,7 +207,7 @@ export function TaskList(props: TaskListProps) {
   }
 
   return (
-    <div className={`${styles.list} ${styles[density]}`} ref={list}>
+    <div className={`${styles.list} ${styles[density]}`} ref={list} {...focusKeeping}>
       {!shown.length && empty}
       <div style={{ height: before }} />
       {parts.map(({ section, items, hasHeading }) => (

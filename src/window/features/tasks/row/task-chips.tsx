@@ -8,14 +8,19 @@ import './task-chips.css'
 
 type ChipProps = Pick<ComponentProps<'button'>, 'onClick' | 'onContextMenu'>
 
-export function PriorityChip({ priority, ...rest }: ChipProps & { priority: TaskPriority | null }) {
+interface OfTask {
+  /** Completes the accessible name. */
+  task: string
+}
+
+export function PriorityChip({ priority, task, ...rest }: ChipProps & OfTask & { priority: TaskPriority | null }) {
   if (!priority) return null
   const { tone, chip } = priorityOption(priority)
   return (
     <button
       type="button"
       className={`priority-chip priority-chip-${tone} caption`}
-      aria-label={`Priority ${priority}`}
+      aria-label={`Priority ${priority}: ${task}`}
       {...rest}
     >
       <i className="dot" />
@@ -26,7 +31,12 @@ export function PriorityChip({ priority, ...rest }: ChipProps & { priority: Task
 }
 
 /** The round mark of a task's state. */
-export function StatusPip({ status, className = '', ...rest }: ComponentProps<'button'> & { status: TaskStatusKey }) {
+export function StatusPip({
+  status,
+  task,
+  className = '',
+  ...rest
+}: ComponentProps<'button'> & Partial<OfTask> & { status: TaskStatusKey }) {
   const isFinished = isFinishedStatus(status)
   return (
     <button
@@ -34,7 +44,7 @@ export function StatusPip({ status, className = '', ...rest }: ComponentProps<'b
       role="checkbox"
       className={`status-pip status-pip-${status} ${className}`}
       aria-checked={isFinished}
-      aria-label={isFinished ? 'Reopen task' : 'Mark done'}
+      aria-label={task ? `${isFinished ? 'Reopen' : 'Mark done'}: ${task}` : undefined}
       {...rest}
     >
       {isFinished && <Icon of={status === 'done' ? Check : X} />}
@@ -44,9 +54,10 @@ export function StatusPip({ status, className = '', ...rest }: ComponentProps<'b
 
 export function DueChip({
   date,
+  task,
   scheduled = false,
   ...rest
-}: ChipProps & { date: string | null; scheduled?: boolean }) {
+}: ChipProps & OfTask & { date: string | null; scheduled?: boolean }) {
   if (!date) return null
   const bucket = dueBucketOf(date)
   const text = relativeDayLabel(date, scheduled)
@@ -55,7 +66,7 @@ export function DueChip({
     <button
       type="button"
       className={`due-chip due-chip-${scheduled && bucket === 'overdue' ? 'none' : bucket}`}
-      aria-label={`${word} ${text}`}
+      aria-label={`${word} ${text}: ${task}`}
       data-tip={word}
       {...rest}
     >

@@ -175,7 +175,7 @@ export function TaskRow(props: TaskRowProps) {
         {onSelect && !isCard && (
           <Checkbox
             className={selected || selectionActive ? styles.shown : ''}
-            label={selected ? 'Remove from selection' : 'Add to selection'}
+            label={`${selected ? 'Remove from selection' : 'Add to selection'}: ${title}`}
             data-tip={selected ? 'Remove from selection' : 'Select task'}
             checked={selected}
             onChange={onSelect}
@@ -183,6 +183,7 @@ export function TaskRow(props: TaskRowProps) {
         )}
         <StatusPip
           status={completing ? 'done' : status}
+          task={title}
           data-tip={`${isFinished ? 'Reopen' : 'Mark done'} (right-click for more)`}
           onClick={toggle}
           onContextMenu={openAt('status')}
@@ -227,10 +228,10 @@ export function TaskRow(props: TaskRowProps) {
           <>
             {timeLabel && <span className="number">{timeLabel}</span>}
             <span className={styles.rank}>
-              <PriorityChip priority={isCard ? null : fields.priority} onClick={openAt('priority')} />
+              <PriorityChip task={title} priority={isCard ? null : fields.priority} onClick={openAt('priority')} />
             </span>
             <span className={styles.due}>
-              <DueChip date={isCard ? null : date} scheduled={isScheduled} onClick={openAt('date')} />
+              <DueChip task={title} date={isCard ? null : date} scheduled={isScheduled} onClick={openAt('date')} />
             </span>
           </>
         )}
