@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import type { EventName, EventPayload } from '#shared/channels'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import type { Page } from '../channels/types.ts'
 import type { MainTranslator } from '../settings/index.ts'
 import type { Context } from './context.ts'
@@ -42,7 +43,22 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     () =>
       page.send(event, ...payload)
 
-  function treeMenu(page: Page, path: string, isFolder: boolean, state?: Protection): MenuItem[] {
+  /** A submenu with the folders of the vault. */
+  async function moveMenu(
+    label: string,
+    choose: (command: string) => () => void,
+    isTarget: (folder: string) => boolean = () => true,
+  ): Promise<MenuItem | false> {
+    const vault = getVaultPath()
+    const folders = vault ? (await foldersBelow(vault)).filter(isTarget) : []
+    const submenu = folders.map((folder) => ({
+      label: toSlashes(relative(vault!, folder)),
+      click: choose(`move-to:${folder}`),
+    }))
+    return submenu.length > 0 && { label, submenu }
+  }
+
+  async function treeMenu(page: Page, path: string, isFolder: boolean, state?: Protection): Promise<MenuItem[]> {
     const isLockFile = path.toLowerCase().endsWith('.yorv-lock')
     const protection = state ?? (isLockFile ? 'locked' : 'none')
     const isProtected = isLockFile || (isFolder && protection !== 'none')
@@ -51,6 +67,14 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     const send = sender(page, 'context-menu-command')
     const choose = (command: string) => send({ command, path })
     const plain = (label: string, command: string): MenuItem => ({ label, click: choose(command) })
+    const parent = toSlashes(dirname(path))
+    const moveTo =
+      !isVault &&
+      (await moveMenu(
+        translate('contextMenu.moveTo'),
+        choose,
+        (folder) => folder !== parent && !isAtOrBelow(folder, toSlashes(path)),
+      ))
     const removeProtection = plain('Remove password protection...', 'remove-protection')
 
     const folderItems = [
@@ -71,7 +95,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     ]
     return menu(
       !(isFolder && locked) &&
-        item('contextMenu.newNote', send({ command: 'new-note', path: isFolder ? path : toSlashes(dirname(path)) })),
+        item('contextMenu.newNote', send({ command: 'new-note', path: isFolder ? path : parent })),
       ...(isFolder ? folderItems : isProtected && locked ? lockedFileItems : fileItems),
       !isFolder &&
         !isProtected && [
@@ -87,6 +111,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
       !isProtected && !isVault && plain('Protect with password...', 'protect-path'),
       separator,
       item('contextMenu.rename', choose('rename')),
+      moveTo,
       item('contextMenu.delete', choose('delete')),
       separator,
       item('contextMenu.showInFinder', choose('show-in-finder')),
@@ -95,32 +120,24 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     )
   }
 
-  channels.handle('show-context-menu', (page, path, isFolder, protection) =>
-    popup(page, treeMenu(page, path, isFolder, protection)),
+  channels.handle('show-context-menu', async (page, path, isFolder, protection) =>
+    popup(page, await treeMenu(page, path, isFolder, protection)),
   )
 
   channels.handle('show-multi-context-menu', async (page, paths) => {
-    const vault = getVaultPath()
-    const folders = vault ? await listFolders(vault) : []
     const count = paths.length
     const send = sender(page, 'multi-context-menu-command')
     const choose = (command: string) => send({ command, paths })
-    const counted = (key: string, more: Partial<MenuItem>): MenuItem => ({ label: translate(key, { count }), ...more })
+    const counted = (key: string, click: () => void): MenuItem => ({ label: translate(key, { count }), click })
     popup(
       page,
       menu(
-        counted('contextMenu.newFolderWithSelection', { click: choose('new-folder-with-selection') }),
-        folders.length > 0 &&
-          counted('contextMenu.moveItemsTo', {
-            submenu: folders.map((folder) => ({
-              label: toSlashes(relative(vault!, folder)),
-              click: choose(`move-to:${folder}`),
-            })),
-          }),
+        counted('contextMenu.newFolderWithSelection', choose('new-folder-with-selection')),
+        await moveMenu(translate('contextMenu.moveItemsTo', { count }), choose),
         separator,
-        counted('contextMenu.bookmarkItems', { click: choose('bookmark') }),
+        counted('contextMenu.bookmarkItems', choose('bookmark')),
         separator,
-        counted('contextMenu.deleteItems', { click: choose('delete') }),
+        counted('contextMenu.deleteItems', choose('delete')),
       ),
     )
   })
@@ -199,21 +216,15 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
   })
 }
 
-async function listFolders(folder: string): Promise<string[]> {
-  try {
-    return await foldersBelow(folder)
-  } catch (error) {
-    console.error('[MultiContextMenu] Error getting folders:', error)
-    return []
-  }
-}
-
 async function foldersBelow(folder: string): Promise<string[]> {
-  const found: string[] = []
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (!entry.isDirectory() || entry.name.startsWith('.')) continue
-    const path = toSlashes(join(folder, entry.name))
-    found.push(path, ...(await foldersBelow(path)))
-  }
-  return found
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+    console.error('[ContextMenu] Error getting folders:', error)
+    return []
+  })
+  const folders = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+  const found = folders.map(async ({ name }) => {
+    const path = toSlashes(join(folder, name))
+    return [path, ...(await foldersBelow(path))]
+  })
+  return (await Promise.all(found)).flat()
 }

@@ -53,6 +53,7 @@ export const mainTexts: TextTable = {
     createNote: 'إنشاء «{{name}}»',
     copyLink: 'نسخ الرابط',
     newFolderWithSelection: 'مجلد جديد يضم التحديد ({{count}})',
+    moveTo: 'نقل إلى...',
     moveItemsTo: 'نقل العناصر ({{count}}) إلى...',
     bookmarkItems: 'إضافة إشارات مرجعية للعناصر ({{count}})',
     deleteItems: 'حذف العناصر ({{count}})',

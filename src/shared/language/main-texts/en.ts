@@ -53,6 +53,7 @@ export const mainTexts: TextTable = {
     createNote: 'Create "{{name}}"',
     copyLink: 'Copy Link',
     newFolderWithSelection: 'New Folder with Selection ({{count}} items)',
+    moveTo: 'Move to...',
     moveItemsTo: 'Move {{count}} Items to...',
     bookmarkItems: 'Bookmark {{count}} Items',
     deleteItems: 'Delete {{count}} Items',

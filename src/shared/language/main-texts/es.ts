@@ -53,6 +53,7 @@ export const mainTexts: TextTable = {
     createNote: 'Crear «{{name}}»',
     copyLink: 'Copiar enlace',
     newFolderWithSelection: 'Nueva carpeta con la selección ({{count}} elementos)',
+    moveTo: 'Mover a...',
     moveItemsTo: 'Mover {{count}} elementos a...',
     bookmarkItems: 'Añadir {{count}} elementos a marcadores',
     deleteItems: 'Eliminar {{count}} elementos',

@@ -53,6 +53,7 @@ export const mainTexts: TextTable = {
     createNote: 'Créer « {{name}} »',
     copyLink: 'Copier le lien',
     newFolderWithSelection: 'Nouveau dossier avec la sélection ({{count}} éléments)',
+    moveTo: 'Déplacer vers...',
     moveItemsTo: 'Déplacer {{count}} éléments vers...',
     bookmarkItems: 'Ajouter {{count}} éléments aux signets',
     deleteItems: 'Supprimer {{count}} éléments',

@@ -50,12 +50,19 @@ async function bookmarkEntries(paths: readonly string[]): Promise<void> {
   }
 }
 
+const MOVE = 'move-to:'
+
+async function runForOne(command: string, path: string): Promise<void> {
+  if (command.startsWith(MOVE)) await moveEntries([path], command.slice(MOVE.length))
+  else await COMMANDS[command]?.(path)
+}
+
 async function runForMany(command: string, paths: readonly string[]): Promise<void> {
   if (!appStore.getState().vaultPath) return
   if (command === 'delete') await deleteEntries(paths)
   else if (command === 'bookmark') await bookmarkEntries(paths)
   else if (command === 'new-folder-with-selection') await createFolderWith(paths)
-  else if (command.startsWith('move-to:')) await moveEntries(paths, command.slice('move-to:'.length))
+  else if (command.startsWith(MOVE)) await moveEntries(paths, command.slice(MOVE.length))
   clearSelection()
 }
 
@@ -73,10 +80,9 @@ function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }
 /** The main process shows the menus of the tree and says what was chosen. Answers how to stop listening. */
 export function followTreeMenus(): () => void {
   const failed = (error: unknown) => console.error('[sidebar] command failed:', error)
-  const run = async (command: string, path: string) => COMMANDS[command]?.(path)
   const removers = [
     // Without a path it comes from the menu of the program, which the window answers.
-    shellController.onContextMenuCommand((command, path) => path && void run(command, path).catch(failed)),
+    shellController.onContextMenuCommand((command, path) => path && void runForOne(command, path).catch(failed)),
     shellController.onMultiContextMenuCommand((command, paths) => void runForMany(command, paths).catch(failed)),
     vaultFileEvents.onFileRenamed(followRename),
   ]
