@@ -74,7 +74,7 @@ test('everybody can use the window', { timeout: 400_000 }, async () => {
   await press('Color mode: Light')
   await look('two panes in the dark')
   await yorv.press('Control+,')
-  await page.getByRole('navigation', { name: 'Categories' }).getByRole('button', { name: 'Appearance' }).click()
+  await page.getByRole('tablist', { name: 'Categories' }).getByRole('tab', { name: 'Appearance' }).click()
   await page.getByRole('radio', { name: 'Nord' }).click()
   await look('settings', '[role=dialog]')
   await yorv.press('Escape')

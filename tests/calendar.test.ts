@@ -39,7 +39,7 @@ test('a connected calendar stands beside the notes, with a note for each meeting
   await writeFile(join(folder, 'bin/xdg-open'), `#!/bin/sh\necho "$1" > '${opened}'\n`, { mode: 0o755 })
 
   await yorv.runCommand('Open Settings')
-  await page.getByRole('button', { name: 'Integrations' }).click()
+  await page.getByRole('tab', { name: 'Integrations' }).click()
   await page.getByRole('button', { name: 'Connect', exact: true }).click()
   await google.visit(await yorv.until('the sign-in page', async () => (await readFile(opened, 'utf8')).trim()))
   await page.getByText(`Connected as ${ACCOUNT}`).waitFor()

@@ -12,7 +12,7 @@ export async function openSettings(
 ): Promise<Locator> {
   const settings = yorv.page.getByRole('dialog', { name: 'Settings' })
   if (!(await settings.isVisible())) await yorv.press('Control+,')
-  await settings.getByRole('button', { name: category, exact: true }).click()
+  await settings.getByRole('tab', { name: category, exact: true }).click()
   return settings
 }
 

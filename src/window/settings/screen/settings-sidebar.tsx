@@ -56,12 +56,18 @@ export function SettingsSidebar(props: SettingsSidebarProps) {
         onChange={onQuery}
         onKeyDown={press}
       />
-      <nav aria-label="Categories" onKeyDown={(event) => moveAlong(event, { choose: true, upright: true })}>
+      <nav
+        role="tablist"
+        aria-orientation="vertical"
+        aria-label="Categories"
+        onKeyDown={(event) => moveAlong(event, { choose: true, upright: true })}
+      >
         {categories.map(({ id, label }) => (
           <Row
             key={id}
+            role="tab"
+            aria-selected={id === category && !query}
             icon={SETTINGS_CATEGORY_ICONS[id]}
-            chosen={id === category && !query}
             tabIndex={id === category ? 0 : -1}
             onClick={() => onCategory(id)}
           >

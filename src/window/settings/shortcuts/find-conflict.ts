@@ -1,10 +1,14 @@
 import { findDuplicateBindings, SHORTCUTS } from '#shared/settings/index.ts'
 
-/** The title of the first other shortcut that the binding already triggers, as the settings are stored now. */
+/**
+ * The title of the first other shortcut that the binding already triggers, as the settings are stored now. Of those that
+ * share a binding the first one works, so unless the binding is `isNew` it has no conflict.
+ */
 export function findConflict(
   settingKey: string,
   binding: string,
   settings: Readonly<Record<string, unknown>>,
+  isNew: boolean,
 ): string | null {
   const bindings = Object.fromEntries(
     SHORTCUTS.map(({ id, defaultBinding }) => [
@@ -12,9 +16,8 @@ export function findConflict(
       id === settingKey ? binding : String(settings[id] ?? defaultBinding),
     ]),
   )
-  const other = findDuplicateBindings(bindings)
-    .get(binding.toLowerCase())
-    ?.find((id) => id !== settingKey)
-  if (!other) return null
+  const sharing = findDuplicateBindings(bindings).get(binding.toLowerCase()) ?? []
+  const other = isNew ? sharing.find((id) => id !== settingKey) : sharing[0]
+  if (!other || other === settingKey) return null
   return SHORTCUTS.find(({ id }) => id === other)?.title ?? other
 }

@@ -3,7 +3,13 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { Icon } from '#core/ui/index.ts'
-import { formatShortcut, shortcutFromKeyEvent, SHORTCUTS, type ShortcutDefinition } from '#shared/settings/index.ts'
+import {
+  EDITOR_KEYS,
+  formatShortcut,
+  shortcutFromKeyEvent,
+  SHORTCUTS,
+  type ShortcutDefinition,
+} from '#shared/settings/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { findConflict } from './find-conflict.ts'
 import './keybinding-recorder.css'
@@ -19,20 +25,19 @@ interface KeybindingRecorderProps {
 export function KeybindingRecorder({ settingKey, label, value, onChange }: KeybindingRecorderProps) {
   const { t } = useTranslation('settings')
   const [isRecording, setRecording] = useState(false)
-  const [conflict, setConflict] = useState<string | null>(null)
+  const [isNew, setNew] = useState(false)
+  const conflict = settingsStore(({ settings }) => findConflict(settingKey, value, settings, isNew))
   const shortcut: ShortcutDefinition | undefined = SHORTCUTS.find(({ id }) => id === settingKey)
+
+  const isTaken = shortcut && !shortcut.listener && EDITOR_KEYS.has(value.toLowerCase())
 
   const press = useEffectEvent((event: KeyboardEvent) => {
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (event.key === 'Escape') {
-      setConflict(null)
-      setRecording(false)
-      return
-    }
+    if (event.key === 'Escape') return setRecording(false)
     const binding = shortcutFromKeyEvent(event, isMacPlatform())
     if (!binding) return
-    setConflict(findConflict(settingKey, binding, settingsStore.getState().settings))
+    setNew(true)
     onChange(binding)
     setRecording(false)
   })
@@ -43,25 +48,22 @@ export function KeybindingRecorder({ settingKey, label, value, onChange }: Keybi
     return () => removeEventListener('keydown', listener, true)
   }, [isRecording])
 
-  const record = () => {
-    setConflict(null)
-    setRecording(true)
-  }
   return (
     <span className="settings-keybinding">
-      {conflict && (
+      {conflict && !isRecording && (
         <span className="conflict" role="status">
           <Icon of={TriangleAlert} />
           {t('conflictsWith', { name: conflict, defaultValue: 'Conflicts with {{name}}' })}
         </span>
       )}
+      {isTaken && <small>{t('outsideOfNotes', 'Works outside of a note')}</small>}
       {shortcut?.readonly && <small>{t('systemShortcut', 'System shortcut')}</small>}
       <button
         type="button"
         className={`keys ${isRecording ? 'recording' : ''}`}
         aria-label={`${label}: ${isRecording ? t('pressKeys', 'Press keys...') : formatShortcut(value, isMacPlatform())}`}
         disabled={shortcut?.readonly}
-        onClick={record}
+        onClick={() => setRecording(true)}
         // Whoever goes elsewhere has given up.
         onBlur={() => setRecording(false)}
       >

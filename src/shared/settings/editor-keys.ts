@@ -1,0 +1,9 @@
+/**
+ * Bindings that the note editor takes while somebody writes, so that no shortcut of the window gets them there. A test
+ * of the editor keeps this list complete.
+ */
+export const EDITOR_KEYS: ReadonlySet<string> = new Set(
+  '/ 1 2 3 4 a alt+\\ alt+g b d e f g h i k m shift+- shift+7 shift+8 shift+9 shift+g shift+h shift+q shift+v shift+x shift+z u y z'
+    .split(' ')
+    .map((key) => `mod+${key}`),
+)
