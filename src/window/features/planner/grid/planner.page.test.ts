@@ -79,6 +79,16 @@ test('a block is moved to another day and stretched, and opens when it is only c
   await page.getByRole('dialog', { name: 'Time block' }).waitFor()
 })
 
+test('arrow keys choose a time for a new block', async () => {
+  await showPlanner({ [WEDNESDAY]: '' })
+  const { page } = bench
+  await page.getByRole('button', { name: /^New block, .*6.*11:00 - / }).focus()
+  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await page.keyboard.type('Call')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /^Call, 11:15/ }).waitFor()
+})
+
 test('a block stays in its note when the other day can not be written', async () => {
   const notes = { [WEDNESDAY]: '## Schedule\n- 09:00-10:00 Call\n', [THURSDAY]: '# Thursday\n' }
   const writeNoteText = () => Promise.reject(new Error('The disk is full'))

@@ -1,6 +1,7 @@
 import { hourLabel } from '#core/planner/index.ts'
 import { minutesToPixels } from '../planner-view.ts'
 import { DayColumn } from './day-column.tsx'
+import { TimeCursor } from './time-cursor.tsx'
 import { usePlannerParts } from './planner-context.ts'
 import styles from './grid.module.css'
 
@@ -17,6 +18,7 @@ export function TimeGrid() {
           </time>
         ))}
       </div>
+      <TimeCursor />
       {planner.dates.columns.map((date) => (
         <DayColumn key={date} view={planner.dayOf(date)} now={date === planner.today ? planner.now : null} />
       ))}
