@@ -155,10 +155,13 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
           </div>
         )}
         <div className="buttons">
+          <p className="hint" role="status">
+            {!isBusy && missing}
+          </p>
           <Button kind="plain" disabled={isBusy} onClick={onClose}>
             Cancel
           </Button>
-          <Button type="submit" kind="main" disabled={isBusy || missing !== null} data-tip={missing ?? undefined}>
+          <Button type="submit" kind="main" disabled={isBusy || missing !== null}>
             {isBusy ? <Spinner /> : action}
           </Button>
         </div>
