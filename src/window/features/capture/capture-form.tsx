@@ -87,11 +87,11 @@ export function CaptureForm(props: CaptureFormProps) {
     setCleared(true)
   }
 
-  async function save() {
+  async function save(text: string) {
     if (!isAppending || !target) {
-      return quickCaptureFacade.createNote(appStore.getState().vaultPath, content, captureSource)
+      return quickCaptureFacade.createNote(appStore.getState().vaultPath, text, captureSource)
     }
-    const result = await quickCaptureFacade.appendTimestamped(target.path, content)
+    const result = await quickCaptureFacade.appendTimestamped(target.path, text)
     if (result.success) quickCaptureFacade.rememberRecentTarget(target.path)
     return result
   }
@@ -100,10 +100,12 @@ export function CaptureForm(props: CaptureFormProps) {
     isBusy.current = true
     setSaving(true)
     setFailure('')
+    // The line for a next thought isn't the user's until something stands there.
+    const text = !initialContent && content === initialText ? content.replace(/\n$/, '') : content
     try {
-      const { success, error } = await save()
+      const { success, error } = await save(text)
       if (success) {
-        if (!initialContent) unsaved = writtenSince(content)
+        if (!initialContent) unsaved = writtenSince(text)
         onClose()
       } else setFailure(error ?? 'The text could not be saved.')
     } catch (error) {
