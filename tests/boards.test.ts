@@ -60,9 +60,9 @@ test('a board that is opened from the search takes the keys at its first card', 
   await yorv.type('Refit')
   await yorv.page.getByRole('option', { name: 'Refit' }).waitFor()
   await yorv.press('Enter')
-  await yorv.page.locator('[data-card] :focus', { hasText: 'Lamps' }).waitFor({ timeout: 4000 })
+  await yorv.page.locator('[data-card] :focus', { hasText: 'Lamps' }).waitFor()
   await yorv.press('Enter')
-  await yorv.page.getByRole('textbox', { name: 'Task' }).waitFor({ timeout: 4000 })
+  await yorv.page.getByRole('textbox', { name: 'Task' }).waitFor()
 })
 
 test("a note's checklist is worked as three columns", async () => {
