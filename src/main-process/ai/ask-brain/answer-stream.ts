@@ -12,10 +12,12 @@ import {
   describeCut,
   endWhenSilent,
   estimateTokens,
+  findWrittenCall,
   isEndedRequest,
   isSetupError,
   recordBreakerFailure,
   recordBreakerSuccess,
+  streamWithoutThinking,
   type AIConfig,
   type AIToolDefinition,
   type AnswerEnd,
@@ -133,7 +135,7 @@ export async function* askBrainStreamGen({
       config.ended,
     )
     let final: AnswerEnd | undefined
-    for await (const event of stream) {
+    for await (const event of streamWithoutThinking(stream)) {
       if ('deltaText' in event) {
         answer += event.deltaText
         if (event.deltaText) yield event
@@ -144,9 +146,10 @@ export async function* askBrainStreamGen({
   }
 
   async function* answerWithTools(): AsyncGenerator<AskBrainStreamChunk> {
-    const choice = config.useManagedAI
+    const given = config.useManagedAI
       ? await managedToolCall(config, 'ask_brain', systemPrompt, turns, tools)
       : await byokToolCall(config, systemPrompt, turns, tools)
+    const choice = findWrittenCall(given, tools)
     if (choice.type === 'text') {
       answer = choice.text
       if (answer.trim()) yield { deltaText: answer }

@@ -146,6 +146,8 @@ test('a connected service is asked once, and the answer names it', async () => {
   given.tools.listConnected = async () => [tool]
   given.tools.call = vi.fn(async () => ({ success: true as const, output: [{ text: 'Ping' }] }))
   mock.onMessage(/Ping/, { content: 'Ann wrote "Ping".' })
+  const call = JSON.stringify({ name: tool.name, parameters: { limit: 2 } })
+  mock.onMessage(/pinged me/, { content: `<think>Slack knows.</think>\n\`\`\`json\n${call}\n\`\`\`` })
   mock.onMessage(/mentions me/, { toolCalls: [{ name: tool.name, arguments: '{"limit":2}' }] })
   const source = { title: 'Slack', path: '', snippet: '', connector: 'slack' }
   expect(await ask('Who mentions me?')).toEqual({ answer: 'Ann wrote "Ping".', sources: [source] })
@@ -156,6 +158,20 @@ test('a connected service is asked once, and the answer names it', async () => {
     { toolCall: { name: tool.name, status: 'calling' }, requestId: 'id' },
     { toolCall: { name: tool.name, status: 'complete' }, requestId: 'id' },
   ])
+  // Small models write the call down.
+  expect(await ask('Who pinged me?')).toEqual({ answer: 'Ann wrote "Ping".', sources: [source] })
+  expect(given.tools.call).toHaveBeenLastCalledWith(tool.name, { limit: 2 })
+})
+
+test.each([
+  ['<think>\nThe beans {are} old\n</think>\n\nIn May.', 'In May.'],
+  ['<thin> beans', '<thin> beans'],
+  ['Say <think>beans</think>', 'Say <think>beans</think>'],
+])('of the answer %j the user gets %j', async (content, shown) => {
+  save('Beans.md', 'Sow beans in May')
+  mock.onMessage(/beans/, { content }, { chunkSize: 3 })
+  expect(await ask('When are beans sown?')).toMatchObject({ answer: shown })
+  expect(chunks.map((chunk) => (chunk as { deltaText?: string }).deltaText ?? '').join('')).toBe(shown)
 })
 
 test('with services connected, an answer from notes still comes with those that it cites, and chosen notes are asked alone', async () => {

@@ -101,7 +101,7 @@ test('the instruction stands apart from the selected text', async () => {
 })
 
 test('tags and voice insights are lists of words', async () => {
-  answerWith('```json\n{"confirmed":["garden"],"additions":"spring"}\n```')
+  answerWith('<think>Is {garden} one?</think>```json\n{"confirmed":["garden"],"additions":"spring"}\n```')
   const tags = { confirmed: ['garden'], rejected: [], additions: [] }
   expect(await refineTagsWithAI('Garden', note, ['garden'], [], config)).toEqual(tags)
   answerWith({ summary: ' About the garden. ', topics: ['garden', '', '  '] })

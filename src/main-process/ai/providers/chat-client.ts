@@ -2,6 +2,7 @@ import { managedChatCompletion } from '../managed/client.ts'
 import { byokChatCompletion } from './byok.ts'
 import { assertBreakerAllows, breakerKey, recordBreakerFailure, recordBreakerSuccess } from './circuit-breaker.ts'
 import { withAIRetry } from './retry.ts'
+import { withoutThinking } from './thinking.ts'
 import type { AIConfig, ChatCompletion, ChatRequest } from './types.ts'
 
 export interface AIChatClient {
@@ -17,7 +18,7 @@ export function createAIChatClient(config: AIConfig): AIChatClient {
       : byokChatCompletion(config, request.systemPrompt, request.turns, request.jsonMode))
     // Half a text must not take the place of a whole one.
     if (completion.cut) throw completion.cut
-    return completion
+    return { ...completion, text: withoutThinking(completion.text) }
   }
 
   return {

@@ -21,4 +21,6 @@ export {
   readOllamaContext,
   type OllamaModels,
 } from './ollama.ts'
+export { streamWithoutThinking } from './thinking.ts'
 export type * from './types.ts'
+export { findWrittenCall } from './written-call.ts'
