@@ -19,6 +19,10 @@ async function paste(into: string, data: Record<string, string>, parts = editor)
   return bench.text()
 }
 
+/** As pages of today write it: for screen readers, with its source, and drawn. */
+const formula = (attributes: string) =>
+  `<span><span><math${attributes}><semantics><mrow><mi>E</mi><mo>=</mo><mi>m</mi><msup><mi>c</mi><mn>2</mn></msup></mrow><annotation encoding="application/x-tex">E = mc^2</annotation></semantics></math></span><span aria-hidden="true"><b>E</b>=<b>mc</b><i>2</i></span></span>`
+
 test.each([
   [
     '<h2>Soup <b>today</b></h2><p>Take <i>two </i>leeks,<br>water</p>',
@@ -41,6 +45,22 @@ test.each([
   ],
   ['<b style="font-weight:normal"><p>A</p><p><span style="font-weight:700">B</span></p></b>', 'A\n\n**B**'],
   ['<blockquote><p>a</p><p>b</p></blockquote><hr><script>x</script>', '> a\n> \n> b\n\n---'],
+  [
+    'H<sub>2</sub>O, <b>10<sup>24</sup></b> m<span style="vertical-align:super">2</span>',
+    'H<sub>2</sub>O, **10<sup>24</sup>** m<sup>2</sup>',
+  ],
+  [
+    `<p>By ${formula('')} <i aria-hidden=true>E</i></p>${formula(' display=block')}`,
+    'By $E = mc^2$ *E*\n\n$$E = mc^2$$',
+  ],
+  [
+    '<math><semantics><mrow><mi>x</mi><mo>=</mo><mn>1</mn></mrow><annotation encoding="application/x-tex">x=1</annotation></semantics></math><img alt="x=1" src="https://x.org/1.svg"><img alt="" src="https://x.org/2.png">',
+    '$x=1$![](https://x.org/2.png)',
+  ],
+  [
+    '<math><msup><mn>10</mn><mn>4</mn></msup><mo>+</mo><mfrac><mn>1</mn><mrow><mi>a</mi><mo>+</mo><mn>2</mn></mrow></mfrac></math>',
+    '10<sup>4</sup>+1/(a+2)',
+  ],
 ])('the web page %j becomes Markdown', async (html, markdown) => {
   expect(await paste('|', { 'text/html': html, 'text/plain': 'plain' })).toBe(`${markdown}|`)
 })

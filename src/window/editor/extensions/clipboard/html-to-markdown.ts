@@ -1,4 +1,5 @@
 import { backticksAround } from '#shared/markdown/index.ts'
+import { texOf, tidyFormulas } from './formulas.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
 
 const dropped = new Set('script style title noscript iframe object embed svg form button input'.split(' '))
@@ -13,11 +14,11 @@ const escapeMarkdownText = (text: string) =>
 
 const markdownBlock = (content: string) => (content.trim() ? `\n\n${content.trim()}\n\n` : '')
 
-/** Marks that stand around the content already are not written again. */
+/** Marks that stand around the content already are not written again, except those that raise or lower it further. */
 type OpenMarks = readonly string[]
 
 function marksOf(element: HTMLElement, name: string): string[] {
-  const { fontWeight, fontStyle, textDecoration, textDecorationLine } = element.style
+  const { fontWeight, fontStyle, textDecoration, textDecorationLine, verticalAlign } = element.style
   const isBold = fontWeight
     ? fontWeight.startsWith('bold') || Number(fontWeight) >= 600
     : name === 'b' || name === 'strong'
@@ -28,6 +29,8 @@ function marksOf(element: HTMLElement, name: string): string[] {
     ['*', isItalic],
     ['~~', isStruck],
     ['==', name === 'mark'],
+    ['<sub>', name === 'sub' || verticalAlign === 'sub'],
+    ['<sup>', name === 'sup' || verticalAlign === 'super'],
   ]
   return marks.flatMap(([mark, applies]) => (applies ? [mark] : []))
 }
@@ -37,7 +40,7 @@ function wrapIn(marks: readonly string[], content: string): string {
   const text = content.trim()
   if (!text || content.includes('\n\n')) return content
   const [before, after] = [content.slice(0, content.indexOf(text)), content.slice(content.indexOf(text) + text.length)]
-  return before + marks.reduce((inside, mark) => mark + inside + mark, text) + after
+  return before + marks.reduce((inside, mark) => mark + inside + mark.replace('<', '</'), text) + after
 }
 
 function convertPre(element: HTMLElement): string {
@@ -149,6 +152,11 @@ function convertNode(node: Node, marks: OpenMarks): string {
       )
     case 'a':
       return convertLink(element, marks)
+    case 'math': {
+      const tex = texOf(element)
+      if (!tex) break
+      return element.getAttribute('display') === 'block' ? markdownBlock(`$$${tex}$$`) : `$${tex}$`
+    }
   }
   if (/^h[1-6]$/.test(name)) {
     const title = convertNodes(element, marks)
@@ -156,7 +164,7 @@ function convertNode(node: Node, marks: OpenMarks): string {
       .replace(/(?<!\s)\s*\n\s*/g, ' ')
     return title && markdownBlock(`${'#'.repeat(Number(name[1]))} ${title}`)
   }
-  const own = marksOf(element, name).filter((mark) => !marks.includes(mark))
+  const own = marksOf(element, name).filter((mark) => mark.startsWith('<') || !marks.includes(mark))
   const content = wrapIn(own, convertNodes(element, [...marks, ...own]))
   return blocks.has(name) ? markdownBlock(content) : content
 }
@@ -167,6 +175,7 @@ const convertNodes = (parent: Node, marks: OpenMarks): string =>
 /** HTML of web pages and office programs as Markdown; nothing in it runs or loads. */
 export function htmlToMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  tidyFormulas(body)
   return convertNodes(body, [])
     .replace(/^[^\S\n]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
