@@ -1,5 +1,6 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state'
 import { changeBetween } from '#shared/notes/index.ts'
+import { columnOrder } from './column-order.ts'
 import { findTableAt } from './find-tables.ts'
 import {
   formatMarkdownTable,
@@ -202,7 +203,7 @@ export const sortTableRows = (
 ): boolean =>
   applyTableEdit(editor, position, ({ alignments, rows }) => {
     if (!isValidTableIndex(column, alignments.length) || texts.length !== rows.length) return false
-    const { compare } = new Intl.Collator(undefined, { usage: 'sort', sensitivity: 'base', numeric: true })
+    const compare = columnOrder(texts.slice(1))
     const sign = direction === 'ascending' ? 1 : -1
     const body = rows.slice(1).map((row, index) => ({ row, text: texts[index + 1]! }))
     body.sort((a, b) => sign * compare(a.text, b.text))
