@@ -56,6 +56,28 @@ test('an export that is chosen while the note is read holds that note, not the o
   expect(await readFile(join(folder, 'Letter.md'), 'utf8')).toBe('for everybody\n')
 })
 
+test('a slide shows all of a long list and of a tall photo, and one that holds its text stays as it is', async () => {
+  const list = Array.from({ length: 20 }, (_, index) => `- Passenger ${index + 1}`).join('\n')
+  const slides = ['# Boats', `## Crew\n\n${list}`, '# Harbour\n\n![](tall.png)']
+  const tall = PNG.sync.write(new PNG({ width: 900, height: 1400 }))
+  const yorv = await Driver.start({ notes: { 'Talk.md': slides.join('\n\n---\n\n'), 'tall.png': tall } })
+  onTestFinished(() => yorv.close())
+  const { page } = yorv
+  await yorv.openNote('Talk', 'Boats')
+  await yorv.runCommand('Present Note')
+  await page.getByText('1 / 3').waitFor()
+  const heading = page.locator('.slide-show h1:visible')
+  expect(await heading.getAttribute('style')).toBeNull()
+  const lowest = async (selector: string) => {
+    await page.keyboard.press('ArrowRight')
+    const slide = page.locator('.slide-show section:visible')
+    const [whole, last] = await Promise.all([slide.boundingBox(), slide.locator(selector).last().boundingBox()])
+    return (last!.y + last!.height - whole!.y) / whole!.height
+  }
+  expect(await lowest('li')).toBeLessThan(0.95)
+  expect(await lowest('img')).toBeLessThan(0.95)
+})
+
 test('a note is presented and exported as slides, with its pictures and without its scripts', async () => {
   await acceptDialogs()
   const slides = [

@@ -2,6 +2,7 @@ import { sanitizeSlides } from '#core/markdown/html-converter.ts'
 import { findVaultFile, pictureAddress } from '#core/vault/show-picture.ts'
 import { picturePlaces } from '#editor/extensions/inline/picture-places.ts'
 import { drawnAddress } from '#shared/asset-address.ts'
+import { fitSlides } from './fit-slides.ts'
 import { normalizeSlideFrontMatter } from './slide-front-matter.ts'
 import { getSlideRenderer } from './slide-renderer.ts'
 
@@ -71,10 +72,13 @@ export async function renderSlideDeck(
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   arrangeText(body)
   await findPictures(body, notePath, addressOf)
+  // Styles from elsewhere would be asked for there; and nothing may end the style element early.
+  const safeCss = css
+    .replace(/@import\s+(?:url\([^)]*(?:\)|$)|"[^"]*"|'[^']*')[^;]*(?:;|$)/gi, '')
+    .replaceAll('</', '<\\/')
   return {
-    html: sanitizeSlides(body.innerHTML),
-    // Styles from elsewhere would be asked for there; and nothing may end the style element early.
-    css: css.replace(/@import\s+(?:url\([^)]*(?:\)|$)|"[^"]*"|'[^']*')[^;]*(?:;|$)/gi, '').replaceAll('</', '<\\/'),
+    html: await fitSlides(sanitizeSlides(body.innerHTML), safeCss),
+    css: safeCss,
     // A slide with a background has several sections.
     slideCount: body.querySelectorAll(':scope > .marpit > svg').length,
   }
