@@ -4,7 +4,7 @@ import type { PlannerBlockType } from '#core/planner/index.ts'
 import { Dot, Icon, IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import styles from './cards.module.css'
-import { readTime, TimeField } from './time-field.tsx'
+import { readEndTime, readTime, TimeField } from './time-field.tsx'
 
 /** The colour of a block's type, as the style sheets expect it. */
 export const kindStyle = (type: PlannerBlockType | null | undefined): CSSProperties | undefined =>
@@ -46,7 +46,7 @@ export interface Times {
 
 /** Null, and a message, when they are no range of a day. */
 export function readTimes(times: Times): { start: number; end: number } | null {
-  const [start, end] = [readTime(times.start), readTime(times.end)]
+  const [start, end] = [readTime(times.start), readEndTime(times.end)]
   if (start !== null && end !== null && end > start) return { start, end }
   const isRead = start !== null && end !== null
   uiController.showToast(isRead ? 'End time needs to be after the start' : 'Write times like 09:30', 'warning')
@@ -69,6 +69,7 @@ export const TimeRange = ({ times, labels = LABELS, disabled, onChange, onLeave 
     <TimeField
       label={label}
       value={times[name]}
+      isEnd={name === 'end'}
       disabled={disabled}
       onChange={(value) => value !== times[name] && onChange({ ...times, [name]: value })}
     />

@@ -11,7 +11,6 @@ import { isNativeMobile } from '#core/platform/platform.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'
-import { formatBlockTime } from '#shared/markdown/index.ts'
 import {
   CardLine,
   CardTools,
@@ -30,6 +29,7 @@ import * as changes from './item-changes.ts'
 import { JoinButton } from './join-button.tsx'
 import { RepeatPicker } from './repeat-picker.tsx'
 import { CalendarNote, SeriesNote } from './repeat-notes.tsx'
+import { useTimeText } from './time-field.tsx'
 
 export interface ExistingItemProps {
   target: changes.Item
@@ -58,7 +58,8 @@ export function ExistingItem(props: ExistingItemProps) {
   const [title, setTitle] = useState<string | null>(null)
   const [times, setTimes] = useState<Times | null>(null)
   const [rule, setRule] = useState<{ value: string | null } | null>(null)
-  const shownTimes = times ?? { start: formatBlockTime(item.start), end: formatBlockTime(item.end) }
+  const timeText = useTimeText()
+  const shownTimes = times ?? { start: timeText(item.start), end: timeText(item.end) }
 
   async function commitTitle() {
     const text = title?.trim()

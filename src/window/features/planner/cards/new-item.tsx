@@ -3,7 +3,6 @@ import { useRef, useState, type KeyboardEvent } from 'react'
 import { longDayLabel, plannerController, type PlannerBlockType } from '#core/planner/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { Button, Checkbox, Segments } from '#core/ui/index.ts'
-import { formatBlockTime } from '#shared/markdown/index.ts'
 import { buildQuickAddTaskLine } from '#features/tasks/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import { readPlannerCreateKind, writePlannerCreateKind } from '../state/planner-preferences.ts'
@@ -11,6 +10,7 @@ import { CardLine, CardTools, kindStyle, readTimes, TimeRange, TypeChoice } from
 import type { CreateTarget, OnCardChanged } from './card-target.ts'
 import styles from './cards.module.css'
 import { RepeatPicker } from './repeat-picker.tsx'
+import { useTimeText } from './time-field.tsx'
 
 interface NewItemProps {
   target: CreateTarget
@@ -34,7 +34,8 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
   const { date, method } = target
   const [kind, setKind] = useState(target.as ?? readPlannerCreateKind())
   const [title, setTitle] = useState('')
-  const [times, setTimes] = useState({ start: formatBlockTime(target.start), end: formatBlockTime(target.end) })
+  const timeText = useTimeText()
+  const [times, setTimes] = useState({ start: timeText(target.start), end: timeText(target.end) })
   const [hasNoTime, setNoTime] = useState(target.noTime ?? false)
   const [tag, setTag] = useState<string | null>(null)
   const [rule, setRule] = useState<string | null>(null)

@@ -3,9 +3,8 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { DEFAULT_BLOCK_TYPES, newBlockType, plannerSettingsWriter, type PlannerSettings } from '#core/planner/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, IconButton, leaveField, Modal, Segments, Select, Switch, TextField } from '#core/ui/index.ts'
-import { formatBlockTime } from '#shared/markdown/index.ts'
 import { TimeRange } from '../cards/card-parts.tsx'
-import { readTime } from '../cards/time-field.tsx'
+import { readEndTime, readTime, useTimeText } from '../cards/time-field.tsx'
 import { DURATION_CHOICES } from '../planner-view.ts'
 import { BlockTypeEditorRow } from './block-type-editor-row.tsx'
 import styles from './settings.module.css'
@@ -42,10 +41,11 @@ const Setting = ({ title, text, children }: SettingProps) => (
 )
 
 function WorkHours({ workStart, workEnd }: Pick<PlannerSettings, 'workStart' | 'workEnd'>) {
-  const saved = { start: formatBlockTime(workStart), end: formatBlockTime(workEnd) }
+  const timeText = useTimeText()
+  const saved = { start: timeText(workStart), end: timeText(workEnd) }
   const [typed, setTyped] = useState<typeof saved | null>(null)
   function commit() {
-    const [start, end] = [readTime((typed ?? saved).start), readTime((typed ?? saved).end)]
+    const [start, end] = [readTime((typed ?? saved).start), readEndTime((typed ?? saved).end)]
     setTyped(null)
     if (start === null || end === null || end <= start) return
     if (start !== workStart) set('planner.workStart', start)
