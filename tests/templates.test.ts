@@ -85,6 +85,7 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await yorv.press('Control+End')
   await insert('Sum')
   await yorv.untilWritingIn('plan <% 1+1 %>.')
+  await page.getByText('"Enable Dynamic Templates" is off').waitFor()
 
   await yorv.runCommand('Open Settings')
   const settings = page.getByRole('dialog', { name: 'Settings' })

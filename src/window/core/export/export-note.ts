@@ -38,7 +38,7 @@ export interface ExportRequest {
   notePath?: string | null
 }
 
-const LABELS: Record<ExportFormat, string> = { pdf: 'PDF', html: 'HTML', markdown: 'Markdown', print: 'Print' }
+const LABELS = { pdf: 'PDF', html: 'HTML', markdown: 'Markdown' }
 
 const unavailable = (error: string): ExportResult => ({ success: false, error })
 
@@ -79,8 +79,9 @@ export async function exportNote(
     result = await adapter.printNote(await document())
   }
 
-  if (result.success)
-    showToast(format === 'print' ? 'Sent to printer' : `${LABELS[format]} exported successfully`, 'success')
-  else if (result.error) showToast(`Export failed: ${result.error}`, 'error')
+  if (result.success) {
+    // No browser says whether the print dialog was confirmed or cancelled.
+    if (format !== 'print') showToast(`${LABELS[format]} exported successfully`, 'success')
+  } else if (result.error) showToast(`Export failed: ${result.error}`, 'error')
   return result
 }

@@ -1,6 +1,6 @@
 import { readClipboard } from '#core/platform/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import { hasTemplaterSyntax } from './compile-template.ts'
 import { placeCursor } from './cursor-marks.ts'
 import { HeldTexts } from './held-texts.ts'
@@ -13,6 +13,13 @@ const ASKS_FOR_CLIPBOARD = /\{\{\s*clipboard\s*\}\}/i
 
 /** Without placeholders and script tags. */
 const stripTemplateSyntax = (text: string): string => text.replace(/\{\{[^}]{0,1000}\}\}|<%[^]*?%>/g, '')
+
+function tellScriptsAreOff(): void {
+  uiController.showToast('The template\'s scripts stay as text: "Enable Dynamic Templates" is off', 'info', {
+    label: 'Open Settings',
+    onPress: () => uiController.requestSettings('files'),
+  })
+}
 
 /** Turns a template into text for a note. A failed script is told in `error`. */
 export async function renderTemplateForNote(request: TemplateRenderRequest): Promise<RenderedTemplate> {
@@ -28,8 +35,11 @@ export async function renderTemplateForNote(request: TemplateRenderRequest): Pro
     dateFormat: getSetting('dailyNotes.dateFormat') || undefined,
     hold: held.hold,
   })
-  if (!hasTemplaterSyntax(text) || !getSetting('files.dynamicTemplatesEnabled'))
+  const hasScripts = hasTemplaterSyntax(text)
+  if (!hasScripts || !getSetting('files.dynamicTemplatesEnabled')) {
+    if (hasScripts && !request.isRepeated) tellScriptsAreOff()
     return { ...extractCursorMarker(held.restore(text)), sideEffects: null, error: null }
+  }
 
   const context = {
     ...vaultForScripts(),

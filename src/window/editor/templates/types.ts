@@ -24,6 +24,8 @@ export interface TemplateRenderRequest {
   /** Instead of the title that the path gives. */
   title?: string
   vaultPath?: string | null
+  /** The note has had this template before: the user knows what there is to say. */
+  isRepeated?: boolean
 }
 
 export interface RenderedTemplate {

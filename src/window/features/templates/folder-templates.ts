@@ -72,8 +72,9 @@ export async function fillFromFolderTemplate(newNote: string): Promise<void> {
     const stored = await readTemplateFile(vaultPath, template)
     if (stored === null) throw new Error(`"${template}" could not be read`)
     const rawContent = new StoredText(stored).text
-    const render = async (notePath: string) => {
+    const render = async (notePath: string, isRepeated = false) => {
       const rendered = await renderTemplateForNote({
+        isRepeated,
         rawContent,
         notePath,
         title: linkName(pathBaseName(notePath)),
@@ -91,7 +92,7 @@ export async function fillFromFolderTemplate(newNote: string): Promise<void> {
     if (!isFilled) return
     // Scripts run once: they may have asked the user something.
     if (sideEffects) await applyTemplateChanges(newNote, sideEffects)
-    else followFirstName(newNote, text, async (path) => (await render(path)).text)
+    else followFirstName(newNote, text, async (path) => (await render(path, true)).text)
   } catch (error) {
     console.error('[folderTemplates] a new note stays empty:', error)
     uiController.showToast(`The folder's template was not used: ${errorText(error)}`, 'error')
