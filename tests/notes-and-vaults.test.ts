@@ -32,6 +32,16 @@ test('tabs follow a renamed note over a restart, and a deleted one stays deleted
   expect(existsSync(join(yorv.vault, 'Boat.md'))).toBe(false)
 })
 
+test('the question before a folder is deleted counts the files that are in no list', async () => {
+  yorv = await Driver.start({ notes: { 'Old/Plan.md': 'plan', 'Old/Mail/a.eml': '', 'Old/b.txt': '', 'Old/.c': '' } })
+  await yorv.page.getByRole('treeitem', { name: /^Old/ }).click({ button: 'right' })
+  await yorv.page.getByRole('menuitem', { name: 'Delete' }).click()
+  const question = yorv.page.getByRole('alertdialog')
+  await question.getByText(`move "Old" with 2 files that Yorv doesn't show to the trash?`).waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(existsSync(join(yorv.vault, 'Old/b.txt'))).toBe(true)
+})
+
 test('another vault brings its own notes and nothing of the old one', async () => {
   yorv = await Driver.start({ notes: { 'Old.md': 'heron\n' } })
   const other = join(yorv.folder, 'second')

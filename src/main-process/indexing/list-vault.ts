@@ -1,7 +1,13 @@
 import { readdirSync, statSync, type Dirent } from 'node:fs'
 import { isAccessDenied } from '../vault/files/access-denied.ts'
 import { removeOldSave } from '../vault/files/interrupted-saves.ts'
-import { forwardSlashPath, isVaultContentFile, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  isProtectionManifestPath,
+  isVaultContentFile,
+  PROTECTED_FOLDER_MANIFEST_NAME,
+} from '#shared/paths/index.ts'
+import { isHiddenName } from '../vault/ignored-paths.ts'
 
 /** A list for each field: between threads, a few long lists are copied many times quicker than their entries one by one. */
 export interface ListedPiece {
@@ -76,4 +82,20 @@ export function listVault(root: string, excludedNames: readonly string[], tell: 
 
   list(root.replace(/[\\/]+$/, ''), readdirSync(root, { withFileTypes: true }))
   tell(piece)
+}
+
+/** The files in these folders that no list shows: of other kinds, but not hidden ones nor those in excluded folders. */
+export function countUnlisted(folders: readonly string[], excludedNames: readonly string[]): number {
+  let count = 0
+  // Grows while it is read; a folder may be given beside the one that holds it.
+  const all = new Set(folders)
+  for (const folder of all) {
+    for (const entry of entriesOf(folder) ?? []) {
+      const { name } = entry
+      if (isHiddenName(name, excludedNames)) continue
+      if (entry.isDirectory()) all.add(`${folder}/${name}`)
+      else if (entry.isFile() && !isVaultContentFile(name) && !isProtectionManifestPath(name)) count++
+    }
+  }
+  return count
 }

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
-import { recursiveScan } from './scan-vault.ts'
+import { countUnlistedFiles, recursiveScan } from './scan-vault.ts'
 
 let vault: string
 beforeEach(() => (vault = tempFolder()))
@@ -41,6 +41,17 @@ test('lists notes, media and folders, each folder before its contents', async ()
   expect(await listed(['Secret', '.yorv'])).toEqual(['node_modules', 'node_modules/a.md', 'photo.PNG'])
   const paths = (await scan(`${vault}/`)).map((entry) => entry.path)
   expect(paths.indexOf(`${vault}/Secret/deep/x.md.yorv-lock`)).toBe(paths.indexOf(`${vault}/Secret`) + 2)
+})
+
+test('counts the files that are in no list, but no hidden or excluded ones', async () => {
+  fill('a.md', 'b.txt', 'Old/mail.eml', 'Old/deep/x.org', 'Old/plan.pdf', 'Old/.b.txt', 'Old/.c/d.txt', 'Left/e.txt')
+  fill('Old/folder.yorv-keys')
+  const count = (...folders: string[]) =>
+    countUnlistedFiles(
+      folders.map((folder) => join(vault, folder)),
+      ['Left'],
+    )
+  expect([await count(''), await count('Old', 'Old/deep'), await count('Gone')]).toEqual([3, 2, 0])
 })
 
 test('what an interrupted save has left goes, but not a save under way', async () => {

@@ -1,12 +1,17 @@
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
-import { FILE, type ListedPiece, type listVault, PROTECTED_FOLDER } from './list-vault.ts'
+import { type countUnlisted, FILE, type ListedPiece, type listVault, PROTECTED_FOLDER } from './list-vault.ts'
 import { callJobs } from '#desktop/worker-jobs.ts'
 
 /** In a worker: a cold or distant disk may take long over each file, and the window reads its rows meanwhile. */
-const lister = callJobs<{ listVault: typeof listVault }>('list-vault', null, ['listVault'])
+const lister = callJobs<{ listVault: typeof listVault; countUnlisted: typeof countUnlisted }>('list-vault', null, [
+  'listVault',
+  'countUnlisted',
+])
 
 /** The worker takes as long to start as to list 10,000 notes; it can do that while the window boots. */
 export const prepareScan = lister.prepare
+
+export const countUnlistedFiles = lister.countUnlisted
 
 const entriesOf = ({ paths, kinds, modified, created, sizes }: ListedPiece): ScannedEntry[] =>
   paths.map((path, at) => {

@@ -1,4 +1,4 @@
-import { listVault } from '../indexing/list-vault.ts'
+import { countUnlisted, listVault } from '../indexing/list-vault.ts'
 import { serveJobs } from '#desktop/worker-jobs.ts'
 
-serveJobs({ listVault })
+serveJobs({ countUnlisted, listVault })

@@ -17,6 +17,7 @@ export function registerFileWatcherHandlers({
       )
     return pieces
   })
+  channels.handle('count-unlisted-files', (_page, folders) => watcher.countUnlisted(folders))
   let listener: Page | null = null
   channels.handle('start-watching', (page, vault) => {
     listener = page

@@ -3,7 +3,13 @@ import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ScannedEntry, VaultEntry } from '#shared/channels/watcher.ts'
 import { isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
-import { cleanOrphanedTasks, consolidateRelativePaths, isAppInboxPath, recursiveScan } from '../indexing/index.ts'
+import {
+  cleanOrphanedTasks,
+  consolidateRelativePaths,
+  countUnlistedFiles,
+  isAppInboxPath,
+  recursiveScan,
+} from '../indexing/index.ts'
 import { keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
@@ -256,5 +262,6 @@ export function createVaultWatcher({
         { exclusive: false },
       )
     },
+    countUnlisted: (folders: string[]) => countUnlistedFiles(folders, excludedNames()),
   }
 }

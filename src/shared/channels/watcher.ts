@@ -23,6 +23,8 @@ export const watcherChannels = {
   startWatching: request<(path: string) => boolean>()('start-watching'),
   stopWatching: request<() => unknown>()('stop-watching'),
   scanVault: request<(path: string) => ScannedEntry[]>()('scan-vault'),
+  /** How many files lie in these folders that no list shows. */
+  countUnlistedFiles: request<(folders: string[]) => number>()('count-unlisted-files'),
   onFileWatchError: event<{ vaultPath: string; isMissing?: true }>()('file-watch-error'),
   /** The folder was gone or is another one. It must be listed and watched anew. */
   onVaultReturned: event<{ vaultPath: string }>()('vault-returned'),

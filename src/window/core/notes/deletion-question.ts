@@ -1,5 +1,6 @@
 import { shellController } from '../platform/shell-controller.ts'
 import { settingsStore } from '../settings/settings-store.ts'
+import { countUnlistedFiles } from './unlisted-files.ts'
 
 interface Question {
   title: string
@@ -9,10 +10,12 @@ interface Question {
 
 /**
  * What is asked before entries are deleted, with the truth about where they go. One item by its name, several by their
- * number; a note is deleted from its tab.
+ * number; a note is deleted from its tab. `unlisted` files go with them, though the user has never seen them here.
  */
-export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string | number): Question {
-  const what = typeof named === 'number' ? `${named} items` : named ? `"${named}"` : `this ${kind}`
+export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string | number, unlisted = 0): Question {
+  const entries = typeof named === 'number' ? `${named} items` : named ? `"${named}"` : `this ${kind}`
+  const others = `${unlisted.toLocaleString()} ${unlisted === 1 ? 'file' : 'files'} that Yorv doesn't show`
+  const what = unlisted ? `${entries} with ${others}` : entries
   const title = { item: 'Delete Item', items: 'Delete Items', note: 'Delete Note' }[kind]
   if (!settingsStore.getState().getSetting('files.trashInsteadOfDelete')) {
     return { title, message: `Are you sure you want to delete ${what} permanently?`, buttons: ['Cancel', 'Delete'] }
@@ -27,8 +30,13 @@ export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string 
   return { title, message: `Are you sure you want to move ${what} to the trash?`, buttons: ['Cancel', 'Move to Trash'] }
 }
 
-/** Asks, unless the user has switched the question off in the settings. */
-export async function mayDelete(...named: Parameters<typeof deletionQuestion>): Promise<boolean> {
+/** Asks, unless the user has switched the question off in the settings. `folders` are those among the entries. */
+export async function mayDelete(
+  kind: 'item' | 'items' | 'note',
+  named: string | number,
+  folders: string[] = [],
+): Promise<boolean> {
   if (!settingsStore.getState().getSetting('files.confirmDelete')) return true
-  return (await shellController.showConfirmDialog(deletionQuestion(...named))) === 1
+  const unlisted = await countUnlistedFiles(folders)
+  return (await shellController.showConfirmDialog(deletionQuestion(kind, named, unlisted))) === 1
 }

@@ -3,7 +3,7 @@ import { vaultController } from '#core/vault/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { noteRecords, type NoteRecord } from '#core/note-files/index.ts'
 import { collectNoteTags } from '#shared/markdown/index.ts'
-import { DAY_MS, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { DAY_MS, isNoteLikePath, stripLockedSuffix, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export interface VaultPreviewStats {
   totalNotes: number
@@ -34,7 +34,7 @@ export async function scanVaultPreview(
   entries: readonly NoteRecord[],
   { read = notesController.read, now = Date.now() } = {},
 ): Promise<VaultPreviewStats> {
-  const files = entries.filter(({ isDirectory }) => !isDirectory)
+  const files = entries.filter(({ isDirectory, path }) => !isDirectory && isNoteLikePath(stripLockedSuffix(path)))
   const ageOf = ({ modified }: NoteRecord) => now - modified.getTime()
   const recent = files.filter((file) => ageOf(file) <= 7 * DAY_MS)
   const older = files.filter((file) => ageOf(file) > 7 * DAY_MS)
@@ -67,7 +67,7 @@ export async function scanVaultPreview(
   }
   return {
     totalNotes: files.length,
-    totalFolders: entries.length - files.length,
+    totalFolders: entries.filter(({ isDirectory }) => isDirectory).length,
     wikilinkCount,
     tagCount: tags.size,
     staleCount: files.filter((file) => ageOf(file) > 30 * DAY_MS).length,

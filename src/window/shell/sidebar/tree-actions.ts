@@ -70,15 +70,18 @@ export async function finishNaming(path: string, name: string | null, gaveUp: bo
   else if (gaveUp && isNewFolder) await removeIfEmpty(path)
 }
 
+const foldersAmong = (paths: readonly string[]) =>
+  paths.filter((path) => findNote(appStore.getState().notes, path)?.isDirectory)
+
 export async function deleteEntry(path: string): Promise<void> {
   // The menu of the free space below the notes offers that, too, and it means the whole vault.
   if (path === appStore.getState().vaultPath) return
-  if (!(await mayDelete('item', pathBaseName(path)))) return
+  if (!(await mayDelete('item', pathBaseName(path), foldersAmong([path])))) return
   await removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory)
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
-  if (!(await mayDelete('items', paths.length))) return
+  if (!(await mayDelete('items', paths.length, foldersAmong(paths)))) return
   for (const path of paths) await removeEntry(path)
 }
 

@@ -1,10 +1,13 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
+import { useUnlistedFiles } from '#core/notes/index.ts'
 import { useIndexingState } from '#core/search/use-indexing-state.ts'
 import { vaultSwitch } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { AppLogo, Progress } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
+import type { NoteRecord } from '#core/note-files/index.ts'
+import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import './gates.css'
 
 const SHOWN_AT_LEAST = 1500
@@ -14,11 +17,23 @@ const FEW = 10
 
 const numbers = new Intl.NumberFormat()
 
+function listedFilesText(entries: readonly NoteRecord[]): string {
+  const files = entries.filter(({ isDirectory }) => !isDirectory)
+  const notes = files.filter(({ path }) => isNoteLikePath(stripLockedSuffix(path))).length
+  const others = files.length - notes
+  const notesText = `${numbers.format(notes)} ${notes === 1 ? 'note' : 'notes'}`
+  return others
+    ? `${notesText}, ${numbers.format(others)} ${others === 1 ? 'picture or PDF' : 'pictures and PDFs'}`
+    : notesText
+}
+
 export function VaultSetupScreen() {
   const { to } = vaultSwitch()
   const name = to?.split(/[\\/]/).findLast(Boolean) ?? 'vault'
   const notes = appStore((state) => (state.vaultPath === to ? state.notes : null))
-  const count = notes?.reduce((sum, { isDirectory }) => sum + (isDirectory ? 0 : 1), 0)
+  const listed = useMemo(() => (notes?.length ? listedFilesText(notes) : null), [notes])
+  // The list of notes comes first.
+  const unlisted = useUnlistedFiles(listed && to)
   const { isIndexing, remaining, total } = useIndexingState()
   const [hasBeenSeen, setSeen] = useState(false)
   const isDone = hasBeenSeen && remaining < FEW
@@ -38,7 +53,7 @@ export function VaultSetupScreen() {
       {!isMacPlatform() && !isNativeMobile() && <WindowButtons />}
       <AppLogo variant="full" size={64} />
       <h1>Setting up {name}</h1>
-      <p className="number">{count ? `Found ${numbers.format(count)} notes` : 'Scanning your vault...'}</p>
+      <p className="number">{listed ? [listed, unlisted].filter(Boolean).join('. ') : 'Scanning your vault...'}</p>
       <Progress label="Reading the vault" part={isIndexing && total ? (total - remaining) / total : undefined} />
       <p className="number" role="status">
         {isIndexing ? total > 50 && `Indexing for search... ${total - remaining}/${total}` : 'Almost ready...'}
