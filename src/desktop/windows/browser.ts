@@ -58,6 +58,9 @@ const unusedFeatures = [
   // The lists under the address bar, which no window has, cost as much at the start as Yorv's own page.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
+  // The pen for PDFs, and a way to send them away: what is drawn would be lost, since no PDF is written to.
+  'PdfInk2',
+  'PdfSaveToDrive',
 ]
 
 export interface Browser {
