@@ -71,8 +71,8 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   await history.getByRole('button', { name: /^v1/ }).click()
   await history.getByRole('button', { name: 'Restore this revision' }).click()
   await a.until('the refusal', async () => {
-    await restore.click({ timeout: 1000 }).catch(() => {})
-    return history.getByRole('alert').filter({ hasText: 'left out of sync' }).isVisible()
+    await restore.click()
+    return (await history.getByRole('alert').innerText()).includes('left out of sync')
   })
   expect(await a.read('Private/Diary.md')).toBe('Typed. # Diary.md\n')
   await a.press('Escape')
