@@ -110,4 +110,13 @@ test('of a long note only the pieces that changed are embedded, and the others k
   save('long.md', [c, b, a].join('\n'))
   await done(4)
   expect([embedded(), ids(), vectors()]).toEqual([[b], [3, 7, 1], 3])
+
+  // A note that changed later doesn't wait for the rest.
+  embedText.mockImplementationOnce(async () => {
+    save('new.md', 'new')
+    return new Float32Array(384)
+  })
+  save('long.md', [d, a, c, renamed].join('\n'))
+  await done(6)
+  expect(embedded()).toEqual([d, 'new', renamed])
 })

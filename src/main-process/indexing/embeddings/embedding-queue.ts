@@ -8,7 +8,7 @@ import { isAppInboxPath } from '../app-inbox.ts'
 import { chunkNote } from './chunk-note.ts'
 import type { EmbeddingClient } from './embedding-client.ts'
 import type { VectorStore } from './vector-store.ts'
-import { WaitingNotes } from './waiting-notes.ts'
+import { type WaitingNote, WaitingNotes } from './waiting-notes.ts'
 
 interface Options {
   connection: Connection
@@ -44,8 +44,8 @@ export class EmbeddingQueue {
   private readonly progress = { done: 0, total: 0 }
   private enabled = true
   private running = false
-  /** Vectors of a long note whose text changed before all were made: most of them fit the new text, too. */
-  private unstored = { path: '', vectors: new Map<string, Float32Array>() }
+  /** Vectors by note and text, until a note has all of its own. Most of them also fit a text that changed meanwhile. */
+  private readonly unstored = new Map<string, Map<string, Float32Array>>()
 
   constructor(options: Options) {
     this.options = options
@@ -78,31 +78,36 @@ export class EmbeddingQueue {
     for (let count = 0; count < JOBS_AT_ONCE && this.waiting.size > 0; count++) {
       if (!client.isEmbeddingModelReady()) await client.warmUpEmbeddings()
       if (!client.isEmbeddingModelReady()) return MODEL_RETRY_MS
-      const note = this.waiting.take()
+      const note = this.waiting.next()
       if (!note) return ALL_SAVED_JUST_NOW_MS
+      this.waiting.remove(note)
+      let isDone = true
       try {
-        await this.embed(note.path)
+        isDone = await this.embed(note)
       } catch (error) {
         console.error(`[Embeddings] Error embedding ${basename(note.path)}:`, error)
-        if (!client.isEmbeddingModelReady() && !this.waiting.has(note.path)) {
-          this.waiting.add(note)
-          return MODEL_RETRY_MS
-        }
+        isDone = client.isEmbeddingModelReady()
       }
-      this.progress.done++
+      if (isDone || this.waiting.has(note.path)) this.progress.done++
+      else this.waiting.add(note)
+      if (!client.isEmbeddingModelReady()) return MODEL_RETRY_MS
     }
     return NEXT_BATCH_MS
   }
 
-  private async embed(path: string): Promise<void> {
+  /** Returns false when a note that changed later came before the end. */
+  private async embed({ path, modified }: WaitingNote): Promise<boolean> {
     const { connection, client, store } = this.options
     const text = await readText(path)
-    if (text === null) return
+    const vectors = this.unstored.get(path) ?? new Map<string, Float32Array>()
+    this.unstored.delete(path)
+    if (text === null) return true
     const chunks = holdsJson(text) ? [] : chunkNote(text)
-    const vectors = this.unstored.path === path ? this.unstored.vectors : new Map<string, Float32Array>()
-    this.unstored = { path, vectors }
-    for (const chunkText of store.findNewTexts(path, chunks)) {
+    const newTexts = store.findNewTexts(path, chunks)
+    if (newTexts.length > 0) this.unstored.set(path, vectors)
+    for (const chunkText of newTexts) {
       if (vectors.has(chunkText)) continue
+      if ((this.waiting.next()?.modified ?? 0) > modified) return false
       vectors.set(chunkText, await client.embedText(chunkText, { isOneOfMany: this.waiting.size > FEW_NOTES }))
     }
     await withLockedFileAccess([path], () =>
@@ -114,9 +119,10 @@ export class EmbeddingQueue {
           chunks,
           chunks.map(({ chunkText }) => vectors.get(chunkText)),
         )
-        this.unstored = { path: '', vectors: new Map() }
+        this.unstored.delete(path)
       }),
     )
+    return true
   }
 }
 

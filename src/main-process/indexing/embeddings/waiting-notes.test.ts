@@ -9,7 +9,10 @@ test('the note that changed last comes first, once, and not while it is being wr
   const add = (path: string, modified: number) => waiting.add({ path, modified })
   const takeAll = () => {
     const taken: string[] = []
-    for (let note = waiting.take(); note; note = waiting.take()) taken.push(note.path)
+    for (let note = waiting.next(); note; note = waiting.next()) {
+      taken.push(note.path)
+      waiting.remove(note)
+    }
     return taken
   }
   for (const [path, modified] of Object.entries({ b: 2, d: 4, a: 1, c: 3, written: 999_000 })) add(path, modified)

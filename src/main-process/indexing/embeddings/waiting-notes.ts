@@ -1,7 +1,7 @@
 /** After a save more of them often follow, and each would be read for nothing. */
 const REST_MS = 5000
 
-interface WaitingNote {
+export interface WaitingNote {
   path: string
   modified: number
 }
@@ -34,17 +34,19 @@ export class WaitingNotes {
   }
 
   /** Undefined while all that wait were just saved. */
-  take(): WaitingNote | undefined {
+  next(): WaitingNote | undefined {
     const now = Date.now()
     for (let at = this.sorted.length - 1; at >= 0; at--) {
       const note = this.sorted[at]!
       const isCurrent = this.modifiedBy.get(note.path) === note.modified
       // Other clocks, or this one before it was set back, may have given times to come.
       if (isCurrent && Math.abs(now - note.modified) < REST_MS) continue
+      if (isCurrent) return note
       this.sorted.splice(at, 1)
-      if (!isCurrent) continue
-      this.modifiedBy.delete(note.path)
-      return note
     }
+  }
+
+  remove({ path }: WaitingNote): void {
+    this.modifiedBy.delete(path)
   }
 }
