@@ -26,7 +26,7 @@ export class ManagedAIError extends Error {
 }
 
 const CUT_REASONS = {
-  length: ['parse', 'the answer reached the greatest length that the model allows.'],
+  length: ['parse', 'it reached the greatest length that the model allows.'],
   blocked: ['content_policy', 'the AI service blocked the rest of it.'],
   silence: ['network', 'nothing more came for a minute.'],
   connection: ['network', 'the connection was lost.'],

@@ -7,6 +7,7 @@ import {
   byokToolCall,
   classifyAIError,
   CutAnswerError,
+  endWhenSilent,
   type AIConfig,
   type AIStreamEvent,
   type AIToolDefinition,
@@ -153,6 +154,17 @@ test.each(providers.slice(0, 3))('%s tells of an answer that reached its greates
   expect([text, others]).toEqual(['Half of', [{ final: { usage: expect.anything(), cut } }]])
   expect(await byokChatCompletion(configFor(provider), '', ask('a'))).toMatchObject({ text: 'Half of', cut })
   expect(await byokToolCall(configFor(provider), '', ask('a'), tools)).toMatchObject({ text: 'Half of', cut })
+})
+
+test.each(providers)('an answer of %s can be ended while it comes', async (provider) => {
+  mock.onMessage('Long', { content: 'word '.repeat(50) }, { chunkSize: 5, latency: 200 })
+  const leaving = new AbortController()
+  const reason = new CutAnswerError('silence')
+  const stream = endWhenSilent((signal) => byokChatStream(configFor(provider), '', ask('Long'), signal), leaving.signal)
+  const read = async () => {
+    for await (const event of stream) if ('deltaText' in event) leaving.abort(reason)
+  }
+  await expect(read()).rejects.toBe(reason)
 })
 
 test('an unknown provider and an empty conversation are refused before any request', async () => {

@@ -88,7 +88,7 @@ test('a rewrite takes the place of the selected text when the user applies it', 
   expect(await accessibilityFaults(bench.page)).toEqual([])
   await bench.page.keyboard.press('Enter')
   await expect.poll(text).toContain('We meet at noon.')
-  expect(asked).toEqual([['/vault/Plan.md', 'We meets at noon.', 'proofread', undefined]])
+  expect(asked).toEqual([['/vault/Plan.md', 'We meets at noon.', 'proofread', undefined, expect.anything()]])
   await panel().waitFor({ state: 'detached' })
 })
 
@@ -103,13 +103,15 @@ function slowAnswers() {
 test.each([
   ['is closed', () => bench.page.keyboard.press('Escape')],
   ['has gone on to another note', () => button('Go back').click()],
-])('an answer is dropped when the panel %s', async (_, leave) => {
+])('an answer is dropped, and its request ended, when the panel %s', async (_, leave) => {
   const { answers, transformSelection } = slowAnswers()
-  await select('We meets', { transformSelection })
+  const ended: string[] = []
+  await select('We meets', { transformSelection, endAIRequest: (id) => void ended.push(id) })
   await transform('Proofread')
   await panel().getByText('Working on the selection').waitFor()
   await leave()
   await panel().waitFor({ state: 'detached' })
+  await expect.poll(() => ended).toHaveLength(1)
   await select('We meets', { transformSelection })
   await transform('Make shorter')
   await expect.poll(() => answers.length).toBe(2)

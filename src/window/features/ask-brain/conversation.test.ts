@@ -17,8 +17,13 @@ const said = (answer: string): AskBrainResult => ({ answer, sources: [] })
 function setUp() {
   const stored: string[] = []
   const rows: { id: number; role: string; content: string }[] = []
-  const asked: { history: string[]; answer(result: AskBrainResult): void; tell(chunk: AskBrainStreamChunk): void }[] =
-    []
+  const asked: {
+    history: string[]
+    answer(result: AskBrainResult): void
+    tell(chunk: AskBrainStreamChunk): void
+    id: string
+  }[] = []
+  const ended: string[] = []
   const listeners = new Set<(event: AskBrainStreamEvent) => void>()
   let chatId: string | null = null
   const db = {
@@ -40,9 +45,11 @@ function setUp() {
         asked.push({
           history: history.map(({ content }) => content),
           answer,
+          id: requestId,
           tell: (chunk) => listeners.forEach((listener) => listener({ ...chunk, requestId })),
         }),
       ),
+    endRequest: (id) => ended.push(id),
     onStreamChunk(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
@@ -62,7 +69,7 @@ function setUp() {
     while (asked.length < count) await new Promise((resolve) => setTimeout(resolve))
     return asked[count - 1]!
   }
-  return { conversation, ask, shown, next, stored, rows }
+  return { conversation, ask, shown, next, stored, rows, ended, chat: () => chatId }
 }
 
 test('a question goes with what was said since its scope was chosen', async () => {
@@ -95,7 +102,7 @@ test('an answer that was forgotten since is not shown, and does not go with the 
 })
 
 test('an answer that comes after a new chat has begun is stored, not shown', async () => {
-  const { conversation, ask, next, shown, stored } = setUp()
+  const { conversation, ask, next, shown, stored, ended, chat } = setUp()
   const first = ask('old')
   const old = await next(1)
   old.tell({ deltaText: 'par' })
@@ -104,6 +111,8 @@ test('an answer that comes after a new chat has begun is stored, not shown', asy
   conversation.startNew()
   const second = ask('new')
   const recent = await next(2)
+  // It would keep the new question waiting.
+  expect(ended).toEqual([old.id])
   const { messages } = conversation.store.getState()
   old.tell({ deltaText: 'of the old one' })
   expect(conversation.store.getState().messages).toBe(messages)
@@ -116,4 +125,11 @@ test('an answer that comes after a new chat has begun is stored, not shown', asy
   await second
   expect(shown()).toEqual(['new', 'fresh'])
   expect(stored).toEqual(['this chat: old', 'this chat: new', 'another: late', 'this chat: fresh'])
+
+  const third = ask('more')
+  const last = await next(3)
+  await conversation.remove(chat()!)
+  expect(ended).toEqual([old.id, last.id])
+  last.answer(said('half'))
+  await third
 })
