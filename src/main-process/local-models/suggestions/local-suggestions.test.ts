@@ -111,6 +111,7 @@ test('a model is downloaded, goes on where it was cut off, and writes', { timeou
     expect.objectContaining({ requestId: 'a', suggestion: ' to' }),
   )
   expect(await ask('generate', { ...request, prefix: 'We sail now ' })).toMatchObject({ suggestion: 'to Kiel' })
+  expect(await ask('generate', { ...request, prefix: 'We sail t' })).toMatchObject({ suggestion: 'o Kiel' })
 
   expect(await ask('model-delete')).toEqual({ success: true })
   expect(existsSync(path)).toBe(false)
@@ -172,6 +173,7 @@ test.each([
   ['print(len', '(list), 1)', ')\nmore', '(list), 1'],
   ['See', ' https://other.example', '', ''],
   ['See', ' ![Kiel](kiel.png) now', '', ''],
+  ['See [Ki', 'el](https://other.example)', '', 'el'],
   ['let first =', ' list[0]', '', ' list[0]'],
 ])('behind %j, %j before %j is offered as %j', (prefix, written, suffix, text) => {
   expect(offerText(prefix, written, suffix).text).toBe(text)

@@ -12,7 +12,7 @@ const sentenceEnd = /[\p{L}\p{N}]{3}["'”’»)\]*_`]*[.!?…]+["'”’»)\]*_
 const loop = /(\D.{5,60}?)\1$|(\D.{1,4}?|0{4})\2{2}$/
 const wordAgain = /(?:^|\s)(\S+)\s(?:.*\s)?\1$/
 /** Models invent addresses and the targets of links. */
-const address = /\S*(?:\bhttps?\b|\bwww\.|\bmailto:)|(?<![\p{L}\p{N}_])!?\[(?:[^\]]*\]?$|\[|[^\]]*\]\()|\]\(/u
+const address = /[(<]*\b(?:https?\b|www\.|mailto:)|(?<![\p{L}\p{N}_])!?\[(?:[^\]]*\]?$|\[|[^\]]*\]\()|\]\(/u
 const openingOf: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
 
 /** Where a text closes what was open before it: at its end, if it doesn't. */
