@@ -1,7 +1,8 @@
 import { emptyPage } from '#shared/channels/protocol.ts'
 import type { Rect, WindowEvents, WindowOptions } from '../types.ts'
-import type { Answer, Session } from './devtools-pipe.ts'
+import type { Answer, DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { guardBinding, guardScript, guardWorld, noWindowsScript } from './page-guard.ts'
+import { leadOutOfPdfs } from './pdf-keys.ts'
 
 export const origin = 'http://yorv.localhost'
 
@@ -20,6 +21,7 @@ export interface Page {
 
 export interface PageOptions {
   session: Session
+  pipe: DevtoolsPipe
   targetId: string
   backgroundColor: WindowOptions['backgroundColor']
   emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void
@@ -52,7 +54,8 @@ const textOf = (value: Answer): string =>
     : (value.description ?? (value.value === undefined ? value.type : JSON.stringify(value.value)))
 
 /** Prepares a new page, which waits for it when it was opened by this program, and reports what happens in it. */
-export function createPage({ session, targetId, backgroundColor, emit, closeAsked, openAddress }: PageOptions): Page {
+export function createPage(options: PageOptions): Page {
+  const { session, targetId, backgroundColor, emit, closeAsked, openAddress } = options
   // The identifier of a page's main frame is that of the page.
   const mainFrame = targetId
   let loading = true
@@ -201,7 +204,7 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
       throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text)
     return answer.result
   }
-  return {
+  const page: Page = {
     session,
     targetId,
     get loading() {
@@ -264,4 +267,6 @@ export function createPage({ session, targetId, backgroundColor, emit, closeAske
       return paths
     },
   }
+  leadOutOfPdfs(session, options.pipe, page.act)
+  return page
 }

@@ -212,7 +212,7 @@ test('a page never leaves the program, nor opens windows', async () => {
   ])
 })
 
-test('a PDF asks nothing, and its links lead to the web, but the window to no other file', async () => {
+test('a PDF asks nothing and lets the keyboard go; its links lead to the web, but the window to no other file', async () => {
   const window = await show(windows, {}, { x: 100, y: 100 })
   const style = 'position:fixed;inset:0;width:100%;height:100%;border:0'
   await window.evaluate(
@@ -231,6 +231,18 @@ test('a PDF asks nothing, and its links lead to the web, but the window to no ot
   }
   await led()
   expect(await window.evaluate('location.pathname')).toBe('/')
+
+  // The document has all keys; two of them lead out of it.
+  await window.evaluate(`void (pressed = '', addEventListener('keydown', ({ key }) => (pressed += key)))`)
+  for (const key of ['F6', 'Escape']) {
+    xdotool('key', 'a', key)
+    await eventually(() => window.evaluate('pressed')).toBe(key)
+    xdotool('key', 'b')
+    await eventually(() => window.evaluate('pressed')).toBe(`${key}b`)
+    await window.evaluate(`pressed = ''`)
+    click(450)
+    await eventually(() => window.evaluate('document.activeElement.localName')).toBe('iframe')
+  }
 })
 
 test('the page moves and resizes its window while the button is down', async () => {

@@ -2,7 +2,7 @@ import { emptyPage } from '#shared/channels/protocol.ts'
 import type { DesktopWindow, Remove, WindowOptions } from '../types.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { createDesktopWindow, type OpenWindow } from './desktop-window.ts'
-import type { Answer, Session } from './devtools-pipe.ts'
+import type { Answer, DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { dragFilesOut } from './file-drag.ts'
 import { createPlainFrame, type Frame } from './frame.ts'
 import { watchNewWindows } from './new-windows.ts'
@@ -44,6 +44,7 @@ export interface Windows {
 
 interface Target {
   session: Session
+  pipe: DevtoolsPipe
   targetId: string
 }
 
@@ -101,7 +102,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     if (!display && !waitingForDebugger) return // the empty page that keeps a browser without windows alive
     if (expected) {
       expectedPage = null
-      return expected({ session: from.pipe.session(sessionId), targetId: targetInfo.targetId })
+      return expected({ session: from.pipe.session(sessionId), pipe: from.pipe, targetId: targetInfo.targetId })
     }
     from.pipe.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
   }
@@ -246,11 +247,12 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     })
     open.set(created, created.frame)
     created.whenClosed(() => open.delete(created))
-    openPage(addressOf(created.window.id), created.frame, ({ session, targetId }) => {
+    openPage(addressOf(created.window.id), created.frame, ({ session, pipe, targetId }) => {
       prepare(session)
       created.setPage(
         createPage({
           session,
+          pipe,
           targetId,
           backgroundColor: windowOptions.backgroundColor,
           emit: created.emit,
