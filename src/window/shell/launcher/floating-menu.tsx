@@ -52,8 +52,10 @@ export function FloatingMenu() {
   const [isOpen, setOpen] = useState(false)
   const [isToolboxOpen, setToolboxOpen] = useState(false)
   const [isHovered, setHovered] = useState(false)
-  const column = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
-  const right = useBreakpoint().isDesktop ? column : 0
+  const { isDesktop } = useBreakpoint()
+  const isBarOpen = uiStore((state) => state.rightBarOpen)
+  const barWidth = uiStore((state) => state.rightBarWidth)
+  const column = !isDesktop ? 0 : isBarOpen ? barWidth : CLOSED_COLUMN
   const keys = useKeysOf('shortcuts.yorvMenu')
   const anchor = useRef<HTMLDivElement>(null)
   const menu = useRef<HTMLDivElement>(null)
@@ -106,9 +108,9 @@ export function FloatingMenu() {
     ))
   return (
     <div
-      className={`floating-menu ${isOpen ? 'open' : ''}`}
+      className={`floating-menu ${isOpen ? 'open' : ''} ${isDesktop && !isBarOpen ? 'in-column' : ''}`}
       ref={anchor}
-      style={{ '--column': `${right}px` } as CSSProperties}
+      style={{ '--column': `${column}px` } as CSSProperties}
     >
       <Toolbox open={isToolboxOpen} onClose={() => setToolboxOpen(false)} anchor={anchor} />
       <div onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
