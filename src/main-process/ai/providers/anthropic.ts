@@ -43,8 +43,8 @@ export const anthropicAdapter: ProviderAdapter = {
     const client = await createClient(config)
     const stream = client.messages.stream(request(config, systemPrompt, turns), { signal })
     for await (const event of stream) {
-      if (event.type === 'content_block_delta' && event.delta.type === 'text_delta')
-        yield { deltaText: event.delta.text }
+      if (event.type === 'content_block_delta')
+        yield { deltaText: event.delta.type === 'text_delta' ? event.delta.text : '' }
     }
     yield { final: readEnd(await stream.finalMessage()) }
   },

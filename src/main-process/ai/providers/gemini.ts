@@ -66,7 +66,7 @@ export const geminiAdapter: ProviderAdapter = {
     const { config: options, ...rest } = request(config, systemPrompt, turns)
     const chunks = await client.models.generateContentStream({ ...rest, config: { ...options, abortSignal: signal } })
     for await (const chunk of chunks) {
-      if (chunk.text) yield { deltaText: chunk.text }
+      yield { deltaText: chunk.text ?? '' }
       if (chunk.promptFeedback?.blockReason || chunk.candidates?.[0]?.finishReason) yield { final: readEnd(chunk) }
     }
   },

@@ -8,6 +8,7 @@ import {
   createAIChatClient,
   CutAnswerError,
   endWhenSilent,
+  readOllamaContext,
   type AIConfig,
 } from './index.ts'
 
@@ -90,6 +91,13 @@ test.each<[string, typeof answer, object]>([
   expect(await ask()).toEqual(expected)
   if ((expected as { text: string }).text)
     expect(await byokChatCompletion(config, '', turns)).toMatchObject({ text: 'Half', cut: expect.any(Error) })
+})
+
+test('the length of a model is that of its family, or the least that the server takes', async () => {
+  answer = (response) => response.end('{"model_info":{"general.architecture":"qwen2","qwen2.context_length":32768}}')
+  expect(await readOllamaContext(config)).toBe(32_768)
+  answer = (response) => response.writeHead(404).end('404 page not found')
+  expect(await readOllamaContext(config)).toBe(4096)
 })
 
 const untilTimerRuns = async () => {

@@ -40,8 +40,7 @@ export const openaiAdapter: ProviderAdapter = {
     )
     let finish: string | null = null
     for await (const { choices, usage } of chunks) {
-      const deltaText = choices[0]?.delta.content
-      if (deltaText) yield { deltaText }
+      yield { deltaText: choices[0]?.delta.content ?? '' }
       finish = choices[0]?.finish_reason ?? finish
       if (usage) yield { final: readEnd(usage, finish) }
     }
