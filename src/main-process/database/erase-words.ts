@@ -1,12 +1,14 @@
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
+import { tableExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
 
-// A deleted text leaves its words in the pieces of the word index until those are merged. When a note is encrypted, all
+// A deleted text leaves its words in the pieces of each word index until those are merged. When a note is encrypted, all
 // pieces are therefore merged into one, in short turns. A preference says so until it is done, also after a crash.
 
 const PENDING = 'eraseDeletedWords'
 const PAGES_IN_A_TURN = 50
+const WORD_INDEXES = ['notes_fts', 'note_chunks_fts']
 
 const working = new WeakSet<Connection>()
 
@@ -23,7 +25,7 @@ export async function eraseDeletedWords(connection: Connection): Promise<void> {
     while (connection.open) {
       const current = wish.get(PENDING)
       if (current === undefined) return
-      await mergeWordIndex(connection)
+      for (const table of WORD_INDEXES) if (tableExists(connection, table)) await mergeWordIndex(connection, table)
       // In its turn: within somebody's transaction the log can't be emptied.
       await getTransactionScope(connection).step(() => {
         if (!connection.open) return
@@ -37,8 +39,8 @@ export async function eraseDeletedWords(connection: Connection): Promise<void> {
   }
 }
 
-async function mergeWordIndex(connection: Connection): Promise<void> {
-  const merge = connection.prepare("INSERT INTO notes_fts (notes_fts, rank) VALUES ('merge', ?)")
+async function mergeWordIndex(connection: Connection, table: string): Promise<void> {
+  const merge = connection.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`)
   const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
   // A negative number begins with everything; fewer than two changes mean that nothing was left to merge.
   let pages = -PAGES_IN_A_TURN

@@ -8,7 +8,7 @@ import type { Connection } from './types.ts'
  * tell what sync has exchanged: a row that they know and that was lost here would be deleted on all devices.
  */
 const LEFT_OUT =
-  /^(sqlite_.*|notes_fts.*|vec_chunks.*|note_chunks|outdated_chunks|backlinks|tags|note_tags|foundation_.*|(state_)?sync_(state|queue|cursor)|sync_pull_operation_commits|sync_deletion_decisions|manifest_cursor)$/
+  /^(sqlite_.*|notes_fts.*|vec_chunks.*|note_chunks.*|outdated_chunks|backlinks|tags|note_tags|foundation_.*|(state_)?sync_(state|queue|cursor)|sync_pull_operation_commits|sync_deletion_decisions|manifest_cursor)$/
 
 const isOfDatabase = (error: unknown) => String((error as { code?: unknown })?.code).startsWith('SQLITE_')
 

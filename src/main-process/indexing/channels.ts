@@ -5,7 +5,6 @@ import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
 import type { Context } from './context.ts'
 import { followTaskSettings } from './follow-task-settings.ts'
-import { hybridSearch } from './hybrid-search.ts'
 import type { Indexing } from './indexing.ts'
 
 const LONGEST_TITLE = 4096
@@ -70,7 +69,7 @@ export function registerIndexingHandlers({
           indexing.embedText(query),
           indexing.reader.searchContent(query, count * 2),
         ])
-        return await hybridSearch(indexing.reader, vector, byWords, count)
+        return await indexing.reader.hybridSearch({ query, vector, byWords, limit: count })
       }
     } catch (error) {
       console.error('[SemanticSearch] Error:', error)

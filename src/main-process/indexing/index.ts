@@ -1,7 +1,6 @@
 export { isAppInboxPath } from './app-inbox.ts'
 export { cleanOrphanedTasks } from './clean-orphaned-tasks.ts'
 export { consolidateRelativePaths } from './consolidate-paths.ts'
-export { hybridSearch } from './hybrid-search.ts'
 export type { Indexing } from './indexing.ts'
 export { countUnlistedFiles, prepareScan, recursiveScan } from './scan-vault.ts'
 export { createIndexingSubject } from './subject.ts'

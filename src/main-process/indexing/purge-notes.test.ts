@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { openIndexDatabase } from '../database/index.ts'
+import { chunkNote } from './embeddings/chunk-note.ts'
+import { openVectorStore } from './embeddings/vector-store.ts'
 import { createPurges } from './purge-notes.ts'
 
 test.each(['before', 'after'])(
@@ -10,17 +12,19 @@ test.each(['before', 'after'])(
   async (order) => {
     const folder = tempFolder()
     const index = openIndexDatabase(join(folder, 'yorv.db'))
-    const { purgeNotes, sealedFileAdded } = createPurges({ index, getVaultPath: () => folder, removeEmbeddings() {} })
+    const { removeEmbeddings, storeNoteEmbeddings } = openVectorStore(index.getDb())
+    const { purgeNotes, sealedFileAdded } = createPurges({ index, getVaultPath: () => folder, removeEmbeddings })
     const [note, deleted] = [join(folder, 'a.md'), join(folder, 'b.md')]
     const sealed = `${note}.yorv-lock`
     try {
       const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
-      for (const [path, text] of [
-        [note, 'xylophone'],
-        [deleted, 'voyage'],
+      for (const [path, text, chunk] of [
+        [note, 'xylophone', 'quagmire'],
+        [deleted, 'voyage', 'jukebox'],
       ] as const) {
         index.upsertNote({ path, title: 'x', created: 1, modified: 1 })
         insert.run(path, 'x', text)
+        storeNoteEmbeddings(path, chunkNote(chunk), [new Float32Array(384).fill(1)])
       }
       if (order === 'before') writeFileSync(sealed, '')
       await purgeNotes([note])
@@ -30,7 +34,8 @@ test.each(['before', 'after'])(
       }
       await vi.waitFor(() => expect(index.getPreference('eraseDeletedWords')).toBeNull())
       const bytes = ['yorv.db', 'yorv.db-wal'].map((name) => readFileSync(join(folder, name), 'latin1')).join('')
-      expect(['ylophon', 'oyag'].filter((word) => bytes.includes(word))).toEqual(['oyag'])
+      const found = ['ylophon', 'uagmir', 'oyag', 'ukebo'].filter((word) => bytes.includes(word))
+      expect(found).toEqual(['oyag', 'ukebo'])
     } finally {
       index.getDb().close()
       rmSync(folder, { recursive: true })

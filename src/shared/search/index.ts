@@ -1,4 +1,5 @@
 export { buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
-export { matchExpression, matchInFolder, PATH_IN_FOLDER } from './match-expression.ts'
+export { matchExpression, matchInChunks, matchTelling } from './match-expression.ts'
 export { foldSearchText } from './sharp-s.ts'
-export { unspacedSearch, unspacedWords } from './unspaced-search.ts'
+export { unspacedWords } from './unspaced-search.ts'
+export { AMONG_NOTES, readHits, wordSearch, type WordHit, type WordHitRow } from './word-search.ts'

@@ -20,27 +20,68 @@ function createLocationCheck(folder: string): (word: string) => boolean {
   return (word) => wordsOf(word).every((part) => known.some((other) => other.startsWith(withoutEnding(part))))
 }
 
-/**
- * A full-text query that finds every word, also one that is only begun; empty when the text holds no word.
- * Words are quoted, so that no sign is read as an operator. The vault's own path says nothing about a note, so its
- * words are searched in titles and texts alone.
- */
-export function matchExpression(text: string, vault?: string | null): string {
-  const isOfAllNotes = createLocationCheck(vault ?? '')
+function wordsToFind(text: string): string[] {
   const words = text
     .replace(/["*-]/g, ' ')
     .toLowerCase()
     .split(/\s+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
-  return (
-    [...new Set(words)]
-      // Long words say more, and stand in fewer notes.
-      .sort((one, other) => other.length - one.length)
-      .slice(0, MOST_WORDS)
-      .flatMap(sharpSpellings)
-      .map((word) => `${isOfAllNotes(word) ? '{title content} : ' : ''}"${word}"*`)
-      .join(' OR ')
-  )
+  // Long words say more, and stand in fewer notes.
+  return [...new Set(words)].sort((one, other) => other.length - one.length).slice(0, MOST_WORDS)
+}
+
+/** Quoted, so that no sign is read as an operator, and found in longer words, too. */
+const begun = (word: string) => `"${word}"*`
+
+/**
+ * A full-text query that finds every word, also one that is only begun; empty when the text holds no word.
+ * The vault's own path says nothing about a note, so its words are searched in titles and texts alone.
+ */
+export function matchExpression(text: string, vault?: string | null): string {
+  const isOfAllNotes = createLocationCheck(vault ?? '')
+  return wordsToFind(text)
+    .flatMap(sharpSpellings)
+    .map((word) => `${isOfAllNotes(word) ? '{title content} : ' : ''}${begun(word)}`)
+    .join(' OR ')
+}
+
+/** More words make a sentence. Its short ones are in every note, and take most of the time. */
+const MOST_KEYWORDS = 3
+const SHORTEST_IN_SENTENCE = 4
+
+function tellingWords(text: string): string[] {
+  const words = wordsToFind(text)
+  const long = words.filter((word) => word.length >= SHORTEST_IN_SENTENCE)
+  return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(sharpSpellings)
+}
+
+/** Finds the notes with a word that tells what they were searched for; empty when the text holds no word. */
+export const matchTelling = (text: string): string => {
+  const words = tellingWords(text)
+  return words.length ? `{title content} : (${words.map(begun).join(' OR ')})` : ''
+}
+
+/** Finds the chunks of notes by whole words; for those that are only begun, the whole notes are searched. */
+export const matchInChunks = (text: string): string =>
+  tellingWords(text)
+    .map((word) => `"${word}"`)
+    .join(' OR ')
+
+/** So many other words may stand between the first and the last. */
+const NEAR = 30
+const MOST_WAYS = 16
+
+/** Finds the notes in which all words stand near each other, in the title or the text. */
+export function matchTogether(text: string): string {
+  let ways: string[][] = [[]]
+  for (const word of wordsToFind(text))
+    ways = ways.flatMap((way) => sharpSpellings(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
+  const searches = ways.map((way) => {
+    // Most words with an "ß" exist nowhere. The first word that is missing ends the search.
+    const rareFirst = way.toSorted((one, other) => Number(other.includes('ß')) - Number(one.includes('ß')))
+    return way.length > 1 ? `NEAR(${rareFirst.map(begun).join(' ')}, ${NEAR})` : rareFirst.map(begun).join('')
+  })
+  return `{title content} : (${searches.join(' OR ')})`
 }
 
 /** The word index knows the words of a folder's path, too, so that hits elsewhere are hardly looked at. */

@@ -7,6 +7,7 @@ import { noteBaseName } from '#shared/paths/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { Page } from '../../channels/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
+import type { HybridSearch } from '../../indexing/reader/hybrid-search.ts'
 import { createReaderJobs } from '../../indexing/reader/reader-jobs.ts'
 import { createAIUsage } from '../configuration/index.ts'
 import { CutAnswerError, type AIConfig } from '../providers/index.ts'
@@ -124,8 +125,9 @@ test('nothing outside the vault, excluded or protected is read', async () => {
 
 test('notes near in meaning are read, too, unless one is named', async () => {
   const [beans, plan] = [save('Beans.md', 'legumes in a row'), save('Garden Plan Spring.md', 'tulips')]
-  const findSimilar = async () => [{ notePath: beans, title: 'Beans', chunkText: 'legumes', modified: 1 }]
-  Object.assign(given.indexing.reader, { findSimilar })
+  const near = { path: beans, title: 'Beans', snippet: 'legumes', score: 0, source: 'semantic', modified: 1 }
+  const hybridSearch = async ({ byWords }: Pick<HybridSearch, 'byWords'>) => [...byWords, near]
+  Object.assign(given.indexing.reader, { hybridSearch })
   const embedText = vi.fn(async () => new Float32Array())
   Object.assign(given.indexing, { isEmbeddingModelReady: () => true, embedText })
   mock.onMessage(/./, { content: 'So.' })

@@ -1,6 +1,5 @@
 import { access, readFile } from 'node:fs/promises'
 import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
-import { hybridSearch } from '../../indexing/index.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { createExcludedCheck } from '../../vault/ignored-paths.ts'
@@ -25,6 +24,9 @@ export interface EarlierAnswer {
   question: string
   notePaths: readonly string[]
 }
+
+/** The ranking needs some notes to choose from, however few are wanted. */
+const FEWEST_RANKED = 10
 
 /** The fields that count, without scores and ranks. */
 const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): RetrievedNote => ({
@@ -78,13 +80,15 @@ export function createRetrieval({
   }
 
   async function searchByMeaning(question: string, limit: number, folder: string | null): Promise<RetrievedNote[]> {
+    const count = Math.max(limit, FEWEST_RANKED)
     const [vector, candidates] = await Promise.all([
       indexing.embedText(question),
-      indexing.reader.searchContent(question, limit * 2, folder),
+      indexing.reader.searchContent(question, count * 2, folder),
     ])
     const { matched, results } = namedNoteResolver.resolve(question, candidates)
     if (matched) return results
-    return namedNoteResolver.call(question, await hybridSearch(indexing.reader, vector, candidates, limit, folder))
+    const search = { query: question, vector, byWords: candidates, limit: count, folder }
+    return namedNoteResolver.call(question, (await indexing.reader.hybridSearch(search)).slice(0, limit))
   }
 
   const searchByWords = async (question: string, limit: number, folder: string | null): Promise<RetrievedNote[]> =>

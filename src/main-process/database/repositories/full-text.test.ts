@@ -44,6 +44,20 @@ test('notes are found by the beginnings of their words', () => {
   expect(console.error).not.toHaveBeenCalled()
 })
 
+test('notes in which the words stand together come first, and then those with any of them', () => {
+  const far = 'word '.repeat(40)
+  add('/v/often.md', 'boiler boiler boiler plumber')
+  add('/v/apart.md', `plumber plumber ${far} boiler`)
+  for (let at = 0; at < 6; at++) add(`/v/${at}.md`, `${far.repeat(9 + at)} the plumbers came for our boiler`)
+  add('/v/strasse.md', `${far} Im Schloss an der Straße`)
+  add('/v/schloss.md', 'Schloss Schloss Schloss')
+  expect(found('plumb boiler')).toEqual(['often', 0, 1, 2, 3, 'apart', 4, 5].map((name) => `/v/${name}.md`))
+  expect(found('plumber boiler', 2)).toHaveLength(2)
+  expect(found('schloß strasse')[0]).toBe('/v/strasse.md')
+  add('/v/bold.md', 'the **plumbago** blooms')
+  expect(index.searchContent('plumbago')[0]!.snippet).toBe('the **plumbago** blooms')
+})
+
 test('words of the path to the vault count in titles and texts alone', () => {
   const vault = '/home/ann/Documents/My vault'
   for (let at = 0; at < 30; at++) add(`${vault}/Travel/${at}.md`, 'combination')
@@ -110,6 +124,7 @@ test('a hit tells where, and when the note was changed', () => {
     snippet: 'one **two** three',
     rank: expect.any(Number),
     modified: null,
+    isTogether: true,
   })
   connection.exec("INSERT INTO notes (path, title, modified) VALUES ('/v/a.md', '500 ideas', 5), ('/v/b.md', 'x', 6)")
   expect(index.searchContent('two')[0]!.modified).toBe(5)

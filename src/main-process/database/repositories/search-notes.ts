@@ -1,59 +1,28 @@
-import { matchExpression, matchInFolder, PATH_IN_FOLDER, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
+import type { SqlValue } from '#shared/channels/index.ts'
+import {
+  AMONG_NOTES,
+  matchInChunks,
+  matchTelling,
+  readHits,
+  wordSearch,
+  type WordHit,
+  type WordHitRow,
+} from '#shared/search/index.ts'
 import { isDamage } from '../file-failures.ts'
 import type { Connection } from '../types.ts'
 
 // These take a connection, so that a worker can answer on one of its own while the index is written to.
 
-export interface SearchHit {
-  path: string
-  title: string
-  /** Text around the hits, which stand between "**". */
-  snippet: string
-  /** Smaller is better. */
-  rank: number
-  /** Milliseconds; null for a file that has no notes row yet. */
-  modified: number | null
-}
+export type { WordHit as SearchHit }
 
 export interface TitleHit {
   path: string
   title: string
 }
 
-const search = (where = '') => `
-  SELECT found.path, found.title, snippet(notes_fts, 2, '**', '**', '...', 32) AS snippet, found.rank, notes.modified
-  FROM notes_fts AS found LEFT JOIN notes ON notes.path = found.path
-  WHERE notes_fts MATCH ? ${where} ORDER BY found.rank LIMIT ?`
-
-const SEARCH = search()
-const SEARCH_IN_FOLDER = search(PATH_IN_FOLDER.replaceAll('path', 'found.path'))
-
-function searchUnspaced(connection: Connection, words: string[], limit: number, folder?: string | null): SearchHit[] {
-  const range = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
-  const found = unspacedSearch(words, folder ? PATH_IN_FOLDER : '')
-  return connection
-    .prepare<unknown[], SearchHit>(`SELECT hit.*, modified FROM (${found}) AS hit LEFT JOIN notes USING (path)`)
-    .all(...words, ...range, limit, '**', '**')
-}
-
-/** The notes that match best; a failed search is logged and finds nothing. */
-export function searchNotes(
-  connection: Connection,
-  query: string,
-  limit = 50,
-  folder?: string | null,
-  vault?: string | null,
-): SearchHit[] {
-  const expression = matchExpression(query, vault)
-  if (!expression) return []
-  const words = unspacedWords(query)
+function searchRows<Row>(connection: Connection, sql: string, params: readonly SqlValue[]): Row[] {
   try {
-    if (words.length) return searchUnspaced(connection, words, limit, folder)
-    if (!folder) return connection.prepare<[string, number], SearchHit>(SEARCH).all(expression, limit)
-    const path = folder.replace(/\/$/, '')
-    return connection
-      .prepare<[string, string, string, number], SearchHit>(SEARCH_IN_FOLDER)
-      .all(matchInFolder(expression, folder), path, path, limit)
+    return connection.prepare<SqlValue[], Row>(sql).all(...params)
   } catch (error) {
     // `watchIndexFile` gets this error, and makes a damaged word index anew.
     if (isDamage(error)) throw error
@@ -62,6 +31,17 @@ export function searchNotes(
   }
 }
 
+/** First a few notes in which the words stand near each other, then the best with any of them. A failed search is logged and finds nothing. */
+export function searchNotes(
+  connection: Connection,
+  query: string,
+  limit = 50,
+  folder?: string | null,
+  vault?: string | null,
+): WordHit[] {
+  const search = wordSearch(query, { limit, folder, vault })
+  return search ? readHits(searchRows<WordHitRow>(connection, search.sql, search.params), limit) : []
+}
 /** Notes whose title holds the text, latest first; "%" and "_" stand for any letters. */
 export function searchTitles(connection: Connection, text: string, limit = 50): TitleHit[] {
   return connection
@@ -69,4 +49,33 @@ export function searchTitles(connection: Connection, text: string, limit = 50): 
       'SELECT path, title FROM notes WHERE title LIKE ? ORDER BY modified DESC LIMIT ?',
     )
     .all(`%${text}%`, limit)
+}
+
+/** Those of the notes that hold a telling word, in any order and without a rank. */
+export function searchAmong(connection: Connection, query: string, paths: readonly string[]): WordHit[] {
+  const expression = matchTelling(query)
+  if (!expression) return []
+  return readHits(searchRows<WordHitRow>(connection, AMONG_NOTES, [expression, JSON.stringify(paths)]))
+}
+
+/** So many chunks are looked at for the notes to which they belong. */
+const MOST_CHUNKS = 300
+/** A word in the title says more than one in the text. */
+const TITLE_WEIGHT = 4
+
+const BY_CHUNK = `
+  SELECT note_path FROM (
+    SELECT rowid AS id, bm25(note_chunks_fts, ${TITLE_WEIGHT}, 1) AS score FROM note_chunks_fts
+    WHERE note_chunks_fts MATCH ? AND (? IS NULL OR +rowid IN (
+      SELECT id FROM note_chunks WHERE note_path > ? || '/' AND note_path < ? || '0'
+    ))
+    ORDER BY score LIMIT ${MOST_CHUNKS}
+  ) JOIN note_chunks USING (id) GROUP BY note_path ORDER BY min(score) LIMIT ?`
+
+/** The paths of the notes whose best chunk matches best. */
+export function searchChunks(connection: Connection, query: string, limit: number, folder?: string | null): string[] {
+  const expression = matchInChunks(query)
+  const within = folder?.replace(/\/$/, '') ?? null
+  const rows = searchRows<{ note_path: string }>(connection, BY_CHUNK, [expression, within, within, within, limit])
+  return rows.map(({ note_path }) => note_path)
 }

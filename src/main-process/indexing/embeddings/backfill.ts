@@ -2,6 +2,7 @@ import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { type Connection, getTransactionScope } from '../../database/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import type { IndexReader } from '../reader/index-reader.ts'
+import { completeChunkWords } from './chunk-words.ts'
 import type { EmbeddingQueue } from './embedding-queue.ts'
 import type { VectorStore } from './vector-store.ts'
 
@@ -65,6 +66,7 @@ export function createBackfill({ connection, store, queue, reader }: Options) {
         await removeHalves()
         await queueDue(isEligible, isCurrent)
         isDone = true
+        await completeChunkWords({ connection, reader, isCurrent })
       } finally {
         await reader.close()
       }

@@ -3,6 +3,7 @@ import { groupBy } from '#shared/group-by.ts'
 import { errorText } from '#shared/result.ts'
 import type { Connection } from '../../database/index.ts'
 import type { NoteChunk } from './chunk-note.ts'
+import { createChunkWords } from './chunk-words.ts'
 
 export type VectorStore = ReturnType<typeof openVectorStore>
 
@@ -73,6 +74,7 @@ export function openVectorStore(connection: Connection) {
   try {
     sqliteVec.load(connection)
     connection.exec(TABLES)
+    createChunkWords(connection)
     connection.exec(REMOVE_VECTOR)
     ready = true
   } catch (error) {

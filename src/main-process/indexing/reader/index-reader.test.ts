@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { type IndexDatabase, openIndexDatabase } from '../../database/index.ts'
 import { openVectorStore, type VectorStore } from '../embeddings/vector-store.ts'
-import { hybridSearch } from '../hybrid-search.ts'
 import { createTagSuggester } from '../tag-suggestions.ts'
 import { createIndexReader, type IndexReader } from './index-reader.ts'
 
@@ -59,26 +58,12 @@ test('the nearest notes come once each, from the folder alone', async () => {
   const near = async (limit: number, inFolder?: string) =>
     (await reader.findSimilar(toward(1), limit, inFolder)).map(({ notePath }) => notePath)
   expect(await near(4)).toEqual(['/v/Projects/a.md', '/v/Projects Archive/b.md', '/v/c.md'])
+  expect(await near(2)).toEqual(['/v/Projects/a.md', '/v/Projects Archive/b.md'])
   expect(await near(2, '/v/Projects')).toEqual(['/v/Projects/a.md'])
   expect(await reader.findSimilar(toward(0, 5), 1)).toEqual([
     { chunkId: 4, notePath: '/v/c.md', title: 'c', chunkText: 'x'.repeat(250), similarity: 1, modified: 2 },
   ])
   expect(await near(100_000, '/v/Projects')).toHaveLength(1)
-})
-
-test('a note found by words and by meaning comes first', async () => {
-  const byWords = await reader.searchContent('garden house', 1)
-  expect(await hybridSearch(reader, toward(1), byWords, 2)).toEqual([
-    expect.objectContaining({ path: '/v/Projects Archive/b.md', source: 'both', score: 1 / 61 + 1 / 62 }),
-    {
-      path: '/v/Projects/a.md',
-      title: 'a',
-      snippet: `${'x'.repeat(200)}...`,
-      score: 1 / 61,
-      source: 'semantic',
-      modified: 2,
-    },
-  ])
 })
 
 test('mentions of a note are found in the texts of the others, and not in links', async () => {

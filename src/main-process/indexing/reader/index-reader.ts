@@ -1,4 +1,5 @@
 import { callJobs } from '#desktop/worker-jobs.ts'
+import type { HybridSearch } from './hybrid-search.ts'
 import type { ReaderJobs } from './reader-jobs.ts'
 
 export type IndexReader = ReturnType<typeof createIndexReader>
@@ -15,6 +16,7 @@ export function createIndexReader(
     'isWordIndexSound',
     'findMentions',
     'findSimilar',
+    'hybridSearch',
   ])
   const report = (error: unknown): never => {
     failed(error)
@@ -26,5 +28,6 @@ export function createIndexReader(
     findMentions: (...args: Parameters<typeof jobs.findMentions>) => jobs.findMentions(...args).catch(report),
     searchContent: (query: string, limit?: number, folder?: string | null) =>
       jobs.searchContent(query, limit, folder, getVaultPath()).catch(report),
+    hybridSearch: (search: HybridSearch) => jobs.hybridSearch(search).catch(report),
   }
 }

@@ -48,7 +48,7 @@ test('searches by any begun word, within a folder and among given notes', async 
     await found('art', 1, undefined, ['/v/Projects/Sub/c.md']),
     await found('other'),
     await found('"-* '),
-    (await SearchModel.searchContent(db, 'artist')).map(({ snippet }) => snippet),
+    (await SearchModel.searchContent(db, 'the artist')).map(({ snippet, isTogether }) => [snippet, isTogether]),
     (await SearchModel.searchContent(db, '新宿')).map(({ snippet }) => snippet),
     await SearchModel.contentForPaths(db, ['/v/d.md', '/v/Projects/Sub/c.md', '/v/d.md', '', '/v/x.md'], 2),
   ]).toEqual([
@@ -59,7 +59,10 @@ test('searches by any begun word, within a folder and among given notes', async 
     ['Projects/Sub/c'],
     [],
     [],
-    ['an **artist**'],
+    [
+      ['**the** state of **the** art', false],
+      ['an **artist**', false],
+    ],
     ['ホテルは**新宿**に'],
     [
       { path: '/v/d.md', title: 'd', snippet: 'changed', rank: 1 },

@@ -1,6 +1,5 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import { LONG_READ } from '#shared/database/index.ts'
-import { matchExpression, matchInFolder, PATH_IN_FOLDER, unspacedSearch, unspacedWords } from '#shared/search/index.ts'
+import { readHits, wordSearch, type WordHitRow } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { parkRows, unparkRows } from './parked-rows.ts'
@@ -12,19 +11,14 @@ export interface ContentSearchHit {
   snippet: string
   /** Smaller is better. */
   rank: number
+  /** All words stand near each other, which counts for more than any rank. */
+  isTogether?: boolean
 }
 
 export interface TitleSearchHit {
   path: string
   title: string
 }
-
-/** Encloses a match until the asterisks that the note itself holds are gone. */
-const MARK = '\u0001'
-
-const contentSearch = (where: string) => `
-  SELECT path, title, snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32) AS snippet, rank
-  FROM notes_fts WHERE notes_fts MATCH ? ${where} ORDER BY rank LIMIT ?`
 
 const CONTENT_OF_PATH =
   'SELECT path, title, substr(content, 1, 3000) AS snippet, ? AS rank FROM notes_fts WHERE path = ? LIMIT 1'
@@ -48,28 +42,13 @@ export const SearchModel = {
     folder?: string | null,
     paths?: readonly string[] | null,
   ): Promise<ContentSearchHit[]> {
-    const expression = matchExpression(text, appStore.getState().vaultPath)
-    if (!expression) return []
     const among = paths?.length ? new Set(paths) : null
     // What is not among them is left out here, so more is asked for.
     const mostHits = among ? limit * 10 : limit
-    const words = unspacedWords(text)
-    const where = folder ? PATH_IN_FOLDER : ''
-    const inFolder = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
-    const match = folder ? matchInFolder(expression, folder) : expression
-    const hits = await (words.length
-      ? db.query<ContentSearchHit>(`${LONG_READ}${unspacedSearch(words, where)}`, [
-          ...words,
-          ...inFolder,
-          mostHits,
-          MARK,
-          MARK,
-        ])
-      : db.query<ContentSearchHit>(contentSearch(where), [match, ...inFolder, mostHits]))
-    return hits
-      .filter(({ path }) => !among || among.has(path))
-      .slice(0, limit)
-      .map((hit) => ({ ...hit, snippet: hit.snippet.replaceAll('**', '').replaceAll(MARK, '**') }))
+    const search = wordSearch(text, { limit: mostHits, folder, vault: appStore.getState().vaultPath })
+    if (!search) return []
+    const rows = await db.query<WordHitRow>(search.sql, search.params)
+    return readHits(among ? rows.filter(({ path }) => among.has(path)) : rows, limit)
   },
 
   async contentForPaths(db: RuntimeDatabase, paths: readonly string[], limit = 10): Promise<ContentSearchHit[]> {

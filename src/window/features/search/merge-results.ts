@@ -2,15 +2,17 @@ import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import type { ContentSearchHit, HybridSearchResult } from '#core/search/index.ts'
 
 const MOST_CONTENT = 10
-const MOST_SEMANTIC = 5
+/** Fewer, so that what is found by meaning stands in sight. */
+export const MOST_RANKED = 8
 
 const isIdle = (note: NoteRecord): boolean => noteLifecycleBucket(note) === 'idle'
 
-export interface FoundNotes {
+interface Found {
   /** By name, the best first. */
   fuzzy: readonly NoteRecord[]
   content: readonly ContentSearchHit[]
-  semantic: readonly HybridSearchResult[]
+  /** By words and by meaning, the best first; empty until the model has answered. */
+  ranked: readonly HybridSearchResult[]
 }
 
 interface Lookup {
@@ -18,23 +20,28 @@ interface Lookup {
   passes(path: string): boolean
 }
 
-/** Each note once, where it says most: by its name, by its words, by its meaning. */
-export function mergeResults({ fuzzy, content, semantic }: FoundNotes, { find, passes }: Lookup): FoundNotes {
-  const known = new Set(fuzzy.map(({ path }) => path))
-  const isNew = ({ path }: { path: string }) => !known.has(path) && passes(path)
-  const rankOf = ({ path, rank }: ContentSearchHit) => {
+type Merged = Record<'byWords' | 'byMeaning', readonly Pick<ContentSearchHit, 'path' | 'title' | 'snippet'>[]>
+
+/** What stands below the notes found by name: each note once, with a typed word or only near in meaning. */
+export function mergeResults({ fuzzy, content, ranked }: Found, { find, passes }: Lookup): Merged {
+  const named = new Set(fuzzy.map(({ path }) => path))
+  const isNew = ({ path }: { path: string }) => !named.has(path) && passes(path)
+  const best = ranked.filter(isNew).slice(0, MOST_RANKED)
+  if (best.some(({ source }) => source !== 'fts')) {
+    const [byWords, byMeaning]: [HybridSearchResult[], HybridSearchResult[]] = [[], []]
+    for (const hit of best) (hit.source === 'semantic' ? byMeaning : byWords).push(hit)
+    return { byWords, byMeaning }
+  }
+  const rankOf = ({ path, rank, isTogether }: ContentSearchHit) => {
+    if (isTogether) return -Infinity
     const note = find(path)
     // Ranks are negative: half of one comes later.
     return note && isIdle(note) ? rank / 2 : rank
   }
-  const byWords = content
-    .filter(isNew)
-    .map((hit) => ({ ...hit, rank: rankOf(hit) }))
-    .sort((one, other) => one.rank - other.rank)
-    .slice(0, MOST_CONTENT)
-  for (const { path } of byWords) known.add(path)
-  const byMeaning = semantic.filter((hit) => hit.source !== 'fts' && isNew(hit)).slice(0, MOST_SEMANTIC)
-  return { fuzzy, content: byWords, semantic: byMeaning }
+  const hits = content.filter(isNew).map((hit) => ({ hit, rank: rankOf(hit) }))
+  // The difference of two infinite ranks is no number: these keep their order.
+  hits.sort((one, other) => one.rank - other.rank || 0)
+  return { byWords: hits.slice(0, MOST_CONTENT).map(({ hit }) => hit), byMeaning: [] }
 }
 
 /** Notes that were not touched for a while come last. */

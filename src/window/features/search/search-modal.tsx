@@ -28,7 +28,7 @@ import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-p
 import { appStore, editorPanelsStore, findNote, focusedPath, type SplitViewState } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { formatShortcut, matchesShortcut } from '#shared/settings/index.ts'
-import { idleLast, mergeResults } from './merge-results.ts'
+import { idleLast, mergeResults, MOST_RANKED } from './merge-results.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import styles from './search-modal.module.css'
 import { lineOfSnippet } from './snippet-line.ts'
@@ -44,10 +44,13 @@ const SPLITS: readonly [keys: string, name: string, orientation: SplitViewState[
   ['mod+shift+h', 'Split H', 'vertical'],
 ]
 
-/** Notes with a name or path like the query; those of the query before stay until the new ones are there. */
-function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): FoundNames {
+/**
+ * Notes with a name or path like the query, and whether they are those of this query: the ones before stay until the
+ * new ones are there.
+ */
+function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): [FoundNames, boolean] {
   const [findNames] = useState(createNameMatcher)
-  const [found, setFound] = useState<FoundNames>()
+  const [found, setFound] = useState<FoundNames & { query: string }>()
   const isTyped = query.trim() !== ''
   const atStart = useMemo(() => {
     const first: NoteRecord[] = []
@@ -63,11 +66,11 @@ function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): FoundNam
     const isWanted = () => isCurrent
     const root = appStore.getState().vaultPath ?? ''
     void findNames({ notes, root, words: query, limit: MOST_BY_NAME, passes, isWanted }).then((best) => {
-      if (isCurrent) setFound({ ...best, guesses: idleLast(best.guesses) })
+      if (isCurrent) setFound({ ...best, guesses: idleLast(best.guesses), query })
     })
     return () => void (isCurrent = false)
   }, [findNames, isTyped, query, notes, passes])
-  return (isTyped && found) || atStart
+  return isTyped && found ? [found, found.query === query] : [atStart, !isTyped]
 }
 
 function folderName(path: string): string {
@@ -107,7 +110,7 @@ export default function Search({ onClose }: SearchProps) {
   const field = useRef<HTMLInputElement>(null)
   const passing = usePassingNotes(filter)
   const { notes, pathPasses } = passing
-  const byName = useFuzzyNotes(query, passing)
+  const [byName, isNamed] = useFuzzyNotes(query, passing)
   const isFiltered = isSearchFilterActive(filter)
 
   const isTooShort = !query.trim() || query.length < 2
@@ -115,7 +118,7 @@ export default function Search({ onClose }: SearchProps) {
     async () => {
       const hits = await searchController.searchContent(query, isFiltered ? 40 : 10)
       searchController.searchPerformed(hits.length)
-      return hits
+      return { query, hits }
     },
     [query, isFiltered],
     {
@@ -124,28 +127,38 @@ export default function Search({ onClose }: SearchProps) {
       onError: (error) => console.error('[Search] Content search error:', error),
     },
   )
-  const { data: semantic } = useDebouncedAsync(() => searchController.semanticSearch(query, 5), [query], {
-    delay: 300,
-    skip: isTooShort || !isSemanticOn || query.length < 3,
-    onError: (error) => console.error('[Search] Semantic search error:', error),
-  })
+  const { data: ranked } = useDebouncedAsync(
+    async () => {
+      // Those that are found by name, too, stand above already.
+      const limit = MOST_RANKED + byName.found.length + Math.min(byName.guesses.length, FEW_GUESSES)
+      return { query, hits: await searchController.semanticSearch(query, isFiltered ? 40 : limit) }
+    },
+    [query, isFiltered],
+    {
+      delay: 300,
+      skip: isTooShort || !isSemanticOn || query.length < 3,
+      onError: (error) => console.error('[Search] Semantic search error:', error),
+    },
+  )
 
   // Until the words were looked for, few are shown: a list that grows moves less than one that shrinks.
-  const isGuessing = isTooShort || (!loading && !content?.length)
+  const isGuessing = isTooShort || (!loading && !content?.hits.length)
   const groups = useMemo(() => {
     const fuzzy = [...byName.found, ...byName.guesses.slice(0, isGuessing ? undefined : FEW_GUESSES)]
-    const found = mergeResults(
-      { fuzzy, content: content ?? [], semantic: semantic ?? [] },
+    // The words are looked up first: the ranking of an earlier query must not hide what they found.
+    const isRanked = ranked?.query === content?.query
+    const { byWords, byMeaning } = mergeResults(
+      { fuzzy, content: content?.hits ?? [], ranked: (isRanked && ranked?.hits) || [] },
       { find: (path) => findNote(notes, path), passes: pathPasses },
     )
-    const named = found.fuzzy.map(({ path }): Result => ({
+    const named = fuzzy.map(({ path }): Result => ({
       path,
       icon: FileText,
       title: displayName(path),
       subtitle: folderName(path),
       isFromIndex: false,
     }))
-    const byWords = found.content.map(({ path, title, snippet }): Result => ({
+    const withWords = byWords.map(({ path, title, snippet }): Result => ({
       path,
       icon: SearchIcon,
       title,
@@ -153,7 +166,7 @@ export default function Search({ onClose }: SearchProps) {
       isFromIndex: true,
       found: snippet,
     }))
-    const byMeaning = found.semantic.map(({ path, title, snippet }): Result => ({
+    const related = byMeaning.map(({ path, title, snippet }): Result => ({
       path,
       icon: Sparkles,
       title,
@@ -162,10 +175,10 @@ export default function Search({ onClose }: SearchProps) {
     }))
     return [
       { name: 'Notes', results: named, start: 0 },
-      { name: 'Content Matches', results: byWords, start: named.length },
-      { name: 'Related by Meaning', results: byMeaning, start: named.length + byWords.length },
+      { name: 'Content Matches', results: withWords, start: named.length },
+      { name: 'Related by Meaning', results: related, start: named.length + withWords.length },
     ].filter(({ results }) => results.length > 0)
-  }, [byName, isGuessing, content, semantic, notes, pathPasses])
+  }, [byName, isGuessing, content, ranked, notes, pathPasses])
   const items = groups.flatMap(({ results }) => results)
 
   function open({ path, found }: Result) {
@@ -178,6 +191,7 @@ export default function Search({ onClose }: SearchProps) {
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,
     onSelect: open,
+    keyOf: ({ path }) => (isNamed && !loading ? path : undefined),
   })
   function openBeside({ path }: Result, orientation: SplitViewState['orientation']) {
     const { splitView, toggleSplitView } = appStore.getState()

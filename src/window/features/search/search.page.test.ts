@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { SemanticSearchResult } from '#shared/channels/assistant.ts'
 import type { FindInFilesRequest } from '#shared/channels/search.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench, type ScreenOptions, type ScreenWorld } from '#tests/screen-bench/index.ts'
@@ -72,21 +73,21 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
   await page.getByText('Closed').waitFor()
 })
 
+const ranked = (name: string, source: SemanticSearchResult['source']): SemanticSearchResult => ({
+  path: `/vault/${name}.md`,
+  title: name,
+  snippet: source === 'semantic' ? '**Boats** and ropes' : 'the **harbour**',
+  score: 1,
+  source,
+})
+
 test('the dialog shows each note once, by name, by words or by meaning', async () => {
-  const semantic = (name: string, source: 'semantic' | 'fts') => ({
-    path: `/vault/${name}.md`,
-    title: name,
-    snippet: '**Boats** and ropes',
-    score: 1,
-    source,
-  })
   const world = await show('modal', {
     answers: {
-      semanticSearch: async () => [
-        semantic('Work/Harbour', 'semantic'),
-        semantic('Work/Log', 'fts'),
-        semantic('Mooring', 'semantic'),
-      ],
+      semanticSearch: async (query) =>
+        query === 'harbuor'
+          ? [ranked('Work/Harbour', 'semantic'), ranked('Mooring', 'semantic'), ranked('Work/Log', 'both')]
+          : [ranked('Work/Log', 'fts')],
     },
   })
   indexNotes(world)
@@ -97,6 +98,7 @@ test('the dialog shows each note once, by name, by words or by meaning', async (
   await field.fill('harbuor')
   await expect.poll(groups).toEqual([
     ['NOTES', 'Harbour', 'Work', 'Harbour keys', 'Secret'],
+    ['CONTENT MATCHES', 'Work/Log', 'the harbour'],
     ['RELATED BY MEANING', 'Mooring', 'Boats and ropes...'],
   ])
   await field.fill('axb harbour')
@@ -108,6 +110,20 @@ test('the dialog shows each note once, by name, by words or by meaning', async (
   await page.keyboard.press('Enter')
   await page.getByText('Closed').waitFor()
   await expect.poll(() => page.title()).toBe('/vault/Plan.md')
+})
+
+test('the selected note stays selected when the ranking puts others before it', async () => {
+  let answer!: (found: SemanticSearchResult[]) => void
+  const ranking = new Promise<SemanticSearchResult[]>((resolve) => (answer = resolve))
+  indexNotes(await show('modal', { answers: { semanticSearch: () => ranking } }))
+  const { page } = bench
+  await page.getByRole('combobox', { name: 'Search Notes' }).fill('ropes')
+  await page.getByRole('option', { name: 'Harbour', selected: true }).waitFor()
+  answer([ranked('Work/Log', 'both'), ranked('Work/Harbour', 'both')])
+  await page.getByRole('option', { name: 'Log' }).waitFor()
+  await page.getByRole('option', { name: 'Harbour', selected: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.title()).toBe('/vault/Work/Harbour.md')
 })
 
 test('the dialog opens a note at the words that were found', async () => {
