@@ -132,7 +132,7 @@ test('strokes that were just drawn are saved when their file is renamed, and whe
   const { page } = yorv
   await page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
   await drawShape('d')
-  await page.getByText('Boat', { exact: true }).last().dblclick()
+  await page.locator('.page-head').getByText('Boat', { exact: true }).dblclick()
   await page.keyboard.type('Ship')
   await page.keyboard.press('Enter')
   await yorv.until('the renamed drawing', async () => (await shapesIn('Ship.excalidraw.md')) === 'rectangle,diamond')
