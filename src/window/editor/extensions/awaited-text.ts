@@ -78,7 +78,7 @@ class AwaitedTexts implements PluginValue {
     const widgets = this.#texts.map(({ label, at }) =>
       Decoration.widget({ widget: new AwaitedWidget(label), side: -1 }).range(at),
     )
-    this.decorations = Decoration.set(widgets)
+    this.decorations = Decoration.set(widgets, true)
   }
 
   add(label: string, from: number, to: number): AwaitedText {
