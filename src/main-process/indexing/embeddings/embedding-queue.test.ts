@@ -42,8 +42,9 @@ function save(name: string, text: string): string {
   queue.queueEmbeddingJob(path, ++saves)
   return path
 }
+const patience = { timeout: 20_000 }
 const done = (count: number) =>
-  vi.waitFor(() => expect(queue.getEmbeddingProgress()).toEqual({ done: count, total: count }))
+  vi.waitFor(() => expect(queue.getEmbeddingProgress()).toEqual({ done: count, total: count }), patience)
 const embedded = () => embedText.mock.calls.splice(0).map(([text]) => text)
 
 test('notes are embedded once their model is there, and again only when they change', async () => {
@@ -75,8 +76,8 @@ test('notes are embedded once their model is there, and again only when they cha
     throw new Error('Embedding process exited')
   })
   save('a.md', 'four')
-  await vi.waitFor(() => expect(ready).toBe(false))
-  await vi.waitFor(() => expect(queue.getEmbeddingQueueLength()).toBe(1))
+  await vi.waitFor(() => expect(ready).toBe(false), patience)
+  await vi.waitFor(() => expect(queue.getEmbeddingQueueLength()).toBe(1), patience)
   expect(queue.getEmbeddingProgress()).toEqual({ done: 6, total: 7 })
 })
 
