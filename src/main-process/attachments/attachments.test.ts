@@ -6,9 +6,12 @@ import type { RequestName } from '#shared/channels'
 import { createMainTranslator } from '../settings/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
+import { postPatiently } from '../ai/providers/ollama-request.ts'
 import type { Context } from './context.ts'
 import { registerAttachmentHandlers } from './index.ts'
 import { replaceVoiceTranscript } from './voice/voice-note.ts'
+
+vi.mock('../ai/providers/ollama-request.ts', () => ({ postPatiently: vi.fn() }))
 
 let root: string
 let vault: string
@@ -255,8 +258,9 @@ test('insights of a transcript go into its note, unless it was made on a device 
     openQuestions: [],
     decisions: ['Roses'],
   }
-  const asked = vi.spyOn(globalThis, 'fetch')
-  asked.mockImplementation(async () => Response.json({ message: { content: JSON.stringify(answer) } }))
+  const asked = vi.mocked(postPatiently)
+  const line = JSON.stringify({ message: { content: JSON.stringify(answer) }, done: true })
+  asked.mockImplementation(async () => new Response(`${line}\n`))
   const { recordingId: id, notePath } = await ask('voice-recording-save', recording)
   const transcribe = async (provider: string, transcript = `${'We talked about roses. '.repeat(9)}![](${picture})`) => {
     await ask('voice-apply-transcript', { recordingId: id, transcript, provider })
