@@ -8,8 +8,10 @@ const LOUD_IN_WINDOW = 4
 /** The quiet beginnings and ends of words. */
 const BEFORE = 0.3 * SAMPLE_RATE
 const AFTER = 0.6 * SAMPLE_RATE
-/** Shorter pauses stay as they are. */
-const SHORTEST_CUT = 0.5 * SAMPLE_RATE
+/** Shorter pauses stay as they are: under noise they may be quiet words. */
+const SHORTEST_CUT = 2 * SAMPLE_RATE
+/** Lets pass what is above some 200 Hz. */
+const RUMBLE_FILTER = 0.92
 const SILENCE = 2e-4
 /** By how much speech rises above what lies under it. A fan never does. */
 const LEAST_RISE = 1.6
@@ -17,13 +19,14 @@ const LEAST_RISE = 1.6
 /** How loud each frame is, without the rumble below speech. */
 function measureFrames(samples: Float32Array): Float32Array {
   const loudness = new Float32Array(Math.ceil(samples.length / FRAME))
-  let last = 0
+  let [last, filtered] = [0, 0]
   for (let frame = 0, at = 0; frame < loudness.length; frame++) {
     const end = Math.min(samples.length, at + FRAME)
     const count = end - at
     let power = 0
     for (; at < end; at++) {
-      power += (samples[at]! - 0.9 * last) ** 2
+      filtered = RUMBLE_FILTER * (filtered + samples[at]! - last)
+      power += filtered ** 2
       last = samples[at]!
     }
     loudness[frame] = Math.sqrt(power / count)
@@ -39,7 +42,7 @@ function findThreshold(loudness: Float32Array): number {
   const loudest = [sorted[Math.floor(sorted.length * 0.98)], sorted.at(-WINDOW)]
   const speech = loudest.find((level = 0) => level >= Math.max(SILENCE, noise * LEAST_RISE))
   if (!speech) return Infinity
-  return Math.max(SILENCE, speech * 0.02, Math.min(noise * 2.5, speech * 0.25))
+  return Math.max(SILENCE, speech * 0.02, Math.min(noise * 2.5, Math.max(noise * 1.3, speech * 0.25)))
 }
 
 /** From where to where somebody may be speaking, in samples. */
