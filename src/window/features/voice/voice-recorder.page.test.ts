@@ -15,8 +15,9 @@ beforeEach(() => {
   failure = undefined
 })
 
-async function show() {
+async function show(settings = {}) {
   await bench.show('features/voice/voice-recorder.fixture.tsx', {
+    settings,
     answers: {
       async voiceKeepPiece({ audioBytes }) {
         if (pieceCount++ === 0) return { success: false, error: 'No space left on the disk' }
@@ -150,6 +151,22 @@ test('a recording pauses with its window out of sight, and the desktop says so o
     }, isHidden)
   await page.getByText('Paused · Click stop to save').waitFor()
   expect(announcedPauses).toBe(1)
+})
+
+test.each([
+  [true, ['halo', 'ring']],
+  [false, []],
+])('with hardware acceleration %s, these go on moving: %j', async (isOn, moving) => {
+  await show({ 'advanced.hardwareAcceleration': isOn })
+  await record()
+  await untilTimeShows('0:01')
+  const names = await bench.page.evaluate(() =>
+    document
+      .getAnimations()
+      .filter(({ effect }) => effect!.getTiming().iterations === Infinity)
+      .map((animation) => (animation as CSSAnimation).animationName),
+  )
+  expect(names.map((name) => name.replace(/^_|_\w*$/g, '')).toSorted()).toEqual(moving)
 })
 
 test('without permission the user learns what to do', async () => {

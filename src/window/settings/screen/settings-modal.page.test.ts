@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { screenBench } from '#tests/screen-bench/index.ts'
+
+const bench = screenBench()
+
+test.each([{}, { 'ai.useManagedAI': true }])('whoever is led to a group sees it first, with %j', async (settings) => {
+  const props = { initialCategory: 'ai', initialGroup: 'Voice' }
+  await bench.show('settings/screen/settings-modal.tsx', { props, settings })
+  const heading = bench.page.getByRole('heading', { name: 'Voice', exact: true })
+  const [place, list] = await Promise.all([heading.boundingBox(), bench.page.locator('main').boundingBox()])
+  expect(place!.y - list!.y).toBeGreaterThanOrEqual(0)
+  expect(place!.y - list!.y).toBeLessThan(100)
+})
