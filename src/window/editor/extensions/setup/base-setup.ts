@@ -29,6 +29,7 @@ import { markdownLanguageSupport } from './markdown-language.ts'
 import { pendingPairsExtension } from './pending-pairs.ts'
 import { selectionWithinText } from './selection-width.ts'
 import { typesByItself } from './type-key.ts'
+import { spokenCursor } from './spoken-cursor.ts'
 import { undoSteps } from './undo-steps.ts'
 import { unspacedWords } from './unspaced-words.ts'
 
@@ -108,4 +109,5 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   EditorState.tabSize.of(options.tabSize),
   indentUnitFor(options.useTabs, options.tabSize),
   typesByItself,
+  spokenCursor,
 ]

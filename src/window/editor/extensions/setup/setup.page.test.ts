@@ -40,6 +40,26 @@ test('a line of thousands of tabs has few guides', () => {
 describe('typing', () => {
   const bench = editorBench()
 
+  test('each line that the cursor comes to is a new place to the browser, and so to a screen reader', async () => {
+    await bench.open('|\n- a\n- b\n- [ ] c\n- [x] d\n**e**\n**f**', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+    await bench.run((view) => {
+      let last: unknown[] = []
+      view.contentDOM.addEventListener('keyup', () => {
+        const { focusNode, focusOffset } = getSelection()!
+        window.bench.calls.push([last[0] !== focusNode || last[1] !== focusOffset])
+        last = [focusNode, focusOffset]
+      })
+    })
+    for (let line = 0; line < 6; line++) {
+      await bench.page.keyboard.press('ArrowDown')
+      // The next key needs to know where the lines are.
+      await bench.run(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
+    }
+    expect((await bench.calls()).flat()).toEqual(Array(6).fill(true))
+    await bench.page.keyboard.type('!')
+    expect(await bench.text()).toContain('**e**\n!|**f**')
+  })
+
   const editor: Part[] = [
     ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }],
     ['extensions/setup/auto-pair.ts', 'markdownAutoPairExtension', true],

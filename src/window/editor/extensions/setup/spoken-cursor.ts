@@ -1,0 +1,54 @@
+import { EditorView } from '@codemirror/view'
+
+interface Place {
+  node: Node
+  offset: number
+}
+
+/** What the editor's types leave out: the watcher of its elements, and what stands for one of its text nodes. */
+interface WithObserver {
+  observer: { ignore(change: () => void): void; setSelectionRange(anchor: Place, head: Place): void }
+}
+interface DrawnText extends Text {
+  cmTile: { setDOM(node: Text): void }
+}
+
+function replaceNode(view: EditorView, old: DrawnText, selection: Selection) {
+  const { observer } = view as unknown as WithObserver
+  const fresh = document.createTextNode(old.data)
+  const placeIn = (node: Node | null, offset: number): Place => ({ node: node === old ? fresh : node!, offset })
+  const anchor = placeIn(selection.anchorNode, selection.anchorOffset)
+  const head = placeIn(selection.focusNode, selection.focusOffset)
+  observer.ignore(() => {
+    old.replaceWith(fresh)
+    old.cmTile.setDOM(fresh)
+    selection.setBaseAndExtent(anchor.node, anchor.offset, head.node, head.offset)
+    observer.setSelectionRange(anchor, head)
+  })
+}
+
+/** Where the browser saw the cursor in the last frame. */
+const seen = new WeakMap<EditorView, Place & { position: number }>()
+
+function see(view: EditorView) {
+  const selection = document.getSelection()
+  if (!view.hasFocus || !selection?.focusNode) return
+  const { focusNode: node, focusOffset: offset } = selection
+  seen.set(view, { node, offset, position: view.state.selection.main.head })
+}
+
+/**
+ * The editor draws the line that the cursor comes to with text nodes of the line that it leaves. To the browser the
+ * cursor may then be where it was, and screen readers stay silent. In a new node it has moved.
+ */
+export const spokenCursor = EditorView.updateListener.of(({ view, docChanged }) => {
+  if (!view.hasFocus) return
+  const selection = document.getSelection()
+  const node = selection?.focusNode
+  const last = seen.get(view)
+  const isMoved = last?.position !== view.state.selection.main.head
+  const seemsUnmoved = last?.node === node && last?.offset === selection?.focusOffset
+  if (isMoved && seemsUnmoved && !docChanged && !view.composing && node instanceof Text && 'cmTile' in node)
+    replaceNode(view, node as DrawnText, selection!)
+  requestAnimationFrame(() => see(view))
+})
