@@ -40,7 +40,11 @@ export function TimeCursor() {
       <button
         type="button"
         className={styles.cursor}
-        style={{ gridColumn: at + 2, top: minutesToPixels(range.start), height: minutesToPixels(defaultDuration) }}
+        style={{
+          gridColumn: `${at + 2} / ${at + 3}`,
+          top: minutesToPixels(range.start),
+          height: minutesToPixels(defaultDuration),
+        }}
         aria-label={`New block, ${place}`}
         onKeyDown={move}
         onClick={() => actions.openCreateCard({ date, ...range, method: 'click' })}
