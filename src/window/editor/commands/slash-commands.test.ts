@@ -8,6 +8,9 @@ import { SLASH_CATEGORY_ORDER, type SlashCommand } from './slash-command.ts'
 import { SlashCommandRegistry } from './slash-command-registry.ts'
 import { slashCommandRegistry, slashCommandSource } from './index.ts'
 
+// The parts of the window look at it as they are loaded.
+vi.hoisted(() => vi.stubGlobal('navigator', { platform: 'Linux' }))
+
 /** Runs the command that ends at "|". Answers the text with "|" at the cursor, or "‹" and "›" around a selection. */
 function run(id: string, marked: string, selectedText = ''): string {
   const pos = marked.indexOf('|')
