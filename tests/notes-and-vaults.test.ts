@@ -37,7 +37,7 @@ test('the question before a folder is deleted counts the files that are in no li
   await yorv.page.getByRole('treeitem', { name: /^Old/ }).click({ button: 'right' })
   await yorv.page.getByRole('menuitem', { name: 'Delete' }).click()
   const question = yorv.page.getByRole('alertdialog')
-  await question.getByText(`move "Old" with 2 files that Yorv doesn't show to the trash?`).waitFor()
+  await question.getByText(`move "Old", with 2 files that Yorv doesn't show, to the trash?`).waitFor()
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(existsSync(join(yorv.vault, 'Old/b.txt'))).toBe(true)
 })

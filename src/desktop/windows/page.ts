@@ -2,7 +2,7 @@ import { emptyPage } from '#shared/channels/protocol.ts'
 import type { Rect, WindowEvents, WindowOptions } from '../types.ts'
 import type { Answer, DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { guardBinding, guardScript, guardWorld, noWindowsScript } from './page-guard.ts'
-import { leadOutOfPdfs } from './pdf-keys.ts'
+import { followPdfViewers } from './pdf-viewer.ts'
 
 export const origin = 'http://yorv.localhost'
 
@@ -267,6 +267,6 @@ export function createPage(options: PageOptions): Page {
       return paths
     },
   }
-  leadOutOfPdfs(session, options.pipe, page.act)
+  followPdfViewers(session, options.pipe, page.act)
   return page
 }

@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { DesktopWindow, WindowOptions } from '../types.ts'
 import { findBrowser } from './browser.ts'
@@ -12,15 +13,17 @@ import { openXDisplay, type XDisplay } from './x-display.ts'
 
 const folder = tempFolder()
 const requests: string[] = []
-/** Asks when it is opened. The left half of its page is a link to a file beside it, the right half leads to the web. */
+/** Asks when it is opened. On its page stand a field, and below it a link to a file beside it and one to the web. */
 const linksPdf = (web: string) =>
   [
     '%PDF-1.4',
-    '1 0 obj<</Type/Catalog/Pages 2 0 R/OpenAction<</S/JavaScript/JS(app.alert\\("a"\\);app.alert\\("b"\\))>>>>endobj',
+    '1 0 obj<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R]/DR<</Font<</F 7 0 R>>>>>>/OpenAction<</S/JavaScript/JS(app.alert\\("a"\\);app.alert\\("b"\\))>>>>endobj',
     '2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj',
-    '3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 5 0 R]>>endobj',
-    '4 0 obj<</Type/Annot/Subtype/Link/Rect[0 0 200 400]/A<</S/URI/URI(other.png)>>>>endobj',
-    `5 0 obj<</Type/Annot/Subtype/Link/Rect[200 0 400 400]/A<</S/URI/URI(${web})>>>>endobj`,
+    '3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 5 0 R 6 0 R]>>endobj',
+    '4 0 obj<</Type/Annot/Subtype/Link/Rect[0 0 200 340]/A<</S/URI/URI(other.png)>>>>endobj',
+    `5 0 obj<</Type/Annot/Subtype/Link/Rect[200 0 400 340]/A<</S/URI/URI(${web})>>>>endobj`,
+    '6 0 obj<</Type/Annot/Subtype/Widget/FT/Tx/T(name)/F 4/DA(/F 12 Tf)/Rect[0 340 400 400]>>endobj',
+    '7 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj',
     'trailer<</Root 1 0 R>>',
   ].join('\n')
 const server = createServer((request, response) => {
@@ -231,6 +234,11 @@ test('a PDF asks nothing and lets the keyboard go; its links lead to the web, bu
   }
   await led()
   expect(await window.evaluate('location.pathname')).toBe('/')
+
+  await window.evaluate(`void (isForm = false, document.querySelector('iframe')
+    .addEventListener('${PDF_FORM_ENTERED}', () => (isForm = true)))`)
+  xdotool('mousemove', '300', '140', 'click', '1')
+  await eventually(() => window.evaluate('isForm')).toBe(true)
 
   // The document has all keys; two of them lead out of it.
   await window.evaluate(`void (pressed = '', addEventListener('keydown', ({ key }) => (pressed += key)))`)

@@ -15,7 +15,7 @@ interface Question {
 export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string | number, unlisted = 0): Question {
   const entries = typeof named === 'number' ? `${named} items` : named ? `"${named}"` : `this ${kind}`
   const others = `${unlisted.toLocaleString()} ${unlisted === 1 ? 'file' : 'files'} that Yorv doesn't show`
-  const what = unlisted ? `${entries} with ${others}` : entries
+  const what = unlisted ? `${entries}, with ${others},` : entries
   const title = { item: 'Delete Item', items: 'Delete Items', note: 'Delete Note' }[kind]
   if (!settingsStore.getState().getSetting('files.trashInsteadOfDelete')) {
     return { title, message: `Are you sure you want to delete ${what} permanently?`, buttons: ['Cancel', 'Delete'] }

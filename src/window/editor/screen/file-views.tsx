@@ -2,9 +2,10 @@ import { ImageOff, Minus, Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { drawnAddress, vaultFileUrl } from '#shared/asset-address.ts'
 import { showPicture } from '#core/vault/index.ts'
-import { appStore, vaultTree } from '#core/workspace/index.ts'
+import { appStore, uiController, vaultTree } from '#core/workspace/index.ts'
 import { EmptyState, IconButton } from '#core/ui/index.ts'
 import { isAtOrBelow, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
+import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 
 const STEP = 1.25
 
@@ -55,11 +56,23 @@ export function ImageFileView({ filePath }: { filePath: string }) {
   )
 }
 
+const warnOfForm = () =>
+  uiController.showToast('What you fill in here is gone when you leave this PDF. Download it to keep it.', 'warning', {
+    label: 'OK',
+    onPress: () => {},
+  })
+
 export function PdfFileView({ filePath }: { filePath: string }) {
   const url = useAssetUrl(filePath)
+  const frame = useRef<HTMLIFrameElement>(null)
+  useEffect(() => {
+    const shown = frame.current
+    shown?.addEventListener(PDF_FORM_ENTERED, warnOfForm, { once: true })
+    return () => shown?.removeEventListener(PDF_FORM_ENTERED, warnOfForm)
+  }, [url])
   return (
     <div className="note-surface file-view">
-      {url && <iframe src={drawnAddress(url)} title={pathBaseName(stripLockedSuffix(filePath)) || 'PDF'} />}
+      {url && <iframe ref={frame} src={drawnAddress(url)} title={pathBaseName(stripLockedSuffix(filePath)) || 'PDF'} />}
     </div>
   )
 }

@@ -11,6 +11,8 @@ import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import './gates.css'
 
 const SHOWN_AT_LEAST = 1500
+/** Nobody should miss that some files aren't shown. */
+const READING_LASTS = 4000
 const LEAVES_AFTER = 500
 /** So few are read while the user looks around. */
 const FEW = 10
@@ -39,9 +41,9 @@ export function VaultSetupScreen() {
   const isDone = hasBeenSeen && remaining < FEW
 
   useEffect(() => {
-    const timer = setTimeout(setSeen, SHOWN_AT_LEAST, true)
+    const timer = setTimeout(setSeen, unlisted ? READING_LASTS : SHOWN_AT_LEAST, true)
     return () => clearTimeout(timer)
-  }, [])
+  }, [unlisted])
   useEffect(() => {
     if (!isDone) return
     const timer = setTimeout(() => appStore.getState().setVaultSetupInProgress(false), LEAVES_AFTER)

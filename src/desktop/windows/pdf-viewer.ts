@@ -1,23 +1,33 @@
+import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import type { DevtoolsPipe, Session } from './devtools-pipe.ts'
 
 /** The browser's viewer of PDFs: a frame with its toolbar, and in it one with the document. */
 const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/'
-const BINDING = 'yorvLeaveDocument'
+const BINDING = 'yorvTellPage'
 
-const tellKeys = `addEventListener('keydown', ({ key, shiftKey }) => {
+/** The document reports by messages to its element what the cursor stands in. */
+const tellPage = `
+addEventListener('keydown', ({ key, shiftKey }) => {
   if (key === 'F6' || key === 'Escape') ${BINDING}(JSON.stringify({ key, shiftKey }))
-})`
+})
+addEventListener('message', ({ data }) => {
+  if (data?.type === 'formFocusChange' && data.focused === 'text') ${BINDING}('null')
+}, true)`
 
 /** The page gets the key as if it had been pressed beside the document, which loses the keyboard in any case. */
-const takeKey = (key: string) => `(() => {
-  const frame = document.activeElement
+const hear = (key: string) => `(() => {
+  const [frame, key] = [document.activeElement, ${key}]
   if (frame?.localName !== 'iframe') return
-  frame.dispatchEvent(new KeyboardEvent('keydown', { ...${key}, bubbles: true, cancelable: true }))
+  if (!key) return void frame.dispatchEvent(new Event('${PDF_FORM_ENTERED}'))
+  frame.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }))
   if (document.activeElement === frame) frame.blur()
 })()`
 
-/** The viewer takes all keys once it was clicked: F6 and Escape lead out of it again. */
-export function leadOutOfPdfs(
+/**
+ * The viewer takes all keys once it was clicked: F6 and Escape lead out of it again. The page also hears when somebody
+ * begins to fill in a form.
+ */
+export function followPdfViewers(
   page: Session,
   { session, forget }: Pick<DevtoolsPipe, 'session' | 'forget'>,
   act: (script: string) => Promise<unknown>,
@@ -29,11 +39,11 @@ export function leadOutOfPdfs(
       if (!isViewer && !targetInfo.url.startsWith(VIEWER)) return tell(parent, 'Target.detachFromTarget', { sessionId })
       const frame = session(sessionId)
       frame.on('Runtime.bindingCalled', ({ name, payload }) => {
-        if (name === BINDING) act(takeKey(payload)).catch(() => {})
+        if (name === BINDING) act(hear(payload)).catch(() => {})
       })
       tell(frame, 'Runtime.enable')
       tell(frame, 'Runtime.addBinding', { name: BINDING })
-      tell(frame, 'Runtime.evaluate', { expression: tellKeys })
+      tell(frame, 'Runtime.evaluate', { expression: tellPage })
       if (!isViewer) follow(frame, true)
     })
     parent.on('Target.detachedFromTarget', ({ sessionId }) => forget(sessionId))
