@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { noteRecordFromScan } from '#core/note-files/index.ts'
+import type { ContentSearchHit, HybridSearchResult } from '#core/search/index.ts'
+import { mergeResults } from './merge-results.ts'
+
+const note = (path: string, modified = new Date()) =>
+  noteRecordFromScan({ path, name: path, created: modified, modified, isDirectory: false })
+const hit = (path: string, rank: number, isTogether = false): ContentSearchHit => ({
+  path,
+  title: path,
+  snippet: '',
+  rank,
+  isTogether,
+})
+const ranked = (path: string, source: HybridSearchResult['source']) => ({
+  path,
+  title: path,
+  snippet: '',
+  score: 0,
+  source,
+})
+
+const merge = (content: ContentSearchHit[], found: HybridSearchResult[] = []) => {
+  const find = (path: string) => note(path, path.startsWith('idle') ? new Date(0) : undefined)
+  const lookup = { find, passes: (path: string) => path !== 'filtered' }
+  const { byWords, byMeaning } = mergeResults({ fuzzy: [note('named')], content, ranked: found }, lookup)
+  return [byWords, byMeaning].map((hits) => hits.map(({ path }) => path))
+}
+
+test('an idle note comes later, unless the words stand together in it', () => {
+  const content = [
+    hit('idle together', -2, true),
+    hit('named', -9),
+    hit('idle', -8),
+    hit('fresh', -5),
+    hit('filtered', -4),
+  ]
+  expect(merge(content)).toEqual([['idle together', 'fresh', 'idle'], []])
+})
+
+test('the eight best take the place of ten matches once something is found by meaning', () => {
+  const content = Array.from({ length: 12 }, (_, at) => hit(`${at}`, at - 20))
+  const byWords = Array.from({ length: 9 }, (_, at) => ranked(`${at}`, 'fts'))
+  expect(merge(content, byWords)[0]).toHaveLength(10)
+  const found = [ranked('named', 'both'), ranked('idle', 'semantic'), ranked('filtered', 'semantic'), ...byWords]
+  expect(merge(content, found)).toEqual([['0', '1', '2', '3', '4', '5', '6'], ['idle']])
+})
