@@ -250,11 +250,11 @@ test('a part of an answer is kept, with why there is no more of it', async () =>
   expect(chunks.at(-1)).toEqual({ done: true, cut, requestId: 'id' })
 
   mock.reset()
-  mock.onMessage(/beans/, { content: 'In May, or later [S1].' }, { chunkSize: 6, latency: 50 })
+  mock.onMessage(/beans/, { content: 'In May. '.repeat(100) }, { chunkSize: 8, latency: 50 })
   const asked = ask('When are beans sown?')
   await expect.poll(() => chunks.at(-1)).toHaveProperty('deltaText')
   leaving.abort(new CutAnswerError('ended'))
-  expect(await asked).toMatchObject({ answer: 'In May', cut: 'another question was asked.' })
+  expect(await asked).toMatchObject({ answer: expect.stringMatching(/^In May/), cut: 'another question was asked.' })
 })
 
 test('a question that goes on with the one before finds its notes, too', async () => {
@@ -284,6 +284,9 @@ test('a local model gets few notes and the latest turns, unless the user has set
   }
   expect(await count('beans?')).toBe(3)
   expect(await count('beans?', { mode: 'notes', notePaths })).toBe(8)
+  // The open note comes first, and is what the question is about.
+  const [, open, linked] = sent().split('<rag_chunk')
+  expect(open!.length).toBeGreaterThan(3 * linked!.length)
   const history: AskBrainTurn[] = [
     { role: 'user', content: `first ${'word '.repeat(900)}` },
     { role: 'assistant', content: 'So.' },

@@ -14,8 +14,8 @@ interface LocalRoom {
   /** For the request without its answer. */
   request: number
   notes: number
-  /** The longest part of one note, in letters. */
-  excerpt: number
+  /** The longest part of each note, in letters. */
+  excerpt(at: number): number
 }
 
 interface NotesToRead {
@@ -33,9 +33,15 @@ export async function measureLocalRoom(
   const request = (await readOllamaContext(config)) - ANSWER
   const free = Math.max(0, request - PROMPT)
   const notes = isCountSet ? free : Math.min(FEW_NOTES, free)
-  if (!isCountSet && !areChosen) return { request, notes, excerpt: SHORT_EXCERPT }
-  // They are shortened, so that none is left out.
-  return { request, notes: Infinity, excerpt: Math.floor((notes * LETTERS_PER_TOKEN) / (count || 1)) }
+  if (!isCountSet && !areChosen) return { request, notes, excerpt: () => SHORT_EXCERPT }
+  // They are shortened, so that none is left out. The first one chosen is the open note, which the question is about.
+  const letters = notes * LETTERS_PER_TOKEN
+  const first = areChosen && count > 2 ? letters / 2 : letters / count
+  return {
+    request,
+    notes: Infinity,
+    excerpt: (at) => Math.floor(at === 0 ? first : (letters - first) / (count - 1)),
+  }
 }
 
 /** The best notes that there is room for, one at least. */

@@ -136,7 +136,7 @@ export function createRetrieval({
     async enrichAskBrainNotes(
       question: string,
       notes: readonly RetrievedNote[],
-      longest?: number,
+      longestAt?: (at: number) => number,
     ): Promise<RetrievedNote[]> {
       const isReadable = createReadableCheck()
       const shown = notes.filter(({ path }) => isReadable(path))
@@ -145,7 +145,7 @@ export function createRetrieval({
           const sourceId = `S${at + 1}`
           try {
             const content = readableText(await readFile(note.path))
-            return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, question, longest) }
+            return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, question, longestAt?.(at)) }
           } catch (error) {
             console.warn('[main] failed to enrich note for ask-brain', note.path, error)
             return { ...note, sourceId }
