@@ -58,6 +58,11 @@ test.each([
     '$x=1$![](https://x.org/2.png)',
   ],
   [
+    '<math alttext="c^{2}"><msup><mi>c</mi><mn>2</mn></msup></math><img alt="c^{2}" src="https://x.org/1.svg">',
+    '$c^{2}$',
+  ],
+  ['<math alttext="c squared"><msup><mi>c</mi><mn>2</mn></msup></math>', 'c<sup>2</sup>'],
+  [
     '<math><msup><mn>10</mn><mn>4</mn></msup><mo>+</mo><mfrac><mn>1</mn><mrow><mi>a</mi><mo>+</mo><mn>2</mn></mrow></mfrac></math>',
     '10<sup>4</sup>+1/(a+2)',
   ],

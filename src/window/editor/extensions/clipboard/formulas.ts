@@ -6,7 +6,10 @@ function lettersOf(text: string): string {
 
 /** The TeX that a page keeps within a formula, in one line; empty without any. */
 export function texOf(math: Element): string {
-  const tex = math.querySelector('annotation[encoding$="tex" i]')?.textContent ?? ''
+  // Chromium copies no annotations. The text for those who don't see the formula may be TeX, too, or plain words.
+  const spoken = math.getAttribute('alttext') ?? ''
+  const source = math.querySelector('annotation[encoding$="tex" i]')?.textContent
+  const tex = source ?? (/[\\^_{]/.test(spoken) ? spoken : '')
   // In one line, a comment would hide all that follows.
   return tex
     .replace(/(?<!\\)%.*/g, '')
