@@ -15,6 +15,7 @@ test('a full disk is told once, and so is the room on it', async () => {
     index,
     tell: ({ isFull }) => told.push(isFull),
     isWordIndexSound: () => Promise.resolve(true),
+    renewDamagedChunkWords: () => Promise.resolve(false),
     retryMs: 10,
   })
   try {
@@ -40,7 +41,7 @@ test('damage that comes after the word index was made anew is looked for as well
   const index = openIndexDatabase(file)
   const tell = vi.fn()
   const isWordIndexSound = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
-  watchIndexFile({ index, tell, isWordIndexSound })
+  watchIndexFile({ index, tell, isWordIndexSound, renewDamagedChunkWords: async () => false })
   const fail = () => noteFileFailure(index.getDb(), { code: 'SQLITE_CORRUPT' })
   fail()
   await vi.waitFor(() => expect(tell).toHaveBeenCalled())

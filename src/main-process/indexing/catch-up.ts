@@ -18,6 +18,8 @@ interface Options {
   /** Once when the disk is full, and once when there is room again: the index then lacks all that came meanwhile. */
   tell(news: { isFull: boolean }): void
   isWordIndexSound(): Promise<boolean>
+  /** Returns whether they were damaged. */
+  renewDamagedChunkWords(): Promise<boolean>
   retryMs?: number
 }
 
@@ -34,7 +36,13 @@ async function hasRoom(file: string): Promise<boolean> {
 }
 
 /** Looks after what no single write can mend: a full disk, and a damaged file. */
-export function watchIndexFile({ index, tell, isWordIndexSound, retryMs = RETRY_MS }: Options): void {
+export function watchIndexFile({
+  index,
+  tell,
+  isWordIndexSound,
+  renewDamagedChunkWords,
+  retryMs = RETRY_MS,
+}: Options): void {
   const connection = index.getDb()
   let isFull = false
   let isSuspect = false
@@ -48,16 +56,19 @@ export function watchIndexFile({ index, tell, isWordIndexSound, retryMs = RETRY_
     if (connection.open) tell({ isFull })
   }
 
-  /** The word index alone is made anew at once. For all else, the next start looks through the file. */
+  /** The word indexes are made anew at once. For all else, the next start looks through the file. */
   async function lookForDamage(): Promise<void> {
     isSuspect = true
     suspectDamage(connection.name)
-    if (await isWordIndexSound()) return
-    console.error('[Database] The word index is damaged. It is made anew from the notes.')
-    await getTransactionScope(connection).step(() => renewWordIndex(connection))
+    const wereChunksDamaged = await renewDamagedChunkWords()
+    if (!wereChunksDamaged) {
+      if (await isWordIndexSound()) return
+      console.error('[Database] The word index is damaged. It is made anew from the notes.')
+      await getTransactionScope(connection).step(() => renewWordIndex(connection))
+    }
     clearSuspicion(connection.name)
     isSuspect = false
-    tell({ isFull: false })
+    if (!wereChunksDamaged) tell({ isFull: false })
   }
 
   onFileFailure(connection, (failure) => {

@@ -2,6 +2,7 @@ import { type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import { createBackfill } from './embeddings/backfill.ts'
+import { renewDamagedChunkWords } from './embeddings/chunk-words.ts'
 import type { EmbeddingClient } from './embeddings/embedding-client.ts'
 import { EmbeddingQueue } from './embeddings/embedding-queue.ts'
 import { createEmbeddingStatus } from './embeddings/embedding-status.ts'
@@ -51,6 +52,9 @@ export function createIndexing({
     /** Counts and lists over the whole vault, for which no search should wait either. */
     longRead: longReader.query,
     isWordIndexSound: longReader.isWordIndexSound,
+    renewDamagedChunkWords: async () =>
+      store.isVectorStoreReady() &&
+      renewDamagedChunkWords({ connection, reader: longReader, isCurrent: () => connection.open }),
     /** Comes before the index closes: only the last connection can clear its log away. */
     async closeReaders(): Promise<void> {
       await Promise.all([reader.close(), longReader.close(), backfillReader.close(), tagger.close?.()])

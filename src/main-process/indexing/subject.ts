@@ -22,6 +22,7 @@ export function createIndexingSubject(given: Context) {
     index,
     tell: (news) => pages.main()?.send('index-full', news),
     isWordIndexSound: indexing.isWordIndexSound,
+    renewDamagedChunkWords: indexing.renewDamagedChunkWords,
   })
 
   return {

@@ -67,3 +67,15 @@ export async function completeChunkWords({ connection, reader, isCurrent }: Opti
     await keepTurnShort()
   }
 }
+
+const CHECK = "SELECT integrity_check AS state FROM pragma_integrity_check('note_chunks_fts')"
+const EMPTY = "INSERT INTO note_chunks_fts (note_chunks_fts) VALUES ('delete-all')"
+
+/** Returns whether they were damaged, and have been made anew. */
+export async function renewDamagedChunkWords({ connection, reader, isCurrent }: Options): Promise<boolean> {
+  const [row] = await reader.query(CHECK)
+  if (row?.state === 'ok') return false
+  await getTransactionScope(connection).step(() => connection.exec(EMPTY))
+  await completeChunkWords({ connection, reader, isCurrent })
+  return true
+}

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
-import { completeChunkWords } from '../embeddings/chunk-words.ts'
+import { completeChunkWords, renewDamagedChunkWords } from '../embeddings/chunk-words.ts'
 import { openVectorStore, type VectorStore } from '../embeddings/vector-store.ts'
+import type { IndexReader } from './index-reader.ts'
 import { createReaderJobs, type ReaderJobs } from './reader-jobs.ts'
 
 let index: IndexDatabase
@@ -91,7 +92,7 @@ test('what is found by meaning alone shows a typed word if it holds one', () => 
   expect(first).toMatchObject({ path: '/v/Near.md', snippet: 'My **boiler**', source: 'both' })
 })
 
-test('an index of an earlier version gets the words of its chunks, and a moved note has its new name', async () => {
+test('the words of chunks are completed after an earlier version or damage, and follow a moved note', async () => {
   const db = index.getDb()
   add('/v/Old.md', ['boiler', 0])
   add('/v/Gone.md', ['boiler', 0])
@@ -99,13 +100,16 @@ test('an index of an earlier version gets the words of its chunks, and a moved n
     db.prepare('SELECT count(*) FROM note_chunks_fts WHERE note_chunks_fts MATCH ?').pluck().get(word)
   db.exec("INSERT INTO note_chunks_fts (note_chunks_fts) VALUES ('delete-all')")
   db.exec("INSERT INTO note_chunks_fts (rowid, title, text) VALUES (99, 'left', 'left')")
-  const query: typeof reader.query = (...search) => reader.query(...search)
-  await completeChunkWords({
-    connection: db,
-    reader: { query: async (...search) => query(...search) },
-    isCurrent: () => true,
-  })
+  const query: IndexReader['query'] = async (...search) => reader.query(...search)
+  const options = { connection: db, reader: { query }, isCurrent: () => true }
+  await completeChunkWords(options)
   expect([chunkHits('boiler'), chunkHits('left')]).toEqual([2, 0])
+
+  db.unsafeMode(true)
+  db.exec('UPDATE note_chunks_fts_data SET block = zeroblob(length(block)) WHERE id > 1000')
+  db.unsafeMode(false)
+  expect([await renewDamagedChunkWords(options), await renewDamagedChunkWords(options)]).toEqual([true, false])
+  expect(chunkHits('boiler')).toBe(2)
   await index.moveNotePaths('/v/Old.md', '/v/Sub/Cellar.md')
   db.exec("DELETE FROM notes WHERE path = '/v/Gone.md'")
   expect([chunkHits('boiler'), chunkHits('cellar'), chunkHits('old')]).toEqual([1, 1, 0])
