@@ -168,6 +168,7 @@ test.each([
   ['We had a great time.', ' We had a great day. We', '', ' We had a great day.'],
   ['- 0 0\n', '- 0 0', '', ''],
   ['Zeros:', ' 0, 0, 0,', '', ' 0,'],
+  ['We met.', ' We sat in the sun and we sat in the', '', ' We sat in the sun and we'],
   ['It costs', ' 1000000 banana', '', ' 1000000 banana'],
   ['$E = m c', '^{2}$$ and', '$', '^{2}'],
   ['print(len', '(list), 1)', ')\nmore', '(list), 1'],

@@ -10,7 +10,8 @@ export interface OfferedText {
 const sentenceEnd = /[\p{L}\p{N}]{3}["'”’»)\]*_`]*[.!?…]+["'”’»)\]*_`]*(?=\s)|[。！？][”’」』）]*/u
 /** What is short may come twice. */
 const loop = /(\D.{5,60}?)\1$|(\D.{1,4}?|0{4})\2{2}$/
-const wordAgain = /(?:^|\s)(\S+)\s(?:.*\s)?\1$/
+const wordAgain = /(?:^|\s)(\S+)\s(?:.*\s)?\1$/i
+const threeWordsAgain = /(\s\S+\s\S+\s\S+)(?!\S).*\1$/i
 /** Models invent addresses and the targets of links. */
 const address = /[(<]*\b(?:https?\b|www\.|mailto:)|(?<![\p{L}\p{N}_])!?\[(?:[^\]]*\]?$|\[|[^\]]*\]\()|\]\(/u
 const openingOf: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
@@ -49,11 +50,13 @@ export function offerText(prefix: string, written: string, suffix: string): Offe
   const before = /[\p{L}\p{N}]*$/u.exec(prefix.slice(-3))![0]
   const repeated = loop.exec(written)
   const [, long, short] = repeated ?? []
+  const [, phrase = ''] = threeWordsAgain.exec(written) ?? []
   const end = Math.min(
     find(written, /\n/),
     find(before + written, sentenceEnd, 1) - before.length,
     closing ? findClosing(written, closing) : written.length,
     repeated ? repeated.index + (long ?? short)!.length : written.length,
+    written.length - phrase.length,
   )
   const text = written.slice(0, Math.min(end, find(written, address))).trimEnd()
   return {
