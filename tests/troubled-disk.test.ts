@@ -103,8 +103,10 @@ test('what is typed for a note that could not be created does not end in the one
     settings: { 'files.defaultLocation': 'inbox' },
   })
   await yorv.openNote('Alpha', 'first')
+  const keyboard = await yorv.page.context().newCDPSession(yorv.page)
   await yorv.whileStalled(async () => {
     await yorv.press('Control+n')
+    await keyboard.send('Input.imeSetComposition', { text: 'ri', selectionStart: 2, selectionEnd: 2 })
     await yorv.type('heron')
   })
   await yorv.page.getByText('Could not create the note').waitFor()

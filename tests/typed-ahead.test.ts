@@ -166,3 +166,58 @@ test('a note of a template takes what is typed at once, and a name that is refus
   await yorv.row('Alpha').click()
   await page.getByText('"Untitled" keeps its name.').waitFor()
 })
+
+test('accents, composed text and bold that are typed while a note gets its name stand in it', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = async (...steps: string[]) => {
+    for (const text of steps)
+      await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  }
+  const insert = (text: string) => keyboard.send('Input.insertText', { text })
+  const name = async (title: string) => {
+    await yorv.press('Control+n')
+    await page.locator('[aria-label="Name"]:focus').waitFor()
+    await yorv.type(title)
+  }
+  await name('Heron')
+  await yorv.whileStalled(async () => {
+    await yorv.press('Enter')
+    await compose('ri', '日', '日记')
+    await insert('日记')
+    await yorv.type(' caf')
+    // The key names the plain letter, and the browser writes the accented one.
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Dead', code: 'BracketLeft' })
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'e', text: 'é', code: 'KeyE' })
+    await yorv.type(' ')
+    await yorv.press('Control+b')
+    await yorv.type('prompt')
+  })
+  await yorv.untilSaved('Heron.md', '日记 café **prompt**')
+
+  // The name comes in the middle of a word.
+  await name('Ibis')
+  await yorv.whileStalled(async () => {
+    await yorv.press('Enter')
+    await yorv.type('a ')
+    await compose('ri')
+  })
+  await page.getByRole('tab', { name: 'Ibis' }).waitFor()
+  await compose('日')
+  await insert('日记')
+  await yorv.type(' b')
+  await yorv.untilSaved('Ibis.md', 'a 日记 b')
+
+  // Before there is a note to write in.
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+n')
+    await compose('ri', '日')
+    await insert('日')
+    await yorv.type('Stork')
+  })
+  await page.locator('[aria-label="Name"][value$="Stork"]:focus').waitFor()
+  expect(await yorv.read('Ibis.md')).toBe('a 日记 b')
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
+})

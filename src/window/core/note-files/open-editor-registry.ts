@@ -29,7 +29,7 @@ function matcher(filter: EditorFilter | undefined): (path: string) => boolean {
 
 /**
  * Callers that rename, move, delete or replace files do it through here, so that the last text is on the disk before,
- * nothing is typed meanwhile, and no editor writes to the old place afterwards.
+ * what is typed meanwhile waits, and no editor writes to the old place afterwards.
  */
 export function createOpenEditorRegistry() {
   /** Whether each editor was told to be locked. */

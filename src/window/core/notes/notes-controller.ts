@@ -143,7 +143,7 @@ function createNotesController(options: NotesControllerOptions) {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
   }
 
-  /** The last text is saved before, and nothing is typed while the file is on its way. */
+  /** The last text is saved before, and nothing is written while the file is on its way. */
   async function relocate(path: string, work: () => Promise<FileOperationResult>): Promise<FileOperationResult> {
     try {
       return await openEditorRegistry.run(async () => {

@@ -142,9 +142,28 @@ function hold(event: Input) {
   if (isEdit(event)) forFields.get(field as Element)?.take(event)
 }
 
+/** Had the focus when a word began that was not meant for it. */
+let leftField: HTMLElement | null = null
+
+/** Nothing can stop an input method from writing, but without a field its keys come plain, and are held. */
+function stopComposing({ target }: Event) {
+  if (!forWindow || !(target instanceof HTMLElement)) return
+  leftField = target
+  target.blur()
+  // Where nothing has opened, the user goes on.
+  forWindow.push(() => document.activeElement === document.body && leftField?.focus())
+}
+
+/** What is typed next was meant for something that could not be opened, not for what has the focus. */
+export function leaveField(): void {
+  leftField = null
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
 function listen() {
   addEventListener('keydown', hold, true)
   addEventListener('paste', hold, true)
+  addEventListener('compositionstart', stopComposing, true)
 }
 
 /**

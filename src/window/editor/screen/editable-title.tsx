@@ -112,7 +112,8 @@ export function EditableTitle(props: EditableTitleProps) {
       }
       // What is typed while its text is still being read can only stand in a note that keeps its place until then.
       await editor?.untilRead()
-      const refusal = await rename(next + (noteFileSuffix(path) || '.md'))
+      const give = () => rename(next + (noteFileSuffix(path) || '.md'))
+      const refusal = await (editor?.writeDuring(give) ?? give())
       if (refusal === null) return stop(true)
       // The name stays there to be mended; the user writes on in the text, or has gone on to another note.
       if (field.current) setError(refusal)

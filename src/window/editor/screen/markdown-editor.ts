@@ -55,6 +55,7 @@ export class MarkdownEditor {
   #lock = new Compartment()
   /** Ends the wait of what is typed while the file gets another name or place. */
   #unlock = () => {}
+  #isBeingNamed = false
   #extensions: Extension
   #vim: Extension | null = null
   #resting: ReturnType<typeof setTimeout> | undefined
@@ -139,7 +140,7 @@ export class MarkdownEditor {
     const viewer: NoteViewer = {
       // Until the text is on show it is the session that takes changes in.
       follow: (changes) => this.#viewer === viewer && this.#take(changes),
-      lock: (locked) => this.#hold(locked),
+      lock: () => this.#hold(),
     }
     // What is typed before the next note is there counts once it is.
     const hold = () => request === this.#requests && this.#setLocked(true, asHeld)
@@ -157,7 +158,7 @@ export class MarkdownEditor {
     const { state, scrollTo } = createState(tabId, path, session.text, this.#extensions)
     const hadFocus = document.activeElement === this.view.contentDOM
     this.view.setState(state)
-    if (this.#isLocked) this.#hold(true)
+    this.#hold()
     if (hadFocus) this.view.focus()
     if (scrollTo) this.view.dispatch({ effects: scrollTo })
     else this.#scrollToTop()
@@ -233,7 +234,25 @@ export class MarkdownEditor {
   }
 
   get #isLocked(): boolean {
-    return this.#session !== null && (this.#session.locked || !this.#session.isWritable)
+    return this.#isHeld || this.#session?.isWritable === false
+  }
+
+  get #isHeld(): boolean {
+    return !this.#isBeingNamed && this.#session?.locked === true
+  }
+
+  /**
+   * Whoever names a note writes on at once, and a lock would end the word that an input method composes. The session saves
+   * it once the file has its name.
+   */
+  async writeDuring<Result>(rename: () => Promise<Result>): Promise<Result> {
+    this.#isBeingNamed = true
+    try {
+      return await rename()
+    } finally {
+      this.#isBeingNamed = false
+      this.#hold()
+    }
   }
 
   #setLocked(locked: boolean, extension = asLocked(locked)) {
@@ -243,13 +262,15 @@ export class MarkdownEditor {
     if (hadFocus) this.view.focus()
   }
 
-  #hold(locked: boolean) {
+  #hold() {
+    if (!this.#session) return
     this.#unlock()
-    const isWritable = this.#session?.isWritable ?? true
-    if (locked && isWritable) holdKeysIn(this.view.contentDOM, new Promise<void>((resolve) => (this.#unlock = resolve)))
-    this.shown.setState({ isWritable, isWriteProtected: this.#session?.isWriteProtected })
-    if (locked || !isWritable) return this.#setLocked(true, isWritable ? asHeld : undefined)
-    this.#setLocked(false)
+    const isHeld = this.#isHeld
+    const { isWritable, isWriteProtected } = this.#session
+    if (isHeld && isWritable) holdKeysIn(this.view.contentDOM, new Promise<void>((resolve) => (this.#unlock = resolve)))
+    this.shown.setState({ isWritable, isWriteProtected })
+    if (isHeld || !isWritable) this.#setLocked(true, isWritable ? asHeld : undefined)
+    else if (this.view.state.readOnly) this.#setLocked(false)
   }
 
   /** Brings back an older version, as an edit of the user. */

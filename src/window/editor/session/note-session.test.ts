@@ -232,6 +232,16 @@ test('nothing is written to the old place of a note that moves', async () => {
   release()
   expect([await saved, session.unsaved]).toEqual([true, false])
   expect(told.slice(-2)).toEqual(['write /v/b.md new', 'saved /v/b.md'])
+  session.lock(false)
+
+  // Typed while it moves, with a caller that needs the newest text.
+  session.lock(true)
+  disk.path = '/v/c.md'
+  write('newer')
+  const isSaved = session.save('registry')
+  await vi.advanceTimersByTimeAsync(5000)
+  session.follow(disk.path)
+  expect([await isSaved, disk.text]).toEqual([true, 'newer'])
 })
 
 test('text that waits long is kept as a copy until it is saved', async () => {

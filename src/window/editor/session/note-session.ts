@@ -80,6 +80,10 @@ export class NoteSession {
   #writing: Promise<boolean> | null = null
   #hasFailed = false
   #locked = false
+  #editsBeforeLock = 0
+  /** Until the file has moved, or stays. */
+  #moving = Promise.resolve()
+  #moved = () => {}
   #timer: ReturnType<typeof setTimeout> | undefined
   /** When the first key was pressed that no save holds. */
   #unsavedSince: number | null = null
@@ -136,6 +140,8 @@ export class NoteSession {
     while (this.#savedEdits < wanted) {
       // The file is being moved, and the caller that moves it has saved this text before.
       if (this.#locked && trigger !== 'registry') return false
+      // What was typed since would make a second file at the old place.
+      if (this.#locked && this.#savedEdits >= this.#editsBeforeLock) await this.#moving
       this.#writing ??= this.#save(trigger).finally(() => (this.#writing = null))
       if (!(await this.#writing)) return false
     }
@@ -260,9 +266,14 @@ export class NoteSession {
     for (const viewer of this.viewers) viewer.follow(changes)
   }
 
-  /** While locked nobody types, and nothing is written that was not asked for by the registry. */
+  /** While locked, nothing is written that was not asked for by the registry. What is typed meanwhile waits. */
   lock(locked: boolean) {
+    if (locked && !this.#locked) {
+      this.#editsBeforeLock = this.#edits
+      this.#moving = new Promise((resolve) => (this.#moved = resolve))
+    }
     this.#locked = locked
+    if (!locked) this.#moved()
     for (const viewer of this.viewers) viewer.lock(locked)
     if (!locked && this.unsaved) this.#schedule()
   }
@@ -271,6 +282,7 @@ export class NoteSession {
   follow(newPath: string) {
     const oldPath = this.path
     this.path = newPath
+    this.#moved()
     if (!this.unsaved) return
     this.#forgetCopy(oldPath)
     this.#ports.onUnsaved(oldPath, false)

@@ -4,7 +4,7 @@ import { appStore, editorPanelsStore, uiController, uiStore } from '#core/worksp
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { showSection } from '../sidebar/sidebar-store.ts'
 
@@ -24,9 +24,6 @@ function untilNameIsAsked(): Promise<void> | undefined {
   })
 }
 
-/** What is typed next was meant for a note that could not be created, not for the one on show. */
-export const leaveNote = () => (document.activeElement as HTMLElement | null)?.blur()
-
 /** Opens it, too. Without a folder, it goes where new notes go. */
 export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
@@ -40,7 +37,7 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     open: true,
     ...options,
   })
-  holdKeysFor(making.then(({ success }) => (success ? untilNameIsAsked() : leaveNote())))
+  holdKeysFor(making.then(({ success }) => (success ? untilNameIsAsked() : leaveField())))
   const made = await making
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
   else if (made.path) await featureService('folder-templates')?.fill(made.path)
