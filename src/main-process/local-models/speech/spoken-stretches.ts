@@ -13,6 +13,8 @@ const SHORTEST_CUT = 2 * SAMPLE_RATE
 /** Lets pass what is above some 200 Hz. */
 const RUMBLE_FILTER = 0.92
 const SILENCE = 2e-4
+/** The engine takes what lasts less than a second for nothing. */
+const SHORTEST_SOUND = 1.2 * SAMPLE_RATE
 /** By how much speech rises above what lies under it. A fan never does. */
 const LEAST_RISE = 1.6
 
@@ -66,7 +68,8 @@ export function findSpokenStretches(samples: Float32Array): [from: number, to: n
 /** Only the stretches in which somebody may be speaking. From silence and noise, the engine makes up words. */
 export function keepSpeech(samples: Float32Array): Float32Array {
   const stretches = findSpokenStretches(samples)
-  const speech = new Float32Array(stretches.reduce((length, [from, to]) => length + to - from, 0))
+  const length = stretches.reduce((sum, [from, to]) => sum + to - from, 0)
+  const speech = new Float32Array(length && Math.max(length, SHORTEST_SOUND))
   let at = 0
   for (const [from, to] of stretches) {
     speech.set(samples.subarray(from, to), at)
