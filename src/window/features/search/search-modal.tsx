@@ -1,5 +1,5 @@
 import { FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { displayName } from '#core/note-files/note-titles.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { notesController, readCurrentText, writeIn } from '#core/notes/index.ts'
@@ -12,6 +12,7 @@ import {
   useDebouncedAsync,
   type SearchFilter,
 } from '#core/search/index.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { createNameMatcher, FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
 import { useAppTheme, useSetting } from '#core/settings/index.ts'
 import {
@@ -193,6 +194,16 @@ export default function Search({ onClose }: SearchProps) {
     onSelect: open,
     keyOf: ({ path }) => (isNamed && !loading ? path : undefined),
   })
+  // Enter that came before the notes for what was typed opens the first of them, and not one that stood there before.
+  const [isEntered, setEntered] = useState(false)
+  const endHold = useRef(() => {})
+  const openFirst = useEffectEvent(() => {
+    if (items[0]) open(items[0])
+    endHold.current()
+  })
+  useEffect(() => {
+    if (isEntered && isNamed) openFirst()
+  }, [isEntered, isNamed])
   function openBeside({ path }: Result, orientation: SplitViewState['orientation']) {
     const { splitView, toggleSplitView } = appStore.getState()
     if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
@@ -217,6 +228,10 @@ export default function Search({ onClose }: SearchProps) {
       // The keys that opened it reach no further than this field.
       event.preventDefault()
       onClose()
+    } else if (event.key === 'Enter' && !isNamed && selectedIndex === 0 && !event.nativeEvent.isComposing) {
+      event.preventDefault()
+      holdKeysFor(new Promise<void>((resolve) => (endHold.current = resolve)))
+      setEntered(true)
     } else handleKeyDown(event)
   }
 
@@ -232,6 +247,7 @@ export default function Search({ onClose }: SearchProps) {
         selected={items.length ? selectedIndex : -1}
         onChange={(text) => {
           setQuery(text)
+          setEntered(false)
           setSelectedIndex(0)
         }}
         onKeyDown={onKeyDown}

@@ -135,8 +135,8 @@ export function MainContent() {
     )
   return (
     <main className="main-page" {...handlers}>
-      {content}
       {hasVault && <AnnouncedPlace page={page} />}
+      {content}
       {isLit && <div className="drop-here">Drop to open in new tab</div>}
     </main>
   )
