@@ -40,6 +40,21 @@ export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindIn
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
 }
 
+/**
+ * Plain letters that every text with a match must hold, in any case unless the query says otherwise; null if there are
+ * none. Looking for them in the bytes of a file is quicker than decoding it.
+ */
+export function buildByteFilter({
+  query,
+  useRegex,
+  caseSensitive,
+}: Omit<FindInFilesRequest, 'filePaths'>): RegExp | null {
+  if (useRegex) return null
+  const runs = query.normalize('NFC').split(caseSensitive ? /[^\0-\x7F]+/ : /[^\0-\x7F]+|ss/i)
+  const longest = runs.reduce((one, other) => (other.length > one.length ? other : one))
+  return longest ? new RegExp(literal(longest), caseSensitive ? '' : 'i') : null
+}
+
 const ESCAPED = /\\[.*+?^${}()|[\]\\/]/g
 
 /** A literal text that no line holds is not in the whole text either, which is quicker to find out. */

@@ -1,4 +1,4 @@
-export { buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
+export { buildByteFilter, buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
 export { matchExpression, matchInChunks, matchTelling } from './match-expression.ts'
 export { foldSearchText } from './sharp-s.ts'
 export { unspacedWords } from './unspaced-search.ts'

@@ -7,7 +7,7 @@ import { findInFiles } from './find-in-files.ts'
 
 const base = tempFolder()
 
-function note(name: string, text: string): string {
+function note(name: string, text: string | Buffer): string {
   const path = join(base, 'vault', name)
   mkdirSync(join(base, 'vault'), { recursive: true })
   writeFileSync(path, text)
@@ -64,6 +64,14 @@ test('finds "ß" by "ss" and the other way round, unless asked for the very lett
   const filePaths = [note('one.md', 'Die Straßenbahn'), note('two.md', 'STRASSENBAHN')]
   for (const query of ['strassenbahn', 'Straßenbahn']) expect((await find({ query, filePaths })).totalFiles).toBe(2)
   expect((await find({ query: 'Straßenbahn', caseSensitive: true, filePaths })).totalFiles).toBe(1)
+})
+
+test('finds text in every encoding', async () => {
+  const texts = ['x Größen-Maß', 'x gro\u0308ßen-mass'].map((text) => Buffer.from(text))
+  const others = [Buffer.from('x größen-maß', 'utf16le'), Buffer.from('x größen-maß', 'latin1')]
+  const filePaths = [...texts, ...others].map((bytes, index) => note(`${index}.md`, bytes))
+  expect((await find({ query: 'Größen-Maß', filePaths })).totalFiles).toBe(4)
+  expect((await find({ query: 'n-M', caseSensitive: true, filePaths })).totalFiles).toBe(1)
 })
 
 test('finds an empty match once at each position, in the last empty line too', async () => {

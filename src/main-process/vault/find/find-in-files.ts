@@ -18,8 +18,8 @@ interface Share {
 }
 
 const FILES_IN_A_SHARE = 500
-/** One core stays free for the windows. */
-const MOST_WORKERS = Math.max(1, Math.min(4, availableParallelism() - 1))
+/** Two cores stay free for the window. More workers take longer to start than they save. */
+const MOST_WORKERS = Math.max(1, Math.min(8, availableParallelism() - 2))
 const READY_FOR_MS = 5 * 60_000
 
 /** Starting a worker can take as long as searching a small vault, so they stay ready for the next search. */

@@ -7,6 +7,9 @@ function encodingOf([first, second]: Uint8Array): string {
   return 'windows-1252'
 }
 
+/** There no letter stands in the bytes as it does in all other encodings. */
+export const isUtf16 = (bytes: Uint8Array): boolean => encodingOf(bytes).startsWith('utf-16')
+
 const count = (text: string, sign: RegExp) => text.match(sign)?.length ?? 0
 
 /** Whatever is not UTF-8 is decoded for showing: written back as UTF-8, other programs could not read it any more. */
