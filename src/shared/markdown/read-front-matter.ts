@@ -43,9 +43,19 @@ function readEntries<T>(text: string, readPlain: (written: string) => T): Record
 /** What a note's front matter says, with numbers and true or false as such. A key without a value has an empty list. */
 export const readFrontMatter = (text: string) => readEntries(text, readScalar)
 
-/** The same as texts, as somebody wrote them: "1.10" is another version than "1.1". */
-export const readFrontMatterTexts = (text: string): Partial<Record<string, string | string[]>> =>
-  readEntries(text, readQuoted)
+type FrontMatterTexts = Partial<Record<string, string | string[]>>
+
+let lastRead: { block: string; texts: FrontMatterTexts } | undefined
+
+/**
+ * The same as texts, as somebody wrote them: "1.10" is another version than "1.1". Indexing asks for one note's several
+ * times in a row, which reads them once.
+ */
+export function readFrontMatterTexts(text: string): Readonly<FrontMatterTexts> {
+  const block = frontMatterOf(text)
+  if (block !== lastRead?.block) lastRead = { block, texts: readEntries(block, readQuoted) }
+  return lastRead.texts
+}
 
 /** The lines of each key, its own and those of its value, as they are written. */
 export function readFrontMatterLines(text: string): Map<string, string> {
