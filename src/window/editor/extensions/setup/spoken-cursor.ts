@@ -30,7 +30,11 @@ function replaceNode(view: EditorView, old: DrawnText, selection: Selection) {
 /** Where the browser saw the cursor in the last frame. */
 const seen = new WeakMap<EditorView, Place & { position: number }>()
 
+/** The user has moved the cursor since then. Composed and held keys need the nodes that they are typed into. */
+const moved = new WeakSet<EditorView>()
+
 function see(view: EditorView) {
+  moved.delete(view)
   const selection = document.getSelection()
   if (!view.hasFocus || !selection?.focusNode) return
   const { focusNode: node, focusOffset: offset } = selection
@@ -41,12 +45,13 @@ function see(view: EditorView) {
  * The editor draws the line that the cursor comes to with text nodes of the line that it leaves. To the browser the
  * cursor may then be where it was, and screen readers stay silent. In a new node it has moved.
  */
-export const spokenCursor = EditorView.updateListener.of(({ view, docChanged }) => {
+export const spokenCursor = EditorView.updateListener.of(({ view, docChanged, transactions }) => {
   if (!view.hasFocus) return
+  if (transactions.some((transaction) => transaction.isUserEvent('select'))) moved.add(view)
   const selection = document.getSelection()
   const node = selection?.focusNode
   const last = seen.get(view)
-  const isMoved = last?.position !== view.state.selection.main.head
+  const isMoved = moved.has(view) && last?.position !== view.state.selection.main.head
   const seemsUnmoved = last?.node === node && last?.offset === selection?.focusOffset
   if (isMoved && seemsUnmoved && !docChanged && !view.composing && node instanceof Text && 'cmTile' in node)
     replaceNode(view, node as DrawnText, selection!)
