@@ -36,14 +36,28 @@ test.each([
     '<ol start=3><li>a<ul><li><input type=checkbox checked>b</li></ul></li><li>c</li></ol>',
     '3. a\n\n    - [x] b\n4. c',
   ],
+  ['<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>', '- a\n\n    - b\n- c'],
   ['<pre><code class="hl language-py">a\n\n\n```\n</code></pre>', '````py\na\n\n\n```\n````'],
   ['<code>a`b</code> <code>`</code>', '``a`b`` `` ` ``'],
   ['<table><tr><td align=right>a|b<td>c<tr><td>1<br>2</table>', '| a\\|b | c |\n| ---: | --- |\n| 1<br>2 |  |'],
+  [
+    '<table><caption>T</caption><tr><td colspan=2>a<td>b<tr><td rowspan=2>c<td>d<td>e<tr><td>f<td>g</table>',
+    'T\n\n| a |  | b |\n| --- | --- | --- |\n| c | d | e |\n|  | f | g |',
+  ],
+  ['<table><tr><td>1,5</table>', '1,5'],
+  ['<table><tr><td>a<td><table><tr><td>b<td>c</table></table>', 'a\n\n| b | c |\n| --- | --- |'],
   [
     '<a href="https://x.org/a b" title="T &quot;q&quot;">in</a>, <a href="java\nscript:alert(1)">out</a>',
     '[in](<https://x.org/a b> "T \\"q\\""), out',
   ],
   ['<b style="font-weight:normal"><p>A</p><p><span style="font-weight:700">B</span></p></b>', 'A\n\n**B**'],
+  [
+    '<b>注意：</b>请「<b>看</b>」<b>「这」</b>里。<b>“Yes.”</b> no',
+    '**注意**：请「**看**」「**这**」里。**“Yes.”** no',
+  ],
+  ['<b>Wor</b><b>d</b>s, <i>a</i><b>b</b>', '**Word**s, *a***b**'],
+  ['<p># 5<br>Yours<br>--<br>+ 3 <i>to</i> - 2</p>', '\\# 5  \nYours  \n\\--  \n\\+ 3 *to* - 2'],
+  ['<h2>T<a href="https://x.org/#t"></a></h2><dl><dt>a<dd>b</dl>', '## T\n\na\n\nb'],
   ['<blockquote><p>a</p><p>b</p></blockquote><hr><script>x</script>', '> a\n> \n> b\n\n---'],
   [
     'H<sub>2</sub>O, <b>10<sup>24</sup></b> m<span style="vertical-align:super">2</span>',

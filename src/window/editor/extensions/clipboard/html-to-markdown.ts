@@ -1,9 +1,13 @@
 import { backticksAround } from '#shared/markdown/index.ts'
+import { emphasisWithin } from '../setup/emphasis-edges.ts'
 import { texOf, tidyFormulas } from './formulas.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
 
 const dropped = new Set('script style title noscript iframe object embed svg form button input'.split(' '))
-const blocks = new Set('p div section article header footer figure figcaption address'.split(' '))
+const blocks = new Set(
+  'p div section article header footer main aside nav figure figcaption address dl dt dd details summary li'.split(' '),
+)
+const lineEnds = new Set([...blocks, ...'body br hr h1 h2 h3 h4 h5 h6 ul ol pre blockquote table td th'.split(' ')])
 
 /** Keeps the lines of code as they are until the rest is tidied: no parsed HTML holds this sign. */
 const codeLine = '\0'
@@ -11,6 +15,26 @@ const codeLine = '\0'
 /** Escapes what Markdown would read as its own. Addresses stay: a backslash would become a part of them. */
 const escapeMarkdownText = (text: string) =>
   text.replace(/https?:\/\/[^\s<>]+|[\\`*_[\]<>]/g, (found) => (found.length > 1 ? found : `\\${found}`))
+
+/** What stands just before or behind a node in its line, empty at the line's ends. */
+function signBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
+  for (let at: Node | null = node; at && !lineEnds.has(at.nodeName.toLowerCase()); at = at.parentNode) {
+    for (let beside = at[side]; beside; beside = beside[side]) {
+      if (lineEnds.has(beside.nodeName.toLowerCase())) return ''
+      const text = beside.textContent ?? ''
+      // Two units, for letters beyond the first plane
+      if (text) return side === 'nextSibling' ? text.slice(0, 2) : text.slice(-2)
+    }
+  }
+  return ''
+}
+
+function convertText(node: Node): string {
+  const text = escapeMarkdownText((node.nodeValue ?? '').replace(/\s+/g, ' '))
+  // At the start of a line these would make a heading, or a point without its plus.
+  if (!/^ ?(?:#{1,6} |\+ |-+ ?$|=+ ?$)/.test(text) || signBeside(node, 'previousSibling').trim()) return text
+  return /^ ?[-=]/.test(text) && signBeside(node, 'nextSibling').trim() ? text : text.replace(/[^ ]/, '\\$&')
+}
 
 const markdownBlock = (content: string) => (content.trim() ? `\n\n${content.trim()}\n\n` : '')
 
@@ -36,11 +60,21 @@ function marksOf(element: HTMLElement, name: string): string[] {
 }
 
 /** Marks hold only next to a word, and never around paragraphs. */
-function wrapIn(marks: readonly string[], content: string): string {
+function wrapIn(marks: readonly string[], content: string, element: HTMLElement): string {
   const text = content.trim()
-  if (!text || content.includes('\n\n')) return content
-  const [before, after] = [content.slice(0, content.indexOf(text)), content.slice(content.indexOf(text) + text.length)]
-  return before + marks.reduce((inside, mark) => mark + inside + mark.replace('<', '</'), text) + after
+  if (!text || !marks.length || content.includes('\n\n')) return content
+  const start = content.indexOf(text)
+  const [before, after] = [content.slice(0, start), content.slice(start + text.length)]
+  const inner = emphasisWithin(
+    text,
+    before || signBeside(element, 'previousSibling'),
+    after || signBeside(element, 'nextSibling'),
+  )
+  const marked = marks.reduce(
+    (inside, mark) => mark + inside + mark.replace('<', '</'),
+    text.slice(inner.from, inner.to),
+  )
+  return before + text.slice(0, inner.from) + marked + text.slice(inner.to) + after
 }
 
 function convertPre(element: HTMLElement): string {
@@ -71,27 +105,41 @@ function convertLink(element: HTMLElement, marks: OpenMarks): string {
   const url = safeMarkdownUrl(element.getAttribute('href'))
   // A link holds no paragraphs: cards of web pages stay as their text.
   if (!url || content.includes('\n\n')) return content
+  // Headings link to themselves, by a sign that only shows under the pointer.
+  if (url.includes('#') && /^[\s#¶§]*$/.test(content)) return ''
   const title = element.title.trim().replace(/\s+/g, ' ').replace(/["\\]/g, '\\$&')
   return `[${content.trim() || escapeMarkdownText(element.getAttribute('href')!.trim())}](${url}${title && ` "${title}"`})`
 }
 
+function convertItem(item: HTMLElement, marks: OpenMarks): string {
+  // A box of a nested list belongs to the item there.
+  const box = [...item.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')].find(
+    (one) => one.closest('li') === item,
+  )
+  const task = box ? (box.checked || box.hasAttribute('checked') ? '[x] ' : '[ ] ') : ''
+  return task + convertNodes(item, marks).trim()
+}
+
 function convertList(element: HTMLElement, name: string, marks: OpenMarks): string {
   const first = Number.parseInt(element.getAttribute('start') ?? '', 10)
-  const items = [...element.children].filter((child) => child.localName === 'li')
+  const items: string[] = []
+  let before = ''
+  for (const child of element.childNodes) {
+    if (child.nodeName === 'LI') {
+      items.push(convertItem(child as HTMLElement, marks))
+      continue
+    }
+    // Office programs put a nested list behind its item instead of into it.
+    const beside = convertNode(child, marks).trim()
+    if (!beside) continue
+    if (items.length) items.push(`${items.pop()}\n\n${beside}`)
+    else before += `${beside}\n`
+  }
   const lines = items.map((item, index) => {
     const marker = name === 'ul' ? '- ' : `${(Number.isNaN(first) ? 1 : first) + index}. `
-    // A box of a nested list belongs to the item there.
-    const box = [...item.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')].find(
-      (one) => one.closest('li') === item,
-    )
-    const task = box ? (box.checked || box.hasAttribute('checked') ? '[x] ' : '[ ] ') : ''
-    const content = convertNodes(item, marks)
-      .trim()
-      .replace(/\n{3,}/g, '\n\n')
-      .replaceAll('\n', '\n    ')
-    return marker + task + content
+    return marker + item.replace(/\n{3,}/g, '\n\n').replaceAll('\n', '\n    ')
   })
-  return markdownBlock(lines.join('\n'))
+  return markdownBlock(before + lines.join('\n'))
 }
 
 function alignmentOf(cell: HTMLElement): string {
@@ -99,30 +147,50 @@ function alignmentOf(cell: HTMLElement): string {
   return { center: ':---:', right: '---:', left: ':---' }[align] ?? '---'
 }
 
-function convertTable(table: HTMLElement, marks: OpenMarks): string {
+/** The cells in their columns. A cell that spans several stands in the first. */
+function cellsInPlace(rows: readonly HTMLTableRowElement[]): (HTMLTableCellElement | null)[][] {
+  const grid: (HTMLTableCellElement | null)[][] = rows.map(() => [])
+  for (const [index, { cells }] of rows.entries()) {
+    let column = 0
+    for (const cell of cells) {
+      while (grid[index]![column] !== undefined) column++
+      for (const row of grid.slice(index, index + (cell.rowSpan || rows.length)))
+        for (let at = column; at < column + cell.colSpan; at++) row[at] ??= null
+      grid[index]![column] = cell
+    }
+  }
+  return grid
+}
+
+function convertTable(table: HTMLTableElement, marks: OpenMarks): string {
   const rows = [...table.querySelectorAll('tr')].filter((row) => row.closest('table') === table)
-  const cells = rows.map((row) => [...row.cells])
-  const width = Math.max(0, ...cells.map((row) => row.length))
-  if (!width) return ''
-  const written = (row: string[]) => `| ${Array.from({ length: width }, (_, index) => row[index] ?? '').join(' | ')} |`
-  const lines = cells.map((row) =>
+  const cells = rows.flatMap((row) => [...row.cells])
+  const caption = table.caption ? markdownBlock(convertNodes(table.caption, marks)) : ''
+  // A single cell of a spreadsheet is a value, and a table around tables only gives them their places.
+  if (cells.length < 2 || table.querySelector('table'))
+    return caption + cells.map((cell) => markdownBlock(convertNodes(cell, marks))).join('')
+  const grid = cellsInPlace(rows)
+  const width = Math.max(...grid.map((row) => row.findLastIndex(Boolean) + 1))
+  const written = (row: string[]) => `| ${row.join(' | ')} |`
+  const columns = Array.from({ length: width }, (_, index) => index)
+  const lines = grid.map((row) =>
     written(
-      row.map((cell) =>
-        convertNodes(cell, marks)
-          .trim()
-          .replace(/(?<!\s)\s*\n\s*/g, '<br>')
-          .replaceAll('|', '\\|'),
+      columns.map((column) =>
+        row[column]
+          ? convertNodes(row[column], marks)
+              .trim()
+              .replace(/(?<!\s)\s*\n\s*/g, '<br>')
+              .replaceAll('|', '\\|')
+          : '',
       ),
     ),
   )
-  const alignment = Array.from({ length: width }, (_, index) =>
-    cells[0]![index] ? alignmentOf(cells[0]![index]) : '---',
-  )
-  return markdownBlock([lines[0], written(alignment), ...lines.slice(1)].join('\n'))
+  const alignment = columns.map((column) => (grid[0]![column] ? alignmentOf(grid[0]![column]) : '---'))
+  return caption + markdownBlock([lines[0], written(alignment), ...lines.slice(1)].join('\n'))
 }
 
 function convertNode(node: Node, marks: OpenMarks): string {
-  if (node.nodeType === Node.TEXT_NODE) return escapeMarkdownText((node.nodeValue ?? '').replace(/\s+/g, ' '))
+  if (node.nodeType === Node.TEXT_NODE) return convertText(node)
   if (node.nodeType !== Node.ELEMENT_NODE) return ''
   const element = node as HTMLElement
   const name = element.localName
@@ -142,7 +210,7 @@ function convertNode(node: Node, marks: OpenMarks): string {
     case 'ol':
       return convertList(element, name, marks)
     case 'table':
-      return convertTable(element, marks)
+      return convertTable(element as HTMLTableElement, marks)
     case 'blockquote':
       return markdownBlock(
         convertNodes(element, marks)
@@ -165,12 +233,20 @@ function convertNode(node: Node, marks: OpenMarks): string {
     return title && markdownBlock(`${'#'.repeat(Number(name[1]))} ${title}`)
   }
   const own = marksOf(element, name).filter((mark) => mark.startsWith('<') || !marks.includes(mark))
-  const content = wrapIn(own, convertNodes(element, [...marks, ...own]))
+  const content = wrapIn(own, convertNodes(element, [...marks, ...own]), element)
   return blocks.has(name) ? markdownBlock(content) : content
 }
 
+/** Office programs cut what is bold into pieces: "**a****b**" would show its stars. */
+function join(before: string, after: string): string {
+  const marks = /^\*{1,3}(?!\*)/.exec(after)?.[0]
+  return marks && /(?<![\\*])\*+$/.exec(before.slice(-4))?.[0] === marks
+    ? before.slice(0, -marks.length) + after.slice(marks.length)
+    : before + after
+}
+
 const convertNodes = (parent: Node, marks: OpenMarks): string =>
-  [...parent.childNodes].map((node) => convertNode(node, marks)).join('')
+  [...parent.childNodes].map((node) => convertNode(node, marks)).reduce(join, '')
 
 /** HTML of web pages and office programs as Markdown; nothing in it runs or loads. */
 export function htmlToMarkdown(html: string): string {

@@ -1,7 +1,7 @@
 import { moveLineDown, moveLineUp } from '@codemirror/commands'
-import type { Extension } from '@codemirror/state'
+import { Prec, type Extension } from '@codemirror/state'
 import { keymap, type KeyBinding } from '@codemirror/view'
-import { markPairsField } from '../setup/mark-pairs.ts'
+import { deleteEmptyMarkPair, markPairsField } from '../setup/mark-pairs.ts'
 import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
 import { insertMarkdownLink } from './link-commands.ts'
 import { toggleInlineMarker, type InlineMarker } from './toggle-inline-marker.ts'
@@ -26,7 +26,12 @@ const formatKeys = keymap.of([
   prefix('Mod-Shift-9', '- [ ] '),
 ])
 
-export const formatKeymap: Extension = [markPairsField, formatKeys]
+export const formatKeymap: Extension = [
+  markPairsField,
+  formatKeys,
+  // Before those that delete a single sign or a pair of them: of "****" they would leave italics.
+  Prec.highest(keymap.of([{ key: 'Backspace', run: deleteEmptyMarkPair }])),
+]
 
 /** Takes the editor's names of the keys, "" for the usual ones. */
 export const moveLineKeymap = (up: string, down: string) =>

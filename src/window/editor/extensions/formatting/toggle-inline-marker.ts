@@ -1,7 +1,15 @@
 import { EditorSelection, Text, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { linePrefix } from '../setup/line-prefix.ts'
-import { isInMarkPair, leaveMarkPair, markPairsField, openMarkPair } from '../setup/mark-pairs.ts'
+import { emphasisWithin, withinPunctuation } from '../setup/emphasis-edges.ts'
+import {
+  isInMarkPair,
+  isLiteral,
+  leaveMarkPair,
+  markPairsField,
+  openMarkPair,
+  resumeMarkPair,
+} from '../setup/mark-pairs.ts'
 
 export type InlineMarker = '**' | '*' | '_' | '~~' | '==' | '%%' | '`'
 
@@ -103,8 +111,22 @@ function toggleLines(state: EditorState, range: SelectionRange, marker: string):
   }
 }
 
-function toggleRange(state: EditorState, range: SelectionRange, marker: InlineMarker): Edit {
+/** What of a selection gets the marks or has them. */
+function markedPart(state: EditorState, range: SelectionRange, marker: InlineMarker): Stretch {
   const selected = state.sliceDoc(range.from, range.to)
+  const text = selected.trim()
+  if (!text) return { from: range.from, to: range.from }
+  const from = range.from + selected.length - selected.trimStart().length
+  const to = from + text.length
+  if (isLiteral(marker)) return { from, to }
+  const inner = withinPunctuation(text)
+  const part = isWrapped(text.slice(inner.from, inner.to), marker)
+    ? inner
+    : emphasisWithin(text, state.sliceDoc(Math.max(0, from - 2), from), state.sliceDoc(to, to + 2))
+  return { from: from + part.from, to: from + part.to }
+}
+
+function toggleRange(state: EditorState, range: SelectionRange, marker: InlineMarker): Edit {
   if (state.doc.lineAt(range.from).to < range.to) return toggleLines(state, range, marker)
 
   let target: Stretch = { from: range.from, to: range.to }
@@ -113,13 +135,7 @@ function toggleRange(state: EditorState, range: SelectionRange, marker: InlineMa
     const isShared =
       word && state.selection.ranges.some((other) => other !== range && other.from <= word.to && other.to >= word.from)
     if (word && !isShared) target = word
-  } else {
-    const start = selected.length - selected.trimStart().length
-    const text = selected.trim()
-    target = text
-      ? { from: range.from + start, to: range.from + start + text.length }
-      : { from: range.from, to: range.from }
-  }
+  } else target = markedPart(state, range, marker)
 
   const text = state.sliceDoc(target.from, target.to)
   const size = marker.length
@@ -165,8 +181,9 @@ export function toggleInlineMarker(view: EditorView, marker: InlineMarker): bool
   if (state.readOnly) return false
   if (leaveMarkPair(view, marker)) return true
   const words = sharedWords(state)
-  if (opensPair(state, marker)) openMarkPair(view, marker)
-  else if (words) {
+  if (opensPair(state, marker)) {
+    if (!resumeMarkPair(view, marker)) openMarkPair(view, marker)
+  } else if (words) {
     const size = marker.length
     const changes = state.changes(
       words.flatMap((word): ChangeSpec[] =>
