@@ -5,7 +5,8 @@ const overhang = 2
 function readClip({ contentDOM, scrollDOM }: EditorView) {
   const layer = scrollDOM.querySelector<HTMLElement>(':scope > .cm-selectionLayer')
   if (!layer) return null
-  const origin = layer.getBoundingClientRect().left
+  // Not asked of the layer: it has no place yet when a selection begins.
+  const origin = scrollDOM.getBoundingClientRect().left + scrollDOM.clientLeft - scrollDOM.scrollLeft
   const { left, right } = contentDOM.getBoundingClientRect()
   const { paddingLeft, paddingRight } = getComputedStyle(contentDOM)
   const from = left + Number.parseFloat(paddingLeft) - overhang - origin
