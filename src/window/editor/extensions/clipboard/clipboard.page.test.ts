@@ -84,6 +84,23 @@ test.each([
   expect(await paste('|', { 'text/html': html, 'text/plain': 'plain' })).toBe(`${markdown}|`)
 })
 
+test.each([
+  ['See| here', '<h2>Plan</h2>', 'SeePlan| here'],
+  ['See |', '<ul><li>a</li></ul>', 'See a|'],
+  ['See|\nnow', '<ul><li>a</li><li>b</li></ul>', 'See\n\n- a\n- b|\nnow'],
+  ['a |b', '<table><tr><td>1<td>2</table>', 'a \n\n| 1 | 2 |\n| --- | --- |\n\n|b'],
+  ['- a\n    - |\n- b', '<ul><li>c</li><li>d</li></ul>', '- a\n    - c\n    - d|\n- b'],
+  ['> - a|', '<ol><li>b</li><li>c</li></ol>', '> - a\n> 1. b\n> 2. c|'],
+  ['- a|', '<p>b</p><p>c</p>', '- ab\n\n  c|'],
+  ['> a|', '<p>b</p><p>c</p>', '> ab\n>\n> c|'],
+])('into %j goes %j', async (into, html, text) => {
+  expect(await paste(into, { 'text/html': html, 'text/plain': 'plain' })).toBe(text)
+})
+
+test('a few words keep the blanks around them', async () => {
+  expect(await paste('a|b', { 'text/html': '<i><span> c </span></i>', 'text/plain': ' c ' })).toBe('a *c* |b')
+})
+
 test('plain text is pasted into code, from code, with conversion off, and for a lone address', async () => {
   const data = { 'text/html': '<b>a</b>', 'text/plain': 'a' }
   const code = '<div style="color: #ccc;white-space: pre;"><div>if a_b:</div><div><i>    c * d</i></div></div>'

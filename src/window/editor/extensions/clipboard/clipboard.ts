@@ -1,9 +1,11 @@
-import type { EditorState } from '@codemirror/state'
+import { EditorSelection, Facet, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
 import { strictLineBreaksFacet } from '../live-preview/index.ts'
 import { isCursorInCode } from '../setup/code-position.ts'
+import { fitIntoLine, withoutBlockMarks } from './fit-into-line.ts'
 import { htmlToMarkdown } from './html-to-markdown.ts'
+import { copiedPicture } from './image-paste.ts'
 
 /** Says that the text was copied as whole lines. */
 export const LINEWISE_CLIPBOARD_TYPE = 'application/x-yorv-linewise'
@@ -21,21 +23,37 @@ const isSingleUrl = (text: string) => /^https?:\/\/\S+$/i.test(text.trim())
 /** Code editors copy each line as a block of its own. As Markdown it would lose its indentation and gain backslashes. */
 const isCode = (html: string) => /<(?:div|span)\b[^>]*\bwhite-space:\s*pre\s*[;"']/i.test(html.slice(0, 1000))
 
+const convertsHtml = Facet.define<() => boolean>()
+
+/** What was copied on a page or in an office program, as Markdown; empty for all else, which is plain text. */
+function markdownOfPage(state: EditorState, data: DataTransfer): string {
+  const [plain, html] = [data.getData('text/plain'), data.getData('text/html')]
+  if (!html || isSingleUrl(plain) || (plain && isCode(html))) return ''
+  if (!state.facet(convertsHtml).every((converts) => converts())) return ''
+  const markdown = htmlToMarkdown(html)
+  // A few words bring the blanks that were copied with them.
+  const blanks = markdown && !markdown.includes('\n') ? /^( ?).*?( ?)$/.exec(plain) : null
+  return blanks ? blanks[1] + markdown + blanks[2] : markdown
+}
+
+/** The pasted text where there is room for one line, as in a table: with its marks, if it is one. */
+export function pastedLine(state: EditorState, data: DataTransfer): string {
+  const plain = data.getData('text/plain')
+  const markdown = data.getData('text/markdown') || /[\t\n]/.test(plain.trim()) ? '' : markdownOfPage(state, data)
+  return markdown && !markdown.includes('\n') ? withoutBlockMarks(markdown) : plain
+}
+
 /** Each line that holds a cursor, once. */
 const cursorLines = ({ doc, selection }: EditorState) =>
   [...new Set(selection.ranges.map(({ head }) => doc.lineAt(head).number))].map((number) => doc.line(number))
 
 const hasOnlyCursors = ({ selection }: EditorState) => selection.ranges.every((range) => range.empty)
 
-function pasteAsMarkdown(
-  event: ClipboardEvent,
-  view: EditorView,
-  { autoConvertHtml = true }: ClipboardOptions,
-): boolean {
+function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   const { state } = view
   const data = event.clipboardData
   if (event.defaultPrevented || state.readOnly || !data) return false
-  if (data.files.length || [...data.items].some(({ type }) => type.startsWith('image/'))) return false
+  if (copiedPicture(data) || [...data.files].some(({ type }) => !type.startsWith('image/'))) return false
   const plain = data.getData('text/plain')
   if (isSingleUrl(plain)) return false
   const markdown = data.getData('text/markdown')
@@ -47,16 +65,14 @@ function pasteAsMarkdown(
     return true
   }
 
-  let text = markdown
-  if (!text) {
-    const converts = typeof autoConvertHtml === 'function' ? autoConvertHtml() : autoConvertHtml
-    if (!converts || isCursorInCode(view)) return false
-    const html = data.getData('text/html')
-    if (plain && isCode(html)) return false
-    text = html && htmlToMarkdown(html)
-  }
+  const text = markdown || (isCursorInCode(view) ? '' : markdownOfPage(state, data))
   if (!text) return false
-  view.dispatch(state.replaceSelection(state.toText(text)), { userEvent: 'input.paste', scrollIntoView: true })
+  const changes = state.changeByRange(({ from, to }) => {
+    const change = markdown ? { from, to, insert: markdown } : fitIntoLine(state, from, to, text)
+    const insert = state.toText(change.insert)
+    return { changes: { ...change, insert }, range: EditorSelection.cursor(change.from + insert.length) }
+  })
+  view.dispatch(changes, { userEvent: 'input.paste', scrollIntoView: true })
   return true
 }
 
@@ -84,11 +100,13 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
 }
 
 /** A text keeps its Markdown on its way between notes, and comes from elsewhere as Markdown. */
-export const clipboardExtension = (options: ClipboardOptions = {}) =>
+export const clipboardExtension = ({ autoConvertHtml = true }: ClipboardOptions = {}): Extension => [
+  convertsHtml.of(typeof autoConvertHtml === 'function' ? autoConvertHtml : () => autoConvertHtml),
   EditorView.domEventHandlers({
-    paste: (event, view) => pasteAsMarkdown(event, view, options),
+    paste: pasteAsMarkdown,
     // The clipboard is filled within its event, so the converter has to be there before.
     focus: () => void requestIdleCallback(() => void loadHtmlConverter()),
     copy: copyAsMarkdown,
     cut: copyAsMarkdown,
-  })
+  }),
+]

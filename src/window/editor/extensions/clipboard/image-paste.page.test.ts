@@ -68,6 +68,21 @@ test('the cursor stays behind the image, and undoing takes the image away', asyn
   expect(await bench.text()).toBe('a|')
 })
 
+test('a table is pasted as such, although its program copies a picture of it, too', async () => {
+  await bench.open('|', [
+    ['/tests/editor-bench/setups.ts', 'imagePasteEditor'],
+    ['extensions/clipboard/clipboard.ts', 'clipboardExtension'],
+  ])
+  const pictures = await bench.run((view) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
+    clipboardData.setData('text/html', '<table><tr><td>1<td>2</table>')
+    view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    return window.savings.length
+  })
+  expect([pictures, await bench.text()]).toEqual([0, '| 1 | 2 |\n| --- | --- ||'])
+})
+
 test('a failed save leaves no trace', async () => {
   await open('a|')
   await paste()

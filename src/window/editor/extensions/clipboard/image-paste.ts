@@ -43,12 +43,20 @@ async function insertImage(view: EditorView, file: File, notePath: string | null
   }
 }
 
+/** The picture that was copied, if it was one: office programs add a picture of the text or the table to these. */
+export function copiedPicture(data: DataTransfer | null): DataTransferItem | null {
+  const picture = [...(data?.items ?? [])].find(({ type }) => type.startsWith('image/'))
+  if (!data || !picture) return null
+  const { body } = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
+  return body.textContent.trim() ? null : picture
+}
+
 /** A pasted image becomes a file beside the notes and a link to it. */
 export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
   awaitedTextsExtension,
   EditorView.domEventHandlers({
     paste(event, view) {
-      const item = [...(event.clipboardData?.items ?? [])].find(({ type }) => type.startsWith('image/'))
+      const item = copiedPicture(event.clipboardData)
       if (!item || view.state.readOnly) return false
       event.preventDefault()
       const file = item.getAsFile()

@@ -3,6 +3,7 @@ import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { changeBetween } from '#shared/notes/text-changes.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { pastedLine } from '../clipboard/index.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { followLinkAt } from '../links-and-menus/link-keys.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
@@ -318,7 +319,7 @@ export function editCells(container: HTMLElement, view: EditorView) {
   listen('input', (cell) => editor.commit(cell))
   listen('paste', (cell, event) => {
     event.preventDefault()
-    const text = event.clipboardData?.getData('text/plain')
+    const text = event.clipboardData && pastedLine(view.state, event.clipboardData)
     if (text && !view.state.readOnly) editor.paste(cell, text)
   })
   listen('keydown', (cell, event) => {

@@ -115,17 +115,23 @@ describe('writing in cells', () => {
 
   test('takes in what is pasted', async () => {
     await open(table)
-    const paste = (words: string) =>
-      bench.run((_, words) => {
-        const clipboardData = new DataTransfer()
-        clipboardData.setData('text/plain', words)
-        document.activeElement!.dispatchEvent(
-          new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
-        )
-      }, words)
+    const paste = (words: string, html = '') =>
+      bench.run(
+        (_, [words, html]) => {
+          const clipboardData = new DataTransfer()
+          clipboardData.setData('text/plain', words)
+          clipboardData.setData('text/html', html)
+          document.activeElement!.dispatchEvent(
+            new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+          )
+        },
+        [words, html] as const,
+      )
     await cell(1, 1).click()
     await paste('x\r\ny')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
+    await paste(' m2', ' m<sup>2</sup>')
+    expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y m<sup>2</sup> |')
     await paste('1\t2\n3\t4\n')
     expect([await text(), await shown()]).toEqual([
       '| a | b |  |\n| :--- | ---: | --- |\n| **1** | 1 | 2 |\n|  | 3 | 4 |',
