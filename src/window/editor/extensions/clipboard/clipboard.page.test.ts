@@ -60,8 +60,8 @@ test.each([
   ['<h2>T<a href="https://x.org/#t"></a></h2><dl><dt>a<dd>b</dl>', '## T\n\na\n\nb'],
   ['<blockquote><p>a</p><p>b</p></blockquote><hr><script>x</script>', '> a\n> \n> b\n\n---'],
   [
-    'H<sub>2</sub>O, <b>10<sup>24</sup></b> m<span style="vertical-align:super">2</span>',
-    'H<sub>2</sub>O, **10<sup>24</sup>** m<sup>2</sup>',
+    'H<sub>2</sub>O, <b>10<sup>-24</sup></b> m<span style="vertical-align:super">2</span>',
+    'H<sub>2</sub>O, **10<sup>-24</sup>** m<sup>2</sup>',
   ],
   [
     `<p>By ${formula('')} <i aria-hidden=true>E</i></p>${formula(' display=block')}`,

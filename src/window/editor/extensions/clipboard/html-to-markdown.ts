@@ -65,11 +65,13 @@ function wrapIn(marks: readonly string[], content: string, element: HTMLElement)
   if (!text || !marks.length || content.includes('\n\n')) return content
   const start = content.indexOf(text)
   const [before, after] = [content.slice(0, start), content.slice(start + text.length)]
-  const inner = emphasisWithin(
-    text,
-    before || signBeside(element, 'previousSibling'),
-    after || signBeside(element, 'nextSibling'),
-  )
+  const inner = marks.some((mark) => mark.startsWith('<'))
+    ? { from: 0, to: text.length }
+    : emphasisWithin(
+        text,
+        before || signBeside(element, 'previousSibling'),
+        after || signBeside(element, 'nextSibling'),
+      )
   const marked = marks.reduce(
     (inside, mark) => mark + inside + mark.replace('<', '</'),
     text.slice(inner.from, inner.to),
