@@ -30,18 +30,17 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.page.getByRole('button', { name: 'Library', exact: true }).click()
   await field().fill('How long is the echo in the reading room?')
   await yorv.press('Enter')
+  // The next question can be typed while the answer comes.
+  await yorv.page.keyboard.type('Which felt for the reading room?')
   await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
   await expect.poll(() => sources().allInnerTexts()).toEqual([expect.stringContaining('Echo')])
   expect(JSON.stringify(vendor.getRequests())).not.toContain('shed')
   await sources().click()
   await yorv.untilWritingIn('A clap in the reading room')
 
-  // A look at a note doesn't cost what was typed.
+  // The look at a note didn't cost what was typed.
   await yorv.press('Control+l')
-  await field().fill('Which felt for the reading room?')
-  await yorv.press('Control+j')
-  await field().waitFor({ state: 'detached' })
-  await yorv.press('Control+l')
+  await expect.poll(() => field().inputValue()).toBe('Which felt for the reading room?')
   await field().click()
   await yorv.press('Enter')
   await yorv.page.getByRole('button', { name: 'Try again' }).waitFor()

@@ -45,9 +45,12 @@ export function recordBreakerSuccess(key: string): void {
   records.delete(key)
 }
 
-/** Only failures of the network count: a wrong key or a rate limit is no reason to stop asking. */
+/**
+ * Only failures of the network count: a wrong key or a rate limit is no reason to stop asking. Neither is a server of
+ * the user's own, who may have started it by the next question.
+ */
 export function recordBreakerFailure(key: string, error: unknown): void {
-  if (isEndedRequest(error) || !['network', 'unknown'].includes(classifyAIError(error))) return
+  if (key === 'ollama' || isEndedRequest(error) || !['network', 'unknown'].includes(classifyAIError(error))) return
   const record = recordOf(key)
   const now = Date.now()
   if (now - record.lastFailureAt > FAILURE_WINDOW) record.consecutiveFailures = 0

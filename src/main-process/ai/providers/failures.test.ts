@@ -63,7 +63,9 @@ test('after five network failures nothing is asked for 30 seconds, then one fail
   assertBreakerAllows('a')
 })
 
-test('only network failures close to each other count', () => {
+test('only network failures close to each other count, and none of the own server', () => {
+  fail('ollama', 20)
+  assertBreakerAllows('ollama')
   fail('b', 20, withStatus(429))
   fail('b', 4)
   vi.advanceTimersByTime(61_000)

@@ -1,5 +1,5 @@
 import { ArrowUp, MessageCircle } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { askBrainController, type AskBrainScope } from '#core/ask-brain/index.ts'
 import { notesController } from '#core/notes/index.ts'
@@ -15,7 +15,6 @@ import { AskBrainMessageList } from './messages/message-list.tsx'
 import { ScopeControl } from './scope-control.tsx'
 import { conversation } from './shared-conversation.ts'
 import { useHasAssistant } from './use-has-assistant.ts'
-import { useQuestionField } from './use-question-field.ts'
 import './ask.css'
 
 /** The note and what it links to. */
@@ -56,9 +55,9 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   const notePath = note?.path ?? null
   const vaultPath = appStore((state) => state.vaultPath)
   const folderScope = appStore((state) => state.askBrainFolderScope)
-  const { messages, isLoading, error } = useStore(conversation.store)
+  const { messages, isLoading, error, draft } = useStore(conversation.store)
   const [choice, setChoice] = useState(() => firstChoice(notePath, folderScope))
-  const { field, text, setText, markAsked } = useQuestionField(isLoading)
+  const field = useRef<HTMLInputElement>(null)
 
   const folder = notePath ? parentFolderOf(notePath) : folderScope
   const folderName = folderDisplayName(folder, vaultPath)
@@ -79,10 +78,9 @@ export default function RightBarAsk({ path }: { path: string | null }) {
   )
   const regenerate = useCallback(() => void conversation.regenerate(options()), [options])
   function ask() {
-    if (!text.trim() || isLoading) return
-    setText('')
-    markAsked()
-    void conversation.ask(text, options())
+    if (!draft.trim() || isLoading) return
+    conversation.setDraft('')
+    void conversation.ask(draft, options())
   }
   return (
     <div className="ask-panel">
@@ -100,7 +98,7 @@ export default function RightBarAsk({ path }: { path: string | null }) {
           data-tip="Start a new chat"
           onClick={() => {
             conversation.startNew()
-            setText('')
+            conversation.setDraft('')
             field.current?.focus()
           }}
         >
@@ -132,16 +130,15 @@ export default function RightBarAsk({ path }: { path: string | null }) {
           ref={field}
           label="Question"
           placeholder="Ask a follow-up..."
-          value={text}
-          dir={text ? 'auto' : undefined}
-          disabled={isLoading}
-          onChange={setText}
+          value={draft}
+          dir={draft ? 'auto' : undefined}
+          onChange={conversation.setDraft}
         />
         <button
           type="submit"
           className="icon-button send"
           aria-label="Send Ask Brain message"
-          disabled={isLoading || !text.trim()}
+          disabled={isLoading || !draft.trim()}
         >
           {isLoading ? <Spinner /> : <Icon of={ArrowUp} />}
         </button>

@@ -1,8 +1,9 @@
 import { ArrowUp } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { Icon } from '#core/ui/index.ts'
-import { useQuestionField } from '../use-question-field.ts'
+import { useStore } from 'zustand'
+import { conversation } from '../shared-conversation.ts'
 import styles from './ask-brain.module.css'
 
 interface ComposerProps {
@@ -14,9 +15,10 @@ interface ComposerProps {
 
 export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps) {
   const { t } = useTranslation('editor')
-  const { field, text, setText, markAsked } = useQuestionField(loading)
+  const field = useRef<HTMLInputElement>(null)
+  const text = useStore(conversation.store, (state) => state.draft)
   const canSend = text.trim() !== '' && !loading
-  useEffect(() => field.current?.focus(), [field, focusToken])
+  useEffect(() => field.current?.focus(), [focusToken])
   const placeholder = t('askAboutNotes', 'Ask your brain anything…')
   return (
     <form
@@ -24,8 +26,7 @@ export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps)
       onSubmit={(event) => {
         event.preventDefault()
         if (!canSend) return
-        setText('')
-        markAsked()
+        conversation.setDraft('')
         onSend(text.trim())
       }}
     >
@@ -37,8 +38,7 @@ export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps)
           aria-label={placeholder}
           dir={text ? 'auto' : undefined}
           autoComplete="off"
-          disabled={loading}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => conversation.setDraft(event.target.value)}
         />
         <button type="submit" className="button main" aria-label="Send" disabled={!canSend}>
           <Icon of={ArrowUp} />
