@@ -50,7 +50,7 @@ test('a new board keeps quick changes and foreign text over a restart; a damaged
   expect(await yorv.read('_kanban/Old.md')).toBe(broken)
 })
 
-test('a board that is opened from the search takes the keys at its first card', async () => {
+test('a board that is opened from the search takes the keys at its first card, and its text is never drawn', async () => {
   const task = (text: string) => ({ id: text, text, column: 0, order: 0 })
   const data = { version: 1, name: 'Refit', columns: ['To Do', 'Doing', 'Done'], tasks: [task('Lamps')] }
   const board = `---\nkanban: true\n---\n\n\`\`\`yorv-kanban\n${JSON.stringify(data)}\n\`\`\`\n`
@@ -59,10 +59,17 @@ test('a board that is opened from the search takes the keys at its first card', 
   await yorv.press('Control+o')
   await yorv.type('Refit')
   await yorv.page.getByRole('option', { name: 'Refit' }).waitFor()
+  const drawn = await yorv.page.evaluateHandle(() => {
+    const lines = new Set<string | null>()
+    const look = () => document.querySelectorAll('.cm-line').forEach((line) => lines.add(line.textContent))
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+    return lines
+  })
   await yorv.press('Enter')
   await yorv.page.locator('[data-card] :focus', { hasText: 'Lamps' }).waitFor()
   await yorv.press('Enter')
   await yorv.page.getByRole('textbox', { name: 'Task' }).waitFor()
+  expect(await drawn.evaluate((lines) => [...lines].filter((line) => line?.includes('kanban')))).toEqual([])
 })
 
 test("a note's checklist is worked as three columns", async () => {

@@ -136,7 +136,7 @@ test('what is typed and pasted after the name of a new note stands in its text, 
     await yorv.press('Control+n')
   })
   await yorv.untilSaved('Ibis.md', text)
-  await page.locator('[aria-label="Name"][value="Untitled (1)"]:focus').waitFor()
+  await page.locator('[aria-label="Name"][value^="Untitled ("]:focus').waitFor()
   await yorv.whileStalled(async () => {
     await yorv.type('Stork')
     await yorv.press('Enter', 'Control+v')

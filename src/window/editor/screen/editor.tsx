@@ -25,8 +25,6 @@ import { LockedItem } from '#core/notes/locked-item.tsx'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile, shellController } from '#core/platform/index.ts'
 import { tagsController } from '#core/tags/index.ts'
-import { isKanbanNoteContent } from '#core/kanban/index.ts'
-import { mainViews } from '#core/registry/views.ts'
 import { exportController } from '#core/export/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
@@ -48,6 +46,7 @@ import { MarkdownEditor, type ShownNote } from './markdown-editor.ts'
 import { resolveLink } from './note-names.ts'
 import { NoteFooter } from './note-footer.tsx'
 import { noteParts } from './note-parts.ts'
+import { opensAsBoard } from './opens-as-board.ts'
 import { NoteStatus } from './note-status.tsx'
 import { NoteViewSwitch } from './note-view-switch.tsx'
 import { extractOutlineHeadings } from './outline-headings.ts'
@@ -162,10 +161,9 @@ function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, i
   }, [editor, isFocused, state, text])
 }
 
-/** Returns whether the note is a board. It is worked on as one, as long as the window has the screen for it. */
+/** Returns whether the note is a board, or has become one. */
 function useBoardScreen({ state, path, text }: ShownNote): boolean {
-  const hasScreen = !isNativeMobile() && mainViews.find('kanban-board') !== undefined
-  const isBoard = hasScreen && state === 'loaded' && isKanbanNoteContent(text)
+  const isBoard = state === 'board' || (state === 'loaded' && opensAsBoard(text))
   useLayoutEffect(() => {
     if (!isBoard || !path) return
     navigationController.openKanbanBoard(path)

@@ -14,14 +14,18 @@ import type { NoteSession, NoteViewer } from '../session/note-session.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import { getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
 import { editorTheme } from './editor-theme.ts'
+import { opensAsBoard } from './opens-as-board.ts'
 import { createState, keepState } from './editor-state-json.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
 import { resolveLink } from './note-names.ts'
 
 export interface ShownNote {
-  /** "locked": a protected note without its password. "unreadable": there is no text, and nothing can be saved. */
-  state: 'none' | 'loading' | 'loaded' | 'locked' | 'unreadable'
-  /** The note whose text the editor holds. */
+  /**
+   * "locked": a protected note without its password. "unreadable": there is no text, and nothing can be saved. "board": it
+   * has a screen of its own, and its text isn't drawn here.
+   */
+  state: 'none' | 'loading' | 'loaded' | 'locked' | 'unreadable' | 'board'
+  /** The note whose text the editor holds, or the board. */
   path: string | null
   /** Text in another encoding can only be read. */
   isWritable: boolean
@@ -153,6 +157,10 @@ export class MarkdownEditor {
     }
     onboardingExperiment.noteLoadResult(session !== null)
     if (!session) return this.#showNothing('unreadable')
+    if (opensAsBoard(session.text)) {
+      leaveNote(session, viewer)
+      return this.#showNothing('board', path)
+    }
     this.#session = session
     this.#viewer = viewer
     const { state, scrollTo } = createState(tabId, path, session.text, this.#extensions)
@@ -176,9 +184,9 @@ export class MarkdownEditor {
     scrollDOM.dispatchEvent(new Event('scroll'))
   }
 
-  #showNothing(state: 'none' | 'locked' | 'unreadable') {
+  #showNothing(state: 'none' | 'locked' | 'unreadable' | 'board', path: string | null = null) {
     this.view.setState(EditorState.create({ extensions: this.#lock.of(asLocked(true)) }))
-    this.shown.setState({ state, path: null, text: '' })
+    this.shown.setState({ state, path, text: '' })
   }
 
   #leave() {
