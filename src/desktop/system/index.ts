@@ -158,7 +158,8 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
       unregisterShortcuts()
       dialogs.close()
       for (const bus of buses) bus.close()
-      ;(await tray)?.destroy()
+      // Not awaited: the program ends also while a bus keeps it waiting.
+      void tray.then((icon) => icon?.destroy())
     },
   }
 }

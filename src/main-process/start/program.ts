@@ -11,6 +11,9 @@ import { readySteps } from './ready-steps.ts'
 import { runSteps, type Subject } from './subject.ts'
 import { createSubjects } from './subjects.ts'
 
+/** Later starts wait for this one to end, and nobody sees that it still runs. */
+const LONGEST_QUIT_STEP = 30_000
+
 /** All that the steps of start and end may need. */
 export interface Program extends Core {
   subjects: Subject[]
@@ -46,7 +49,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   async function quit() {
     if (quitting) return
     quitting = true
-    await runSteps(quitSteps(program))
+    await runSteps(quitSteps(program), LONGEST_QUIT_STEP)
     exitProcess()
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
