@@ -101,6 +101,18 @@ test('a few words keep the blanks around them', async () => {
   expect(await paste('a|b', { 'text/html': '<i><span> c </span></i>', 'text/plain': ' c ' })).toBe('a *c* |b')
 })
 
+test('what is dragged out of a page keeps its marks', async () => {
+  await bench.open('one', editor)
+  await bench.run((view) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/html', 'm<sup>2</sup>')
+    dataTransfer.setData('text/plain', 'm2')
+    const { left: clientX, top: clientY } = view.coordsAtPos(0)!
+    view.contentDOM.dispatchEvent(new DragEvent('drop', { dataTransfer, clientX, clientY, cancelable: true }))
+  })
+  expect(await bench.text()).toContain('m<sup>2</sup>')
+})
+
 test('plain text is pasted into code, from code, with conversion off, and for a lone address', async () => {
   const data = { 'text/html': '<b>a</b>', 'text/plain': 'a' }
   const code = '<div style="color: #ccc;white-space: pre;"><div>if a_b:</div><div><i>    c * d</i></div></div>'

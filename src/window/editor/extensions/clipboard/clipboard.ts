@@ -2,7 +2,7 @@ import { EditorSelection, Facet, type EditorState, type Extension } from '@codem
 import { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
 import { strictLineBreaksFacet } from '../live-preview/index.ts'
-import { isCursorInCode } from '../setup/code-position.ts'
+import { isCursorInCode, isPositionInCode } from '../setup/code-position.ts'
 import { fitIntoLine, withoutBlockMarks } from './fit-into-line.ts'
 import { htmlToMarkdown } from './html-to-markdown.ts'
 import { copiedPicture } from './image-paste.ts'
@@ -76,6 +76,22 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   return true
 }
 
+/** A selection that is dragged out of a page or an office program; one of this editor is moved as it is. */
+function dropAsMarkdown(event: DragEvent, view: EditorView): boolean {
+  const { state } = view
+  const data = event.dataTransfer
+  if (event.defaultPrevented || state.readOnly || !data || data.files.length) return false
+  const at = view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
+  const text = isPositionInCode(view, at) ? '' : markdownOfPage(state, data)
+  if (!text) return false
+  const change = fitIntoLine(state, at, at, text)
+  const insert = state.toText(change.insert)
+  const selection = { anchor: change.from, head: change.from + insert.length }
+  view.focus()
+  view.dispatch({ changes: { ...change, insert }, selection, userEvent: 'input.drop' })
+  return true
+}
+
 function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   const { state } = view
   const data = event.clipboardData
@@ -104,6 +120,7 @@ export const clipboardExtension = ({ autoConvertHtml = true }: ClipboardOptions 
   convertsHtml.of(typeof autoConvertHtml === 'function' ? autoConvertHtml : () => autoConvertHtml),
   EditorView.domEventHandlers({
     paste: pasteAsMarkdown,
+    drop: dropAsMarkdown,
     // The clipboard is filled within its event, so the converter has to be there before.
     focus: () => void requestIdleCallback(() => void loadHtmlConverter()),
     copy: copyAsMarkdown,
