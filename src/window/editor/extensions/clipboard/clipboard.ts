@@ -4,8 +4,8 @@ import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
 import { strictLineBreaksFacet } from '../live-preview/index.ts'
 import { isCursorInCode, isPositionInCode } from '../setup/code-position.ts'
 import { fitIntoLine, withoutBlockMarks } from './fit-into-line.ts'
-import { htmlToMarkdown } from './html-to-markdown.ts'
-import { copiedPicture } from './image-paste.ts'
+import { htmlToMarkdown, takePictures } from './html-to-markdown.ts'
+import { copiedPicture, savePictures } from './image-paste.ts'
 
 /** Says that the text was copied as whole lines. */
 export const LINEWISE_CLIPBOARD_TYPE = 'application/x-yorv-linewise'
@@ -40,7 +40,8 @@ function markdownOfPage(state: EditorState, data: DataTransfer): string {
 export function pastedLine(state: EditorState, data: DataTransfer): string {
   const plain = data.getData('text/plain')
   const markdown = data.getData('text/markdown') || /[\t\n]/.test(plain.trim()) ? '' : markdownOfPage(state, data)
-  return markdown && !markdown.includes('\n') ? withoutBlockMarks(markdown) : plain
+  const { text } = takePictures(markdown)
+  return text && !text.includes('\n') ? withoutBlockMarks(text) : plain
 }
 
 /** Each line that holds a cursor, once. */
@@ -48,6 +49,23 @@ const cursorLines = ({ doc, selection }: EditorState) =>
   [...new Set(selection.ranges.map(({ head }) => doc.lineAt(head).number))].map((number) => doc.line(number))
 
 const hasOnlyCursors = ({ selection }: EditorState) => selection.ranges.every((range) => range.empty)
+
+/** Puts what comes from a page in the place of each selection, and its pictures beside the notes. */
+function insertPage(view: EditorView, markdown: string, userEvent: string): void {
+  const { state } = view
+  const pictures: { at: number; source: string }[] = []
+  const changes = state.changeByRange(({ from, to }) => {
+    const change = fitIntoLine(state, from, to, markdown)
+    const found = takePictures(change.insert)
+    // With several cursors each place would need a copy.
+    if (state.selection.ranges.length === 1)
+      pictures.push(...found.pictures.map(({ at, source }) => ({ at: change.from + at, source })))
+    const insert = state.toText(found.text)
+    return { changes: { ...change, insert }, range: EditorSelection.cursor(change.from + insert.length) }
+  })
+  view.dispatch(changes, { userEvent, scrollIntoView: true })
+  for (const save of state.facet(savePictures)) save(view, pictures)
+}
 
 function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   const { state } = view
@@ -65,15 +83,13 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
     return true
   }
 
-  const text = markdown || (isCursorInCode(view) ? '' : markdownOfPage(state, data))
-  if (!text) return false
-  const changes = state.changeByRange(({ from, to }) => {
-    const change = markdown ? { from, to, insert: markdown } : fitIntoLine(state, from, to, text)
-    const insert = state.toText(change.insert)
-    return { changes: { ...change, insert }, range: EditorSelection.cursor(change.from + insert.length) }
-  })
-  view.dispatch(changes, { userEvent: 'input.paste', scrollIntoView: true })
-  return true
+  if (markdown) {
+    view.dispatch(state.replaceSelection(state.toText(markdown)), { userEvent: 'input.paste', scrollIntoView: true })
+    return true
+  }
+  const text = isCursorInCode(view) ? '' : markdownOfPage(state, data)
+  if (text) insertPage(view, text, 'input.paste')
+  return text !== ''
 }
 
 /** A selection that is dragged out of a page or an office program; one of this editor is moved as it is. */
@@ -84,11 +100,9 @@ function dropAsMarkdown(event: DragEvent, view: EditorView): boolean {
   const at = view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
   const text = isPositionInCode(view, at) ? '' : markdownOfPage(state, data)
   if (!text) return false
-  const change = fitIntoLine(state, at, at, text)
-  const insert = state.toText(change.insert)
-  const selection = { anchor: change.from, head: change.from + insert.length }
   view.focus()
-  view.dispatch({ changes: { ...change, insert }, selection, userEvent: 'input.drop' })
+  view.dispatch({ selection: { anchor: at } })
+  insertPage(view, text, 'input.drop')
   return true
 }
 

@@ -12,6 +12,23 @@ const lineEnds = new Set([...blocks, ...'body br hr h1 h2 h3 h4 h5 h6 ul ol pre 
 /** Keeps the lines of code as they are until the rest is tidied: no parsed HTML holds this sign. */
 const codeLine = '\0'
 
+/** Stands around the data of a picture that the HTML itself holds. */
+const pictureMark = '\uFFFC'
+
+/** Smaller ones only hold the place of a picture that comes later, or count readers. */
+const smallestPicture = 1000
+
+/** Takes the pictures out that came with a text, and says where each belongs. */
+export function takePictures(markdown: string): { text: string; pictures: { at: number; source: string }[] } {
+  const pictures: { at: number; source: string }[] = []
+  let text = ''
+  for (const [index, part] of markdown.split(pictureMark).entries()) {
+    if (index % 2) pictures.push({ at: text.length, source: part })
+    else text += part
+  }
+  return { text, pictures }
+}
+
 /** Escapes what Markdown would read as its own. Addresses stay: a backslash would become a part of them. */
 const escapeMarkdownText = (text: string) =>
   text.replace(/https?:\/\/[^\s<>]+|[\\`*_[\]<>]/g, (found) => (found.length > 1 ? found : `\\${found}`))
@@ -30,7 +47,7 @@ function signBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
 }
 
 function convertText(node: Node): string {
-  const text = escapeMarkdownText((node.nodeValue ?? '').replace(/\s+/g, ' '))
+  const text = escapeMarkdownText((node.nodeValue ?? '').replaceAll(pictureMark, '').replace(/\s+/g, ' '))
   // At the start of a line these would make a heading, or a point without its plus.
   if (!/^ ?(?:#{1,6} |\+ |-+ ?$|=+ ?$)/.test(text) || signBeside(node, 'previousSibling').trim()) return text
   return /^ ?[-=]/.test(text) && signBeside(node, 'nextSibling').trim() ? text : text.replace(/[^ ]/, '\\$&')
@@ -97,8 +114,11 @@ function convertCode(element: HTMLElement): string {
 }
 
 function convertImage(element: HTMLElement): string {
+  const source = element.getAttribute('src') ?? ''
+  if (/^data:image\/(?:png|jpeg|gif|webp);base64,[\w+/=]+$/.test(source) && source.length > smallestPicture)
+    return pictureMark + source + pictureMark
   const alt = escapeMarkdownText(element.getAttribute('alt') ?? '')
-  const url = safeMarkdownUrl(element.getAttribute('src'))
+  const url = safeMarkdownUrl(source)
   return url ? `![${alt}](${url})` : alt
 }
 

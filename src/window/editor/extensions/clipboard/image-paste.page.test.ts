@@ -83,6 +83,23 @@ test('a table is pasted as such, although its program copies a picture of it, to
   expect([pictures, await bench.text()]).toEqual([0, '| 1 | 2 |\n| --- | --- ||'])
 })
 
+test('pictures within a pasted text are saved in their places', async () => {
+  await bench.open('|', [
+    ['/tests/editor-bench/setups.ts', 'imagePasteEditor'],
+    ['extensions/clipboard/clipboard.ts', 'clipboardExtension'],
+  ])
+  await bench.run(async (view) => {
+    const clipboardData = new DataTransfer()
+    const picture = `<img src="data:image/png;base64,${'AAAA'.repeat(300)}">`
+    clipboardData.setData('text/html', `<p>a ${picture}</p><p>b ${picture} c</p>`)
+    view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    while (window.savings.length < 2) await new Promise((resolve) => setTimeout(resolve))
+  })
+  await save(1, '2.png')
+  await save(0, '1.png')
+  expect(await bench.text()).toBe('a ![](1.png)\n\nb ![](2.png) c|')
+})
+
 test('a failed save leaves no trace', async () => {
   await open('a|')
   await paste()

@@ -1,4 +1,4 @@
-import type { Extension } from '@codemirror/state'
+import { Facet, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { IpcResult } from '#shared/result.ts'
 import { awaitedTextsExtension, awaitText, type AwaitedPlace } from '../awaited-text.ts'
@@ -12,9 +12,9 @@ export interface ImagePastePorts {
 
 const twoDigits = (number: number) => String(number).padStart(2, '0')
 
-export function pastedImageName(time: Date): string {
+function pastedImageName(time: Date, type: string): string {
   const date = [time.getFullYear(), time.getMonth() + 1, time.getDate()].map(twoDigits).join('')
-  return `Pasted-image-${date}-${[time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join('')}.png`
+  return `Pasted-image-${date}-${[time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join('')}.${type === 'image/jpeg' ? 'jpg' : type.slice('image/'.length)}`
 }
 
 /** A blank or a bracket would end the link's address, and a "%41" in a file's name is no "A". */
@@ -24,7 +24,7 @@ export const imageLink = (path: string) =>
 async function saveImage(file: File, notePath: string | null, ports: ImagePastePorts): Promise<string> {
   try {
     const bytes = new Uint8Array(await file.arrayBuffer())
-    const saved = await ports.save(bytes, pastedImageName(new Date()), notePath)
+    const saved = await ports.save(bytes, pastedImageName(new Date(), file.type), notePath)
     if (saved.success) return imageLink(saved.relativePath)
     console.error('[ImagePaste] Failed to save image:', saved.error)
   } catch (error) {
@@ -33,14 +33,27 @@ async function saveImage(file: File, notePath: string | null, ports: ImagePasteP
   return ''
 }
 
-async function insertImage(view: EditorView, file: File, notePath: string | null, ports: ImagePastePorts) {
-  const { head } = view.state.selection.main
-  const finish = awaitText(view, { from: head, to: head, label: 'Uploading...', editNote: ports.editNote })
+async function insertImage(
+  view: EditorView,
+  at: number,
+  file: File,
+  notePath: string | null,
+  ports: ImagePastePorts,
+): Promise<void> {
+  const finish = awaitText(view, { from: at, to: at, label: 'Uploading...', editNote: ports.editNote })
   try {
     await finish(await saveImage(file, notePath, ports))
   } catch (error) {
     console.error('[ImagePaste] Error processing pasted image:', error)
   }
+}
+
+/** Saves the pictures that a pasted text brings along, given as data addresses. */
+export const savePictures = Facet.define<(view: EditorView, pictures: { at: number; source: string }[]) => void>()
+
+function fileOf(source: string): File {
+  const [, type = '', data = ''] = /^data:([^;]+);base64,(.*)$/.exec(source)!
+  return new File([Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0))], '', { type })
 }
 
 /** The picture that was copied, if it was one: office programs add a picture of the text or the table to these. */
@@ -54,6 +67,11 @@ export function copiedPicture(data: DataTransfer | null): DataTransferItem | nul
 /** A pasted image becomes a file beside the notes and a link to it. */
 export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
   awaitedTextsExtension,
+  savePictures.of((view, pictures) => {
+    const { selection } = view.state
+    for (const { at, source } of pictures) void insertImage(view, at, fileOf(source), getNotePath(), ports)
+    if (pictures.length) view.dispatch({ selection })
+  }),
   EditorView.domEventHandlers({
     paste(event, view) {
       const item = copiedPicture(event.clipboardData)
@@ -61,7 +79,7 @@ export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePo
       event.preventDefault()
       const file = item.getAsFile()
       if (!file) return true
-      void insertImage(view, file, getNotePath(), ports)
+      void insertImage(view, view.state.selection.main.head, file, getNotePath(), ports)
       return true
     },
   }),
