@@ -43,16 +43,21 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     () =>
       page.send(event, ...payload)
 
-  /** A submenu with the folders of the vault. */
+  /** A submenu with the vault and its folders, without those where the entries are or can't go. */
   async function moveMenu(
     label: string,
+    entries: string[],
     choose: (command: string) => () => void,
-    isTarget: (folder: string) => boolean = () => true,
   ): Promise<MenuItem | false> {
-    const vault = getVaultPath()
-    const folders = vault ? (await foldersBelow(vault)).filter(isTarget) : []
-    const submenu = folders.map((folder) => ({
-      label: toSlashes(relative(vault!, folder)),
+    const vault = toSlashes(getVaultPath() ?? '')
+    if (!vault) return false
+    const paths = entries.map(toSlashes)
+    const isTarget = (folder: string) =>
+      paths.some((path) => dirname(path) !== folder) && !paths.some((path) => isAtOrBelow(folder, path))
+    const order = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+    const inOrder = (await foldersBelow(vault)).sort(order.compare)
+    const submenu = [vault, ...inOrder].filter(isTarget).map((folder) => ({
+      label: toSlashes(relative(vault, folder)) || translate('contextMenu.vaultRoot'),
       click: choose(`move-to:${folder}`),
     }))
     return submenu.length > 0 && { label, submenu }
@@ -68,13 +73,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     const choose = (command: string) => send({ command, path })
     const plain = (label: string, command: string): MenuItem => ({ label, click: choose(command) })
     const parent = toSlashes(dirname(path))
-    const moveTo =
-      !isVault &&
-      (await moveMenu(
-        translate('contextMenu.moveTo'),
-        choose,
-        (folder) => folder !== parent && !isAtOrBelow(folder, toSlashes(path)),
-      ))
+    const moveTo = !isVault && (await moveMenu(translate('contextMenu.moveTo'), [path], choose))
     const removeProtection = plain('Remove password protection...', 'remove-protection')
 
     const folderItems = [
@@ -133,7 +132,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
       page,
       menu(
         counted('contextMenu.newFolderWithSelection', choose('new-folder-with-selection')),
-        await moveMenu(translate('contextMenu.moveItemsTo', { count }), choose),
+        await moveMenu(translate('contextMenu.moveItemsTo', { count }), paths, choose),
         separator,
         counted('contextMenu.bookmarkItems', choose('bookmark')),
         separator,

@@ -55,6 +55,7 @@ export const mainTexts: TextTable = {
     newFolderWithSelection: 'مجلد جديد يضم التحديد ({{count}})',
     moveTo: 'نقل إلى...',
     moveItemsTo: 'نقل العناصر ({{count}}) إلى...',
+    vaultRoot: 'جذر الخزنة',
     bookmarkItems: 'إضافة إشارات مرجعية للعناصر ({{count}})',
     deleteItems: 'حذف العناصر ({{count}})',
   },

@@ -55,6 +55,7 @@ export const mainTexts: TextTable = {
     newFolderWithSelection: 'New Folder with Selection ({{count}} items)',
     moveTo: 'Move to...',
     moveItemsTo: 'Move {{count}} Items to...',
+    vaultRoot: 'Vault Root',
     bookmarkItems: 'Bookmark {{count}} Items',
     deleteItems: 'Delete {{count}} Items',
     noSuggestions: 'No suggestions',

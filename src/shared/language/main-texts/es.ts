@@ -55,6 +55,7 @@ export const mainTexts: TextTable = {
     newFolderWithSelection: 'Nueva carpeta con la selección ({{count}} elementos)',
     moveTo: 'Mover a...',
     moveItemsTo: 'Mover {{count}} elementos a...',
+    vaultRoot: 'Raíz de la bóveda',
     bookmarkItems: 'Añadir {{count}} elementos a marcadores',
     deleteItems: 'Eliminar {{count}} elementos',
   },

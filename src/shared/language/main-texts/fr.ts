@@ -55,6 +55,7 @@ export const mainTexts: TextTable = {
     newFolderWithSelection: 'Nouveau dossier avec la sélection ({{count}} éléments)',
     moveTo: 'Déplacer vers...',
     moveItemsTo: 'Déplacer {{count}} éléments vers...',
+    vaultRoot: 'Racine du coffre',
     bookmarkItems: 'Ajouter {{count}} éléments aux signets',
     deleteItems: 'Supprimer {{count}} éléments',
   },

@@ -1,8 +1,8 @@
-import { mayDelete, notesController, openToWrite } from '#core/notes/index.ts'
+import { folderOfPath, mayDelete, notesController, openToWrite } from '#core/notes/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { isBelow, pathBaseName } from '#shared/paths/index.ts'
 import { createEmptyNote } from '../commands/actions.ts'
 import { removeEntry, renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
@@ -86,7 +86,9 @@ export async function deleteEntries(paths: readonly string[]): Promise<void> {
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
-  for (const path of paths) {
+  // What is in the folder already stays, and what is in a selected folder goes along with it.
+  const moving = paths.filter((path) => folderOfPath(path) !== folder && !paths.some((other) => isBelow(path, other)))
+  for (const path of moving) {
     const { success, error } = await notesController.move(path, folder)
     if (!success) uiController.showToast(error ?? `Could not move "${pathBaseName(path)}"`, 'error')
   }
