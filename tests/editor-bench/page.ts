@@ -37,14 +37,14 @@ async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
 
 const calls: unknown[][] = []
 
-/** Returns true to everything and writes down what it was asked for. */
+/** Returns true to everything and writes down what it was asked for. Its events never come. */
 const bridge = new Proxy(
   {},
   {
-    get:
-      (_, name) =>
-      (...given: unknown[]) =>
-        Promise.resolve(calls.push([name, ...given]) > 0),
+    get(_, name) {
+      if (/^on[A-Z]/.test(String(name))) return () => () => {}
+      return (...given: unknown[]) => Promise.resolve(calls.push([name, ...given]) > 0)
+    },
   },
 )
 Object.assign(window, { appBridge: bridge })

@@ -47,7 +47,7 @@ test('a note that is shown again still waits for its answer', async () => {
   await bench.page.evaluate(() => window.bench.showAgain(0))
   await bench.page.getByText('Generating summary...').waitFor()
   await answer({ summary: 'Late' })
-  await expect.poll(bench.text).toContain('> Late')
+  await expect.poll(bench.text).toContain('\n\n> **Summary**\n> Late')
 })
 
 test.each([

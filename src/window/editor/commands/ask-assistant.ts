@@ -68,6 +68,9 @@ const summarize: Question<NoteSummary>['ask'] = (bridge, notePath, text) => brid
 
 export function summarizeNote(context: SlashCommandContext): Promise<boolean> {
   trackCommandInvoked('summarize', context)
+  const { text: line, from: lineStart } = context.view.state.doc.lineAt(context.from)
+  // Behind other words it would be no quote.
+  const start = line.slice(0, context.from - lineStart).trim() && '\n\n'
   return answerInNote(context, {
     name: 'Summarize',
     label: 'Generating summary...',
@@ -76,7 +79,7 @@ export function summarizeNote(context: SlashCommandContext): Promise<boolean> {
       trackEvent('ai_summarize_triggered', { source: 'slash', provider, note_length: text.length })
       return summarize(bridge, notePath, text)
     },
-    write: ({ summary }) => (summary ? `> **Summary**\n> ${summary.replaceAll('\n', '\n> ')}\n\n` : ''),
+    write: ({ summary }) => (summary ? `${start}> **Summary**\n> ${summary.replaceAll('\n', '\n> ')}\n\n` : ''),
   })
 }
 

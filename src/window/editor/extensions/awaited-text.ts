@@ -7,7 +7,9 @@ import {
   type PluginValue,
   type ViewUpdate,
 } from '@codemirror/view'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { changesBetween } from '#shared/notes/index.ts'
+import { pathAfterMove } from '#shared/paths/index.ts'
 import { element } from './element.ts'
 import { shownNote } from './inline/picture-places.ts'
 import { PlainWidget } from './live-preview/plain-widget.ts'
@@ -131,11 +133,15 @@ export interface AwaitedPlace {
 
 /**
  * Keeps a place for a text that comes later. The returned function puts the text there, wherever that is by then, also
- * when the user has gone on to another note; it throws when that note can't be changed.
+ * when the user has gone on to another note and renamed this one; it throws when the note can't be changed.
  */
 export function awaitText(view: EditorView, { from, to, label, editNote }: AwaitedPlace) {
   const awaited = view.plugin(awaitedTexts)!.add(label, from, to)
+  const endFollowing = findAppBridge()?.onFileRenamed?.(({ oldPath, newPath }) => {
+    awaited.notePath &&= pathAfterMove(awaited.notePath, oldPath, newPath)
+  })
   return async (text: string): Promise<void> => {
+    endFollowing?.()
     if (awaited.editor?.insert(awaited, text)) return
     left = left.filter((one) => one !== awaited)
     const { notePath } = awaited

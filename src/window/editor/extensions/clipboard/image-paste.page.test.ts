@@ -7,6 +7,7 @@ declare global {
   interface Window {
     savings: ((path: string | null) => void)[]
     files: Record<string, string>
+    tellOfRename(renamed: { oldPath: string; newPath: string }): void
   }
 }
 
@@ -107,16 +108,24 @@ test('a failed save leaves no trace', async () => {
   expect(await bench.text()).toBe('a|')
 })
 
-test('an image is finished in the note it was pasted into', async () => {
+test('an image is finished in the note it was pasted into, also when that was renamed meanwhile', async () => {
+  await bench.page.evaluate(() => {
+    const onFileRenamed = (tell: Window['tellOfRename']) => {
+      window.tellOfRename = tell
+      return () => {}
+    }
+    Object.assign(window, { appBridge: { onFileRenamed } })
+  })
   await open('one|\ntwo')
   await paste()
   await bench.run((view) => {
-    window.files['a.md'] = `new\n${view.state.sliceDoc()}\nnew`
+    window.files['c/a.md'] = `new\n${view.state.sliceDoc()}\nnew`
     window.imagePaste.note = 'b.md'
     window.bench.showAgain(0)
+    window.tellOfRename({ oldPath: 'a.md', newPath: 'c/a.md' })
   })
   await save(0, '1.png')
-  expect(await bench.run((view) => [window.files['a.md'], view.state.sliceDoc()])).toEqual([
+  expect(await bench.run((view) => [window.files['c/a.md'], view.state.sliceDoc()])).toEqual([
     'new\none![](1.png)\ntwo\nnew',
     'one\ntwo',
   ])
