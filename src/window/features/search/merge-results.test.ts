@@ -12,11 +12,11 @@ const hit = (path: string, rank: number, isTogether = false): ContentSearchHit =
   rank,
   isTogether,
 })
-const ranked = (path: string, source: HybridSearchResult['source']) => ({
+const ranked = (path: string, source: HybridSearchResult['source'], score = 1) => ({
   path,
   title: path,
   snippet: '',
-  score: 0,
+  score,
   source,
 })
 
@@ -38,10 +38,13 @@ test('an idle note comes later, unless the words stand together in it', () => {
   expect(merge(content)).toEqual([['idle together', 'fresh', 'idle'], []])
 })
 
-test('the eight best take the place of ten matches once something is found by meaning', () => {
+test('the ranking takes the place of the matches, with fewer notes once something is found by meaning', () => {
   const content = Array.from({ length: 12 }, (_, at) => hit(`${at}`, at - 20))
-  const byWords = Array.from({ length: 9 }, (_, at) => ranked(`${at}`, 'fts'))
-  expect(merge(content, byWords)[0]).toHaveLength(10)
+  const byWords = Array.from({ length: 12 }, (_, at) => ranked(`${at}`, 'fts'))
+  const upwards = Array.from({ length: 10 }, (_, at) => `${at}`)
+  expect(merge(content, byWords.toReversed())).toEqual([['11', '10', ...upwards.slice(2).toReversed()], []])
+  const withoutModel = byWords.map(({ path }) => ranked(path, 'fts', 0))
+  expect(merge(content, withoutModel.toReversed())).toEqual([upwards, []])
   const found = [ranked('named', 'both'), ranked('idle', 'semantic'), ranked('filtered', 'semantic'), ...byWords]
   expect(merge(content, found)).toEqual([['0', '1', '2', '3', '4', '5', '6'], ['idle']])
 })

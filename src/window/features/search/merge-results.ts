@@ -1,9 +1,9 @@
 import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import type { ContentSearchHit, HybridSearchResult } from '#core/search/index.ts'
 
-const MOST_CONTENT = 10
+export const MOST_CONTENT = 10
 /** Fewer, so that what is found by meaning stands in sight. */
-export const MOST_RANKED = 8
+const MOST_RANKED = 8
 
 const isIdle = (note: NoteRecord): boolean => noteLifecycleBucket(note) === 'idle'
 
@@ -11,7 +11,7 @@ interface Found {
   /** By name, the best first. */
   fuzzy: readonly NoteRecord[]
   content: readonly ContentSearchHit[]
-  /** By words and by meaning, the best first; empty until the model has answered. */
+  /** By words and by meaning, the best first; without a score, or none, until the model has answered. */
   ranked: readonly HybridSearchResult[]
 }
 
@@ -26,11 +26,11 @@ type Merged = Record<'byWords' | 'byMeaning', readonly Pick<ContentSearchHit, 'p
 export function mergeResults({ fuzzy, content, ranked }: Found, { find, passes }: Lookup): Merged {
   const named = new Set(fuzzy.map(({ path }) => path))
   const isNew = ({ path }: { path: string }) => !named.has(path) && passes(path)
-  const best = ranked.filter(isNew).slice(0, MOST_RANKED)
-  if (best.some(({ source }) => source !== 'fts')) {
-    const [byWords, byMeaning]: [HybridSearchResult[], HybridSearchResult[]] = [[], []]
-    for (const hit of best) (hit.source === 'semantic' ? byMeaning : byWords).push(hit)
-    return { byWords, byMeaning }
+  if (ranked.some(({ score }) => score > 0)) {
+    const best = ranked.filter(isNew)
+    const isByWords = ({ source }: HybridSearchResult) => source !== 'semantic'
+    const shown = best.slice(0, best.slice(0, MOST_RANKED).every(isByWords) ? MOST_CONTENT : MOST_RANKED)
+    return { byWords: shown.filter(isByWords), byMeaning: shown.filter((hit) => !isByWords(hit)) }
   }
   const rankOf = ({ path, rank, isTogether }: ContentSearchHit) => {
     if (isTogether) return -Infinity

@@ -14,6 +14,7 @@ import {
 } from '#core/search/index.ts'
 import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { createNameMatcher, FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { useAppTheme, useSetting } from '#core/settings/index.ts'
 import {
   Button,
@@ -29,7 +30,7 @@ import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-p
 import { appStore, editorPanelsStore, findNote, focusedPath, type SplitViewState } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { formatShortcut, matchesShortcut } from '#shared/settings/index.ts'
-import { idleLast, mergeResults, MOST_RANKED } from './merge-results.ts'
+import { idleLast, mergeResults, MOST_CONTENT } from './merge-results.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import styles from './search-modal.module.css'
 import { lineOfSnippet } from './snippet-line.ts'
@@ -74,6 +75,13 @@ function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): [FoundNa
   return isTyped && found ? [found, found.query === query] : [atStart, !isTyped]
 }
 
+/** Changes whenever the index has read all notes that were waiting, so that what was just written is found. */
+function useIndexVersion(): number {
+  const [version, setVersion] = useState(0)
+  useEffect(() => findAppBridge()?.onIndexingComplete?.(() => setVersion((before) => before + 1)), [])
+  return version
+}
+
 function folderName(path: string): string {
   const folder = pathDirName(path)
   return folder ? pathBaseName(folder) : 'Root'
@@ -113,6 +121,7 @@ export default function Search({ onClose }: SearchProps) {
   const { notes, pathPasses } = passing
   const [byName, isNamed] = useFuzzyNotes(query, passing)
   const isFiltered = isSearchFilterActive(filter)
+  const indexVersion = useIndexVersion()
 
   const isTooShort = !query.trim() || query.length < 2
   const { data: content, loading } = useDebouncedAsync(
@@ -121,20 +130,20 @@ export default function Search({ onClose }: SearchProps) {
       searchController.searchPerformed(hits.length)
       return { query, hits }
     },
-    [query, isFiltered],
+    [query, isFiltered, indexVersion],
     {
       delay: 150,
       skip: isTooShort,
       onError: (error) => console.error('[Search] Content search error:', error),
     },
   )
-  const { data: ranked } = useDebouncedAsync(
+  const { data: ranked, loading: isRanking } = useDebouncedAsync(
     async () => {
       // Those that are found by name, too, stand above already.
-      const limit = MOST_RANKED + byName.found.length + Math.min(byName.guesses.length, FEW_GUESSES)
+      const limit = MOST_CONTENT + byName.found.length + Math.min(byName.guesses.length, FEW_GUESSES)
       return { query, hits: await searchController.semanticSearch(query, isFiltered ? 40 : limit) }
     },
-    [query, isFiltered],
+    [query, isFiltered, indexVersion],
     {
       delay: 300,
       skip: isTooShort || !isSemanticOn || query.length < 3,
@@ -142,8 +151,10 @@ export default function Search({ onClose }: SearchProps) {
     },
   )
 
+  /** Not only while they are looked up again. */
+  const isSearched = !loading || content?.query === query
   // Until the words were looked for, few are shown: a list that grows moves less than one that shrinks.
-  const isGuessing = isTooShort || (!loading && !content?.hits.length)
+  const isGuessing = isTooShort || (isSearched && !content?.hits.length)
   const groups = useMemo(() => {
     const fuzzy = [...byName.found, ...byName.guesses.slice(0, isGuessing ? undefined : FEW_GUESSES)]
     // The words are looked up first: the ranking of an earlier query must not hide what they found.
@@ -182,6 +193,10 @@ export default function Search({ onClose }: SearchProps) {
   }, [byName, isGuessing, content, ranked, notes, pathPasses])
   const items = groups.flatMap(({ results }) => results)
 
+  /** Enter came before there was anything to open, and counts once the search is done. */
+  const [awaited, setAwaited] = useState<{ orientation?: SplitViewState['orientation'] }>()
+  const isDone = isNamed && !loading && !isRanking
+
   function open({ path, found }: Result) {
     onClose()
     notesController.open(path, false, 'search')
@@ -191,19 +206,12 @@ export default function Search({ onClose }: SearchProps) {
   }
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,
-    onSelect: open,
-    keyOf: ({ path }) => (isNamed && !loading ? path : undefined),
+    onSelect: () => choose(),
+    keyOf: ({ path }) => (isNamed && isSearched && !awaited ? path : undefined),
   })
-  // Enter that came before the notes for what was typed opens the first of them, and not one that stood there before.
-  const [isEntered, setEntered] = useState(false)
-  const endHold = useRef(() => {})
-  const openFirst = useEffectEvent(() => {
-    if (items[0]) open(items[0])
-    endHold.current()
-  })
-  useEffect(() => {
-    if (isEntered && isNamed) openFirst()
-  }, [isEntered, isNamed])
+  const selected = items[selectedIndex]
+  /** Results of the query before stay in the list until those of this one are there. */
+  const isCurrent = selected !== undefined && (selected.isFromIndex ? isSearched : isNamed)
   function openBeside({ path }: Result, orientation: SplitViewState['orientation']) {
     const { splitView, toggleSplitView } = appStore.getState()
     if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
@@ -212,6 +220,18 @@ export default function Search({ onClose }: SearchProps) {
     onClose()
     writeIn(path)
   }
+  function choose(orientation?: SplitViewState['orientation']) {
+    if (!isCurrent) return setAwaited({ orientation })
+    if (orientation) openBeside(selected, orientation)
+    else open(selected)
+  }
+  const chooseAwaited = useEffectEvent(() => choose(awaited?.orientation))
+  const isAwaitedThere = awaited !== undefined && isCurrent && (isDone || !selected.isFromIndex)
+  useEffect(() => {
+    if (isAwaitedThere) chooseAwaited()
+  }, [isAwaitedThere])
+  if (awaited && isDone && !selected) setAwaited(undefined)
+
   function changeFilter(next: SearchFilter) {
     setFilter(next)
     setSelectedIndex(0)
@@ -222,17 +242,16 @@ export default function Search({ onClose }: SearchProps) {
     const split = SPLITS.find(([keys]) => isPressed(keys))
     if (split) {
       event.preventDefault()
-      const selected = items[selectedIndex]
-      if (selected) openBeside(selected, split[2])
+      choose(split[2])
     } else if (ownKeys && isPressed(ownKeys)) {
       // The keys that opened it reach no further than this field.
       event.preventDefault()
       onClose()
-    } else if (event.key === 'Enter' && !isNamed && selectedIndex === 0 && !event.nativeEvent.isComposing) {
-      event.preventDefault()
-      holdKeysFor(new Promise<void>((resolve) => (endHold.current = resolve)))
-      setEntered(true)
-    } else handleKeyDown(event)
+    } else {
+      // The list leaves Enter alone while it is empty.
+      if (event.key === 'Enter' && !selected && !event.nativeEvent.isComposing) choose()
+      handleKeyDown(event)
+    }
   }
 
   const [nothing, more] = wording.nothing(query)
@@ -247,8 +266,8 @@ export default function Search({ onClose }: SearchProps) {
         selected={items.length ? selectedIndex : -1}
         onChange={(text) => {
           setQuery(text)
-          setEntered(false)
           setSelectedIndex(0)
+          setAwaited(undefined)
         }}
         onKeyDown={onKeyDown}
       >
@@ -284,7 +303,7 @@ export default function Search({ onClose }: SearchProps) {
         ))}
       </div>
       {!query && <p className={styles.start}>{wording.start}</p>}
-      {query && !items.length && !loading && (
+      {query && !items.length && isSearched && (
         <div className="empty" role="status">
           {!wording.isPlain && <Icon of={SearchX} />}
           <b>{nothing}</b>

@@ -87,7 +87,7 @@ test('the dialog shows each note once, by name, by words or by meaning', async (
       semanticSearch: async (query) =>
         query === 'harbuor'
           ? [ranked('Work/Harbour', 'semantic'), ranked('Mooring', 'semantic'), ranked('Work/Log', 'both')]
-          : [ranked('Work/Log', 'fts')],
+          : [],
     },
   })
   indexNotes(world)
@@ -124,6 +124,22 @@ test('the selected note stays selected when the ranking puts others before it', 
   await page.getByRole('option', { name: 'Harbour', selected: true }).waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => page.title()).toBe('/vault/Work/Harbour.md')
+})
+
+test('Enter waits for the note that was asked for, also for one that the index has yet to read', async () => {
+  const world = await show('modal')
+  const { page } = bench
+  const field = page.getByRole('combobox', { name: 'Search Notes' })
+  await field.fill('axb')
+  await page.getByText('No results found').waitFor()
+  indexNotes(world)
+  world.send('onIndexingComplete')
+  await page.getByRole('option', { name: 'Plan' }).waitFor()
+
+  await field.fill('ropes')
+  await page.keyboard.press('Enter')
+  await page.getByText('Closed').waitFor()
+  expect(await page.title()).toBe('/vault/Work/Harbour.md')
 })
 
 test('the dialog opens a note at the words that were found', async () => {
