@@ -38,13 +38,12 @@ test('an idle note comes later, unless the words stand together in it', () => {
   expect(merge(content)).toEqual([['idle together', 'fresh', 'idle'], []])
 })
 
-test('the ranking takes the place of the matches, with fewer notes once something is found by meaning', () => {
+test('the eight best by words and meaning take the place of ten matches once the model has answered', () => {
   const content = Array.from({ length: 12 }, (_, at) => hit(`${at}`, at - 20))
-  const byWords = Array.from({ length: 12 }, (_, at) => ranked(`${at}`, 'fts'))
-  const upwards = Array.from({ length: 10 }, (_, at) => `${at}`)
-  expect(merge(content, byWords.toReversed())).toEqual([['11', '10', ...upwards.slice(2).toReversed()], []])
-  const withoutModel = byWords.map(({ path }) => ranked(path, 'fts', 0))
-  expect(merge(content, withoutModel.toReversed())).toEqual([upwards, []])
-  const found = [ranked('named', 'both'), ranked('idle', 'semantic'), ranked('filtered', 'semantic'), ...byWords]
-  expect(merge(content, found)).toEqual([['0', '1', '2', '3', '4', '5', '6'], ['idle']])
+  const byWords = (score: number) => content.map(({ path }) => ranked(path, 'fts', score)).toReversed()
+  expect(merge(content, byWords(0))).toEqual([['0', '1', '2', '3', '4', '5', '6', '7', '8', '9'], []])
+  const best = ['11', '10', '9', '8', '7', '6', '5', '4']
+  expect(merge(content, byWords(1))).toEqual([best, []])
+  const found = [ranked('named', 'both'), ranked('idle', 'semantic'), ranked('filtered', 'semantic'), ...byWords(1)]
+  expect(merge(content, found)).toEqual([best.slice(0, 7), ['idle']])
 })

@@ -1,9 +1,9 @@
 import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import type { ContentSearchHit, HybridSearchResult } from '#core/search/index.ts'
 
-export const MOST_CONTENT = 10
+const MOST_CONTENT = 10
 /** Fewer, so that what is found by meaning stands in sight. */
-const MOST_RANKED = 8
+export const MOST_RANKED = 8
 
 const isIdle = (note: NoteRecord): boolean => noteLifecycleBucket(note) === 'idle'
 
@@ -27,10 +27,10 @@ export function mergeResults({ fuzzy, content, ranked }: Found, { find, passes }
   const named = new Set(fuzzy.map(({ path }) => path))
   const isNew = ({ path }: { path: string }) => !named.has(path) && passes(path)
   if (ranked.some(({ score }) => score > 0)) {
-    const best = ranked.filter(isNew)
-    const isByWords = ({ source }: HybridSearchResult) => source !== 'semantic'
-    const shown = best.slice(0, best.slice(0, MOST_RANKED).every(isByWords) ? MOST_CONTENT : MOST_RANKED)
-    return { byWords: shown.filter(isByWords), byMeaning: shown.filter((hit) => !isByWords(hit)) }
+    const [byWords, byMeaning]: [HybridSearchResult[], HybridSearchResult[]] = [[], []]
+    for (const hit of ranked.filter(isNew).slice(0, MOST_RANKED))
+      (hit.source === 'semantic' ? byMeaning : byWords).push(hit)
+    return { byWords, byMeaning }
   }
   const rankOf = ({ path, rank, isTogether }: ContentSearchHit) => {
     if (isTogether) return -Infinity

@@ -30,7 +30,7 @@ import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-p
 import { appStore, editorPanelsStore, findNote, focusedPath, type SplitViewState } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { formatShortcut, matchesShortcut } from '#shared/settings/index.ts'
-import { idleLast, mergeResults, MOST_CONTENT } from './merge-results.ts'
+import { idleLast, mergeResults, MOST_RANKED } from './merge-results.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import styles from './search-modal.module.css'
 import { lineOfSnippet } from './snippet-line.ts'
@@ -140,7 +140,7 @@ export default function Search({ onClose }: SearchProps) {
   const { data: ranked, loading: isRanking } = useDebouncedAsync(
     async () => {
       // Those that are found by name, too, stand above already.
-      const limit = MOST_CONTENT + byName.found.length + Math.min(byName.guesses.length, FEW_GUESSES)
+      const limit = MOST_RANKED + byName.found.length + Math.min(byName.guesses.length, FEW_GUESSES)
       return { query, hits: await searchController.semanticSearch(query, isFiltered ? 40 : limit) }
     },
     [query, isFiltered, indexVersion],
@@ -226,11 +226,13 @@ export default function Search({ onClose }: SearchProps) {
     else open(selected)
   }
   const chooseAwaited = useEffectEvent(() => choose(awaited?.orientation))
-  const isAwaitedThere = awaited !== undefined && isCurrent && (isDone || !selected.isFromIndex)
+  // What is only related in meaning may be far off, and is to be seen first.
+  const isAwaitedThere =
+    awaited !== undefined && isCurrent && (!selected.isFromIndex || (isDone && selected.found !== undefined))
   useEffect(() => {
     if (isAwaitedThere) chooseAwaited()
   }, [isAwaitedThere])
-  if (awaited && isDone && !selected) setAwaited(undefined)
+  if (awaited && isDone && !isAwaitedThere) setAwaited(undefined)
 
   function changeFilter(next: SearchFilter) {
     setFilter(next)
