@@ -194,7 +194,8 @@ export default function Search({ onClose }: SearchProps) {
   const items = groups.flatMap(({ results }) => results)
 
   /** Enter came before there was anything to open, and counts once the search is done. */
-  const [awaited, setAwaited] = useState<{ orientation?: SplitViewState['orientation'] }>()
+  const [awaited, setAwaited] = useState<{ orientation?: SplitViewState['orientation']; endHold(): void }>()
+  useEffect(() => awaited?.endHold, [awaited])
   const isDone = isNamed && !loading && !isRanking
 
   function open({ path, found }: Result) {
@@ -221,8 +222,9 @@ export default function Search({ onClose }: SearchProps) {
     writeIn(path)
   }
   function choose(orientation?: SplitViewState['orientation']) {
-    if (!isCurrent) return setAwaited({ orientation })
-    if (orientation) openBeside(selected, orientation)
+    // What is typed meanwhile is for the note.
+    if (!isCurrent) holdKeysFor(new Promise<void>((endHold) => setAwaited({ orientation, endHold })))
+    else if (orientation) openBeside(selected, orientation)
     else open(selected)
   }
   const chooseAwaited = useEffectEvent(() => choose(awaited?.orientation))
