@@ -2,13 +2,14 @@ import { EditorSelection, Text, type ChangeSpec, type EditorState, type Selectio
 import type { EditorView } from '@codemirror/view'
 import { linePrefix } from '../setup/line-prefix.ts'
 import { emphasisWithin, withinPunctuation } from '../setup/emphasis-edges.ts'
+import { unspacedWordAt } from '../setup/unspaced-words.ts'
 import {
   isInMarkPair,
   isLiteral,
   leaveMarkPair,
   markPairsField,
   openMarkPair,
-  resumeMarkPair,
+  crossClosingMark,
 } from '../setup/mark-pairs.ts'
 
 export type InlineMarker = '**' | '*' | '_' | '~~' | '==' | '%%' | '`'
@@ -18,8 +19,13 @@ interface Stretch {
   to: number
 }
 
-/** The word at a position. Underscores around it are its emphasis, although they count as letters. */
+/**
+ * The word at a position. Underscores around it are its emphasis, although they count as letters. Where no blanks stand
+ * between words, only one that holds the position: what is written next is another.
+ */
 function wordAt(state: EditorState, position: number): Stretch | null {
+  const [before, after] = [unspacedWordAt(state, position, -1), unspacedWordAt(state, position, 1)]
+  if (before || after) return before?.from === after?.from ? before : null
   const word = state.wordAt(position)
   if (!word) return null
   return /^_[^_].*[^_]_$|^_[^_]_$/u.test(state.sliceDoc(word.from, word.to))
@@ -182,7 +188,7 @@ export function toggleInlineMarker(view: EditorView, marker: InlineMarker): bool
   if (leaveMarkPair(view, marker)) return true
   const words = sharedWords(state)
   if (opensPair(state, marker)) {
-    if (!resumeMarkPair(view, marker)) openMarkPair(view, marker)
+    if (!crossClosingMark(view, marker)) openMarkPair(view, marker)
   } else if (words) {
     const size = marker.length
     const changes = state.changes(
