@@ -7,7 +7,7 @@ import { parseTimeRangePrefix } from './time-range.ts'
 function read(line: string) {
   const parsed = parseTaskLine(line)
   if (!parsed) return null
-  const { fields, description, ...rest } = parsed
+  const { fields, description, gaps: _, ...rest } = parsed
   const said = (record: object) =>
     Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null && String(value) !== ''))
   return [description, said(fields), said({ ...rest, prefix: rest.prefix })]

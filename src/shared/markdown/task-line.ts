@@ -25,6 +25,8 @@ export interface ParsedTaskLine {
   /** Indentation and block-quote marks. */
   prefix: string
   marker: string
+  /** The blanks before the checkbox, and those behind it: the lines below may be indented to match. */
+  gaps: [before: string, behind: string]
   symbol: string
   description: string
   fields: TaskFields
@@ -80,7 +82,7 @@ const priorityOfEmoji = new Map(
   Object.entries(PRIORITY_EMOJI).map(([priority, emoji]) => [emoji, priority as TaskPriority]),
 )
 
-const TASK_LINE = /^([\s>]*)([-*+]|\d+[.)]) +\[([^\n\r\u2028\u2029])\] *([^\n]*)$/u
+const TASK_LINE = /^([\s>]*)([-*+]|\d+[.)])( +)\[([^\n\r\u2028\u2029])\]([ \t]*)([^\n]*)$/u
 const BLOCK_LINK = / \^[A-Za-z0-9-]+$/
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/
 
@@ -255,7 +257,7 @@ function takeClosingFields(text: string, fields: TaskFields): { body: string; ta
 
 /** Where the fields and tags begin that close the line; null when it is no task. */
 export function closingFieldsStart(line: string): number | null {
-  const text = TASK_LINE.exec(line)?.[4]
+  const text = TASK_LINE.exec(line)?.[6]
   if (text === undefined) return null
   let body = text.trimEnd().replace(BLOCK_LINK, '').trimEnd()
   for (const [pattern] of [[LEGACY_ID], ...LEGACY_DATES, ...PRIORITY_WORDS] as [RegExp][])
@@ -267,8 +269,9 @@ export function closingFieldsStart(line: string): number | null {
 export function parseTaskLine(line: string): ParsedTaskLine | null {
   const match = TASK_LINE.exec(line)
   if (!match) return null
-  let body = match[4]!.trimEnd()
-  const trailing = body && match[4]!.slice(body.length).replace('\r', '')
+  const text = match[6]!
+  let body = text.trimEnd()
+  const trailing = body && text.slice(body.length).replace('\r', '')
   const blockLink = BLOCK_LINK.exec(body)?.[0] ?? ''
   if (blockLink) body = body.slice(0, -blockLink.length).trimEnd()
 
@@ -279,7 +282,8 @@ export function parseTaskLine(line: string): ParsedTaskLine | null {
   return {
     prefix: match[1]!,
     marker: match[2]!,
-    symbol: match[3]!,
+    gaps: [match[3]!, match[5] || ' '],
+    symbol: match[4]!,
     description: words && tags ? `${words} ${tags}` : words || tags,
     fields,
     blockLink,

@@ -11,6 +11,8 @@ test.each([
   ],
   ['* [ ] Mail @task:Ab3dE5f7 !high due:2025-05-01', { description: ' Post ' }, '* [ ] Post ⏫ 📅 2025-05-01'],
   ['- [ ] a 📅 2025-01-01 ^b  ', { due: null }, '- [ ] a ^b  '],
+  ['-   [ ]\ta', { due: '2025-01-01' }, '-   [ ]\ta 📅 2025-01-01'],
+  ['- [ ]a', { due: '2025-01-01' }, '- [ ] a 📅 2025-01-01'],
   ['- [ ] a 🔺 📅 2025-01-01', { priority: null, due: null }, '- [ ] a'],
   ['- [ ] Say `a !high b` on [[Plan !low]] !med', {}, '- [ ] Say `a !high b` on [[Plan !low]] 🔼'],
   ['- a', {}, null],
@@ -18,6 +20,7 @@ test.each([
 
 test.each([
   [' Pay rent 📅 2025-04-01 ', '- [ ] Pay rent 📅 2025-04-01'],
+  ['-  [x]  Done', '- [ ] Done'],
   ['3. [x] Done ✅ 2025-01-02 ➕ 2025-01-01 🔼', '- [ ] Done 🔼'],
   ['- [ ] 📅 2025-04-01', null],
   ['', null],

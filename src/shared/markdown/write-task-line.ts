@@ -3,12 +3,14 @@ import { emptyTaskFields, parseTaskLine, PRIORITY_EMOJI, type ParsedTaskLine, ty
 
 export type WritableTaskLine = Omit<ParsedTaskLine, 'legacyId'>
 
+const BARE_DASH: Pick<ParsedTaskLine, 'prefix' | 'marker' | 'gaps'> = { prefix: '', marker: '-', gaps: [' ', ' '] }
+
 /** New values for some fields; what is left out stays as it is. */
 export type TaskLineChanges = Partial<TaskFields> & { description?: string }
 
 /** Only the emoji form is written, always in the same order. */
 export function formatTaskLine(line: WritableTaskLine): string {
-  const { prefix, marker, symbol, description, fields, blockLink, trailing } = line
+  const { prefix, marker, gaps, symbol, description, fields, blockLink, trailing } = line
   const { priority, dependsOn } = fields
   const written: [emoji: string, value: string | null][] = [
     ['🆔 ', fields.id],
@@ -24,13 +26,16 @@ export function formatTaskLine(line: WritableTaskLine): string {
     ['✅ ', fields.done],
   ]
   const fieldText = written.map(([emoji, value]) => (value ? ` ${emoji}${value}` : '')).join('')
-  return `${prefix}${marker} [${symbol}] ${toOneLine(description + fieldText)}`.trimEnd() + blockLink + trailing
+  return (
+    `${prefix}${marker}${gaps[0]}[${symbol}]${gaps[1]}${toOneLine(description + fieldText)}`.trimEnd() +
+    blockLink +
+    trailing
+  )
 }
 
 export function formatNewTaskLine(description: string, fields: Partial<TaskFields> = {}): string {
   return formatTaskLine({
-    prefix: '',
-    marker: '-',
+    ...BARE_DASH,
     symbol: ' ',
     description: description.trim(),
     fields: { ...emptyTaskFields(), ...fields },
@@ -63,7 +68,7 @@ export function normalizeNewTaskLine(text: string, globalFilter = ''): string | 
   if (!parsed?.description) return null
   const fields = { ...parsed.fields, created: null, done: null, cancelled: null }
   const description = withGlobalFilter(parsed.description, globalFilter)
-  return formatTaskLine({ ...parsed, prefix: '', marker: '-', symbol: ' ', description, fields })
+  return formatTaskLine({ ...parsed, ...BARE_DASH, symbol: ' ', description, fields })
 }
 
 const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
