@@ -4,6 +4,8 @@ import { BulkBar, Button } from '#core/ui/index.ts'
 interface TaskBulkBarProps {
   count: number
   confirmDelete: boolean
+  /** A change of many notes takes a while, and must not be asked for twice. */
+  isChanging: boolean
   onClear(): void
   onDone(): void
   onToday(): void
@@ -14,8 +16,8 @@ interface TaskBulkBarProps {
 }
 
 /** What can be done with the selected tasks. */
-export const TaskBulkBar = ({ count, confirmDelete, ...on }: TaskBulkBarProps) => (
-  <BulkBar label="Selected tasks" count={count} onClear={on.onClear}>
+export const TaskBulkBar = ({ count, confirmDelete, isChanging, ...on }: TaskBulkBarProps) => (
+  <BulkBar label="Selected tasks" count={count} isBusy={isChanging} onClear={on.onClear}>
     {confirmDelete ? (
       <>
         <span role="alert">delete {count}?</span>
@@ -28,22 +30,29 @@ export const TaskBulkBar = ({ count, confirmDelete, ...on }: TaskBulkBarProps) =
       </>
     ) : (
       <>
-        <Button kind="plain" icon={Check} onClick={on.onDone}>
+        <Button kind="plain" icon={Check} disabled={isChanging} onClick={on.onDone}>
           done
         </Button>
         <Button
           kind="plain"
           icon={Calendar}
+          disabled={isChanging}
           data-tip="Move to today"
           aria-label={`Move ${count} to today`}
           onClick={on.onToday}
         >
           today
         </Button>
-        <Button kind="plain" icon={Ban} data-tip="The lines stay in their notes." onClick={on.onCancelTasks}>
+        <Button
+          kind="plain"
+          icon={Ban}
+          disabled={isChanging}
+          data-tip="The lines stay in their notes."
+          onClick={on.onCancelTasks}
+        >
           mark cancelled
         </Button>
-        <Button kind="plain" className="deletes" icon={Trash2} onClick={on.onDeleteRequest}>
+        <Button kind="plain" className="deletes" icon={Trash2} disabled={isChanging} onClick={on.onDeleteRequest}>
           delete
         </Button>
       </>

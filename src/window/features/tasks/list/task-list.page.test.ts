@@ -33,3 +33,32 @@ test('the keyboard stays in the list when a ticked task leaves it', async () => 
   await tick('Buy rope')
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-task-input]'))).toBe(true)
 })
+
+test('while a change still runs there is no second one, and what is selected meanwhile stays selected', async () => {
+  const text = ['Buy rope', 'Oil the gate'].map((task) => `- [ ] ${task} 📅 ${dateFromToday(-1)}`).join('\n')
+  const { index, bridge, files, send } = await bench.show('features/tasks/index-page/task-index.tsx', {
+    notes: { 'Refit.md': text },
+  })
+  const { runtimeTaskMutation } = bridge
+  let write = () => {}
+  const isWritten = new Promise<void>((resolve) => (write = resolve))
+  Object.assign(bridge, {
+    runtimeTaskMutation: async (...request: Parameters<typeof runtimeTaskMutation>) => {
+      await isWritten
+      return runtimeTaskMutation(...request)
+    },
+  })
+  index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
+  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
+  send('onActionItemsChanged', { notePath: PATH })
+  const { page } = bench
+  await page.getByRole('checkbox', { name: 'Add to selection: Buy rope' }).click()
+  const bar = page.getByRole('toolbar', { name: 'Selected tasks' })
+  await bar.getByRole('button', { name: 'mark cancelled' }).click()
+  await page.getByRole('checkbox', { name: 'Add to selection: Oil the gate' }).click()
+  await expect.poll(() => bar.getByRole('button', { name: 'delete' }).isDisabled()).toBe(true)
+  write()
+  await expect.poll(() => files.get(PATH)).toContain('- [-] Buy rope')
+  await expect.poll(() => bar.getByRole('button', { name: 'delete' }).isEnabled()).toBe(true)
+  expect(await bar.getByText('1 selected').count()).toBe(1)
+})

@@ -1,5 +1,6 @@
 import { ChevronRight, FileSymlink } from 'lucide-react'
 import { useRef, useState, type MouseEvent, type ReactNode } from 'react'
+import { namesakeFolder } from '#core/notes/index.ts'
 import {
   isBoardCard,
   openTaskSource,
@@ -87,6 +88,7 @@ interface HeadingProps {
 function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: HeadingProps) {
   const { key, label, items, total = items.length, collapsible, notePath } = section
   if (!label) return null
+  const folder = notePath && namesakeFolder(notePath)
   return (
     <header className={styles.heading}>
       <h2>
@@ -100,6 +102,11 @@ function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: Headi
         )}
       </h2>
       <span className="number">{total}</span>
+      {folder && (
+        <span className={`cut ${styles.folder}`} title={folder}>
+          {folder}
+        </span>
+      )}
       {(key === 'overdue' || key === 'earlier') && selectable(items).length > 0 && (
         <button
           type="button"
@@ -132,6 +139,7 @@ export function TaskList(props: TaskListProps) {
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set(['finished', 'older']))
   const [detailId, setDetailId] = useState<string | null>(null)
   const [isAskingToDelete, setAskingToDelete] = useState(false)
+  const [isChanging, setChanging] = useState(false)
   const { completing, toggle } = useCompleting()
   const list = useRef<HTMLDivElement>(null)
 
@@ -183,21 +191,28 @@ export function TaskList(props: TaskListProps) {
     setFolded(next)
   }
 
-  /** What could not be changed stays selected. */
-  function keepSelected(failed: readonly string[]) {
-    clearSelection()
-    if (failed.length) selection.replace(failed)
+  /** `change` returns the tasks that could not be changed: they stay selected. */
+  async function runForSelected(change: () => Promise<string[]>) {
+    setAskingToDelete(false)
+    setChanging(true)
+    try {
+      const failed = new Set(await change())
+      selection.drop([...selection.ids].filter((id) => !failed.has(id)))
+    } finally {
+      setChanging(false)
+    }
   }
 
-  async function changeSelected(change: TaskChange, action: string) {
+  function changeSelected(change: TaskChange, action: string) {
     const there = new Set(selected.map(({ task }) => task.id))
     const ids = [...selection.ids].filter((id) => there.has(id))
-    keepSelected(await tasksController.bulkMutate(ids, change, { event: bulkEvent, count: ids.length, action }))
+    const telemetry = { event: bulkEvent, count: ids.length, action }
+    return runForSelected(() => tasksController.bulkMutate(ids, change, telemetry))
   }
 
-  async function moveToToday() {
+  function moveToToday() {
     const source = density === 'page' ? 'task_list_bulk' : 'right_bar_bulk'
-    keepSelected(await tasksController.moveToToday(selected, source))
+    return runForSelected(() => tasksController.moveToToday(selected, source))
   }
 
   async function changeIfConfirmed(change: BulkChange) {
@@ -253,6 +268,7 @@ export function TaskList(props: TaskListProps) {
         <TaskBulkBar
           count={selected.length}
           confirmDelete={isAskingToDelete}
+          isChanging={isChanging}
           onClear={clearSelection}
           onDone={() => void changeIfConfirmed('done')}
           onToday={() => void changeIfConfirmed('today')}

@@ -45,6 +45,11 @@ export function useSelection(scope: string, list: RefObject<HTMLElement | null>,
       const range = visible.slice(Math.min(from, to), Math.max(from, to) + 1)
       setSelection({ scope, ids: new Set(from < 0 || to < 0 ? [id] : [...ids, ...range]), anchor: id })
     },
+    /** What was selected meanwhile stays. */
+    drop(gone: Iterable<string>) {
+      const dropped = new Set(gone)
+      setSelection((now) => ({ ...now, ids: new Set([...now.ids].filter((id) => !dropped.has(id))) }))
+    },
     replace: (next: Iterable<string>) => setSelection({ scope, ids: new Set(next), anchor: null }),
   }
 }

@@ -1,6 +1,7 @@
 import { Hourglass, Repeat } from 'lucide-react'
 import { Fragment, useState, type CSSProperties, type MouseEvent } from 'react'
 import { formatPlannerRange, formatPlannerTime, usePlannerTimeFormat } from '#core/planner/index.ts'
+import { namesakeFolder } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { isBoardCard, noteTitleFromPath, relativeDayLabel, tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { Checkbox, Icon, type IconShape } from '#core/ui/index.ts'
@@ -133,7 +134,11 @@ export function TaskRow(props: TaskRowProps) {
   }
 
   const context = [
-    props.showNote && <span className="cut">{noteTitleFromPath(task.note_path)}</span>,
+    props.showNote && (
+      <span className="cut" title={namesakeFolder(task.note_path) ?? undefined}>
+        {noteTitleFromPath(task.note_path)}
+      </span>
+    ),
     (!showMetadata || isCard) && date && (
       <span className={overdue ? styles.late : undefined}>{relativeDayLabel(date, isScheduled)}</span>
     ),

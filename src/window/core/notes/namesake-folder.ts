@@ -1,0 +1,12 @@
+import { foldPathText, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { linkName } from '../note-files/note-names.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { vaultTree } from '../workspace/vault-tree.ts'
+import { folderLabel } from './file-import.ts'
+
+/** The folder of a note when its name alone doesn't tell which one it is; null for all others. */
+export function namesakeFolder(path: string): string | null {
+  const { vaultPath } = appStore.getState()
+  const namesakes = vaultTree.getState().index?.names.filesNamed(foldPathText(linkName(pathBaseName(path))))
+  return vaultPath && namesakes && namesakes.length > 1 ? folderLabel(pathDirName(path), vaultPath) : null
+}
