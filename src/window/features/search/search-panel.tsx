@@ -206,6 +206,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
             {tagNotes.map(({ path, name, manualTags, autoTags }) => (
               <ResultRow
                 key={path}
+                path={path}
                 name={name}
                 onClick={() => {
                   notesController.open(path, false, 'search')
@@ -233,6 +234,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
             {files.map(({ path, name }) => (
               <ResultRow
                 key={path}
+                path={path}
                 name={name}
                 onClick={() => {
                   notesController.open(path, false, 'search')

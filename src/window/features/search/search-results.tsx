@@ -1,5 +1,6 @@
 import { ChevronRight, FileText, Search, type LucideIcon } from 'lucide-react'
 import { memo, type CSSProperties, type ReactNode } from 'react'
+import { namesakeFolder } from '#core/notes/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { matchInSight } from '#core/search/index.ts'
 import { EmptyState, Icon, Keys } from '#core/ui/index.ts'
@@ -43,17 +44,33 @@ export const SearchResultSection = ({ title, count, children }: SearchResultSect
   </section>
 )
 
+/** Of several notes with one name, each is told by its folder. */
+const NoteName = ({ path, name }: { path: string; name: string }) => {
+  const folder = namesakeFolder(path)
+  return (
+    <>
+      <span className="cut">{withoutNoteSuffix(name)}</span>
+      {folder && (
+        <span className={`cut ${styles.folder}`} title={folder}>
+          <bdi>{folder}</bdi>
+        </span>
+      )}
+    </>
+  )
+}
+
 interface ResultRowProps {
+  path: string
   name: string
   icon?: LucideIcon
   onClick(): void
   children?: ReactNode
 }
 
-export const ResultRow = ({ name, icon = FileText, onClick, children }: ResultRowProps) => (
+export const ResultRow = ({ path, name, icon = FileText, onClick, children }: ResultRowProps) => (
   <button type="button" className="row" data-result onClick={onClick}>
     <Icon of={icon} />
-    <span className="cut">{withoutNoteSuffix(name)}</span>
+    <NoteName path={path} name={name} />
     {children}
   </button>
 )
@@ -103,7 +120,7 @@ export const ContentMatchGroup = memo(function ContentMatchGroup(props: ContentM
       >
         <Icon of={ChevronRight} className={styles.turn} />
         <Icon of={FileText} />
-        <span className="cut">{withoutNoteSuffix(file.fileName)}</span>
+        <NoteName path={file.filePath} name={file.fileName} />
         <span className="number end">{file.matchCount}</span>
       </button>
       {!isFolded &&

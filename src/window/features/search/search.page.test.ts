@@ -10,6 +10,7 @@ const NOTES = {
   'Plan.md': 'The harbour opens in spring.\nSee a.b and **axb**.',
   'Work/Harbour.md': 'Boats and ropes',
   'Work/Log.md': 'harbour\nHARBOUR master\n',
+  'Old/Log.md': '',
   'Secret/Harbour keys.md.yorv-lock': 'x',
 }
 
@@ -54,6 +55,8 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
   expect(await section('Matches').getByText('HARBOUR master').count()).toBe(0)
   expect(await accessibilityFaults(page)).toEqual([])
 
+  await field.fill('log')
+  await expect.poll(() => rows('Files')).toEqual(['Log\nWork', 'Log\nOld'])
   await field.fill('a.b')
   await page.getByText('1 result', { exact: true }).waitFor()
   await field.fill('#pro')
