@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module'
 import type { Hunspell } from 'hunspell-asm'
+import { damerauLevenshteinDistance } from '#shared/edit-distance.ts'
 import type { SpellingAnswer, SpellingRequest } from '../spelling/index.ts'
 
 const MOST_SUGGESTIONS = 10
@@ -13,21 +14,31 @@ async function load(): Promise<Hunspell[]> {
   )
 }
 
-/** The best of each language in turn: nobody says in which one a word was meant. */
+/** The best of each language in turn. Nobody says in which one the word was meant: the closest comes first. */
 function suggestions(checkers: Hunspell[], word: string): string[] {
-  const lists = checkers.map((checker) => checker.suggest(word))
+  const distanceTo = ([best = '']: string[]) => damerauLevenshteinDistance(word, best)
+  const lists = checkers
+    .map((checker) => checker.suggest(word))
+    .toSorted((one, other) => distanceTo(one) - distanceTo(other))
   const mixed = Array.from({ length: MOST_SUGGESTIONS }, (_, rank) => lists.flatMap((list) => list[rank] ?? [])).flat()
   return [...new Set(mixed)].slice(0, MOST_SUGGESTIONS)
 }
 
-const loaded = load()
+/** The language that is being written stands first. */
+let checkers: Hunspell[] = []
+const loaded = load().then((all) => (checkers = all))
+
+function isKnown(word: string): boolean {
+  const knowing = checkers.filter((checker) => checker.spell(word))
+  if (knowing.length === 1) checkers = [...new Set([...knowing, ...checkers])]
+  return knowing.length > 0
+}
 
 async function answer({ id, kind, word }: SpellingRequest): Promise<void> {
-  const checkers = await loaded
-  const known = () => checkers.some((checker) => checker.spell(word))
+  await loaded
   let value: SpellingAnswer['value'] = null
-  if (kind === 'is-misspelled') value = !known()
-  if (kind === 'suggestions') value = known() ? [] : suggestions(checkers, word)
+  if (kind === 'is-misspelled') value = !isKnown(word)
+  if (kind === 'suggestions') value = isKnown(word) ? [] : suggestions(checkers, word)
   if (kind === 'add-word') checkers[0]!.addWord(word)
   process.send!({ id, value } satisfies SpellingAnswer)
 }

@@ -18,14 +18,25 @@ test('words of both languages and of the user are right, also after a restart', 
   }
   const words = ['don’t', 'Straßenbahnhaltestelle', 'Café', 'recieve', 'Yorvian', 'Yorvish']
   expect(await misspelled(words)).toEqual(['recieve', 'Yorvian', 'Yorvish'])
-  expect((await spelling.suggestions('recieve'))[0]).toBe('receive')
-  expect(await spelling.suggestions('Fahrad')).toContain('Fahrrad')
   expect(await spelling.suggestions('color')).toEqual([])
   await spelling.addWord(' Yorvian ')
   expect(await misspelled(words)).toEqual(['recieve', 'Yorvish'])
   spelling.stop()
   await spelling.addWord('Yorvish')
   expect(await misspelled(words)).toEqual(['recieve'])
+  spelling.stop()
+})
+
+test.each([
+  ['yesterday', 'recieve', 'receive'],
+  ['gestern', 'telefonirt', 'telefoniert'],
+  // Both languages know a word that is as close.
+  ['yesterday', 'Fahrad', 'Farad'],
+  ['gestern', 'Fahrad', 'Fahrrad'],
+])('after "%s", %s becomes %s', async (before, wrong, right) => {
+  const spelling = createSpelling({ wordsFile: join(folder, 'words.txt') })
+  await spelling.isMisspelled(before)
+  expect((await spelling.suggestions(wrong))[0]).toBe(right)
   spelling.stop()
 })
 

@@ -1,3 +1,4 @@
+import { damerauLevenshteinDistance } from '#shared/edit-distance.ts'
 import { emojiByShortcode, emojiCatalog, type EmojiEntry } from './emoji-catalog.ts'
 import type { EmojiUsage } from './emoji-usage.ts'
 
@@ -87,25 +88,6 @@ function matchEmojiEntry({ shortcodes, keywords }: EmojiEntry, query: string): M
     if (shortcode) consider((alias === query ? 1 : 2) + group.indexOf(shortcode) / 100, alias, shortcode)
   }
   return best
-}
-
-/** Counts a swap of neighbours as one mistake. */
-export function damerauLevenshteinDistance(one: string, other: string): number {
-  const [a, b] = [[...one], [...other]]
-  let beforeLast: number[] = []
-  let last = Array.from({ length: b.length + 1 }, (_, index) => index)
-  for (let i = 1; i <= a.length; i++) {
-    const row = [i]
-    for (let j = 1; j <= b.length; j++) {
-      const isEqual = a[i - 1] === b[j - 1]
-      row[j] = Math.min(last[j]! + 1, row[j - 1]! + 1, last[j - 1]! + (isEqual ? 0 : 1))
-      if (i > 1 && j > 1 && a[i - 1] === b[j - 2] && a[i - 2] === b[j - 1])
-        row[j] = Math.min(row[j]!, beforeLast[j - 2]! + 1)
-    }
-    beforeLast = last
-    last = row
-  }
-  return last[b.length]!
 }
 
 function isSubsequence(query: string, term: string): boolean {
