@@ -70,6 +70,14 @@ test('a window finds its tabs again, and forgets vaults that are gone', async ()
   expect(uiStore.getState()).toMatchObject({ sidebarCollapsed: false, rawMode: true })
 })
 
+test('a vault that was named when the program started is in the list of vaults', async () => {
+  const { controller, stored } = start({ vaultPath: '/a' })
+  await controller.loadSettings()
+  expect(state().recentVaults).toEqual(['/a'])
+  await controller.switchToVault('/b')
+  expect(stored.recentVaults).toBe('["/b","/a"]')
+})
+
 test.each([
   ['stays open and is stored', '/a', ['/a/clicked.md']],
   ['of another vault gives way', '/b', []],

@@ -32,6 +32,8 @@ export const VaultPreferencesService = {
     ])
     const vaultPath = stored.vaultPath || null
     const recent = VaultPreferencesService.parseRecentVaults(stored.recentVaults)
+    // Chosen by the command that started the program, and not in a window.
+    if (vaultPath && !recent.includes(vaultPath)) recent.unshift(vaultPath)
     return {
       vaultPath,
       recentVaults: await VaultPreferencesService.pruneRecentVaults(preferences, recent, vaultPath, exists),
