@@ -11,6 +11,7 @@ import { CaptureEditor, type CaptureEditorHandle } from '#editor/capture/capture
 import { errorText } from '#shared/result.ts'
 import { AppendTargetPicker } from './append-target-picker.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
+import { unsavedCapture } from './unsaved-capture.ts'
 import styles from './capture.module.css'
 
 type CaptureMode = 'new' | 'append'
@@ -27,10 +28,6 @@ const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND', saving
 export const defaultCaptureMode = (): CaptureMode =>
   settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
 
-/** What was written and not saved is there again the next time, however the form was closed. */
-let unsaved = ''
-export const hasUnsavedText = (): boolean => unsaved.trim() !== ''
-
 interface CaptureFormProps {
   initialContent?: string
   initialMode: CaptureMode
@@ -42,7 +39,10 @@ interface CaptureFormProps {
 }
 
 /** What was typed while this text was being saved. */
-const writtenSince = (saved: string) => (unsaved.startsWith(saved) ? unsaved.slice(saved.length).trimStart() : unsaved)
+const writtenSince = (saved: string) => {
+  const { text } = unsavedCapture
+  return text.startsWith(saved) ? text.slice(saved.length).trimStart() : text
+}
 
 /** One thought, and where it goes: a new note of the inbox or the end of another one. */
 export function CaptureForm(props: CaptureFormProps) {
@@ -50,7 +50,9 @@ export function CaptureForm(props: CaptureFormProps) {
   const words = useThemeInfo().isArcade ? ARCADE : PLAIN
   const [mode, setMode] = useState(initialMode)
   // The next thought begins below what was left, and not glued to it.
-  const [initialText] = useState(() => initialContent || (hasUnsavedText() ? unsaved.replace(/\n?$/, '\n') : ''))
+  const [initialText] = useState(
+    () => initialContent || (unsavedCapture.isBlank ? '' : unsavedCapture.text.replace(/\n?$/, '\n')),
+  )
   const [content, setContent] = useState(initialText)
   const [target, setTarget] = useState<NoteRecord | null>(null)
   const [isCleared, setCleared] = useState(false)
@@ -68,7 +70,7 @@ export function CaptureForm(props: CaptureFormProps) {
 
   function write(text: string) {
     setContent(text)
-    if (!initialContent) unsaved = text
+    if (!initialContent) unsavedCapture.write(text)
   }
   function changeMode(next: CaptureMode) {
     setMode(next)
@@ -105,7 +107,7 @@ export function CaptureForm(props: CaptureFormProps) {
     try {
       const { success, error } = await save(text)
       if (success) {
-        if (!initialContent) unsaved = writtenSince(text)
+        if (!initialContent) unsavedCapture.saved(writtenSince(text))
         onClose()
       } else setFailure(error ?? 'The text could not be saved.')
     } catch (error) {

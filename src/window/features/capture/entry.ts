@@ -15,7 +15,14 @@ declare module '#core/registry/window-events.ts' {
   }
 }
 
-overlays.add({ id: 'quick-capture', load: () => import('./quick-capture.tsx') })
+overlays.add({
+  id: 'quick-capture',
+  async load() {
+    const { unsavedCapture } = await import('./unsaved-capture.ts')
+    await unsavedCapture.load('dialog')
+    return import('./quick-capture.tsx')
+  },
+})
 windowPages.add({ id: 'quick-capture', load: () => import('./quick-capture-overlay.tsx') })
 
 const capture = () => openOverlay('quick-capture')

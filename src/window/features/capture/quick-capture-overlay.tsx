@@ -2,8 +2,9 @@ import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
 import { useViewLoads } from '#core/registry/typed-ahead.ts'
-import { CaptureForm, defaultCaptureMode, hasUnsavedText } from './capture-form.tsx'
+import { CaptureForm, defaultCaptureMode } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
+import { unsavedCapture } from './unsaved-capture.ts'
 import styles from './capture.module.css'
 
 const loadNotes = () =>
@@ -26,11 +27,12 @@ export default function QuickCaptureOverlay() {
   useViewLoads(!isReady)
   // Each showing takes over what has changed, and begins with a new form, unless a text waits in the old one.
   useEffect(() => {
-    const renew = () => hasUnsavedText() || beginAnew()
+    const renew = () => !unsavedCapture.isBlank || beginAnew()
     const use = () => (isUsed.current = true)
     async function refresh() {
       try {
         await quickCaptureFacade.loadOverlayData()
+        await unsavedCapture.load('window')
         setReady(true)
         if (defaultCaptureMode() === 'append') loadNotes()
       } catch (error) {

@@ -27,6 +27,29 @@ test('text that was left with Escape waits above the next thought', async () => 
   expect(await text.locator('.cm-line').allTextContents()).toEqual(['buy milk', 'call Ann', ''])
 })
 
+test('text that was not saved is there again after a crash, and gone once it is saved', async () => {
+  const kept = new Map<string, string>()
+  const answers = {
+    keepUnsavedText: async (path: string, text: string) => void kept.set(path, text),
+    findUnsavedText: async (path: string) => kept.get(path) ?? null,
+    forgetUnsavedText: async (path: string) => void kept.delete(path),
+    quickCaptureHide: async () => true as const,
+    broadcastInboxCapturesChanged: async () => {},
+  }
+  const { page } = bench
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await bench.show('features/capture/overlay-window.fixture.tsx', { answers })
+  await text.click()
+  await page.keyboard.type('buy milk')
+  await expect.poll(() => [...kept.values()]).toEqual(['buy milk'])
+  const { bridge } = await bench.show('features/capture/overlay-window.fixture.tsx', { answers })
+  const writing = vi.spyOn(bridge, 'writeNoteText')
+  await expect.poll(() => text.locator('.cm-line').allTextContents()).toEqual(['buy milk', ''])
+  await text.press('Control+Enter')
+  await expect.poll(() => kept.size).toBe(0)
+  expect(writing).toHaveBeenCalledOnce()
+})
+
 test('Tab leaves the text, but indents a list, which F6 leaves', async () => {
   await bench.show('features/capture/overlay-window.fixture.tsx')
   const { page } = bench
