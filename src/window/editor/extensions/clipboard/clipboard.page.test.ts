@@ -37,6 +37,21 @@ test.each([
     '3. a\n\n    - [x] b\n4. c',
   ],
   ['<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>', '- a\n\n    - b\n- c'],
+  [
+    [
+      ['1', '·', 'a'],
+      ['2', '1.', 'b'],
+      ['2', '2.', 'c'],
+      ['1', '·', 'd'],
+      ['1', '3)', '<b>e</b>'],
+    ]
+      .map(
+        ([level, sign, text]) =>
+          `<p class=MsoListParagraph style="mso-list:l0 level${level} lfo1"><![if !supportLists]><span>${sign}<span>&nbsp;&nbsp; </span></span><![endif]>${text}</p>`,
+      )
+      .join('\n') + '<p class=MsoListParagraph>f</p>',
+    '- a\n\n    1. b\n    2. c\n- d\n\n3. **e**\n\nf',
+  ],
   ['<pre><code class="hl language-py">a\n\n\n```\n</code></pre>', '````py\na\n\n\n```\n````'],
   ['<code>a`b</code> <code>`</code>', '``a`b`` `` ` ``'],
   ['<table><tr><td align=right>a|b<td>c<tr><td>1<br>2</table>', '| a\\|b | c |\n| ---: | --- |\n| 1<br>2 |  |'],

@@ -1,6 +1,7 @@
 import { backticksAround } from '#shared/markdown/index.ts'
 import { emphasisWithin } from '../setup/emphasis-edges.ts'
 import { texOf, tidyFormulas } from './formulas.ts'
+import { makeOfficeLists } from './office-lists.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
 
 const dropped = new Set('script style title noscript iframe object embed svg form button input'.split(' '))
@@ -274,6 +275,7 @@ const convertNodes = (parent: Node, marks: OpenMarks): string =>
 export function htmlToMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   tidyFormulas(body)
+  makeOfficeLists(body)
   return convertNodes(body, [])
     .replace(/^[^\S\n]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
