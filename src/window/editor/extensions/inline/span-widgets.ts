@@ -34,6 +34,7 @@ export class InlineHtmlWidget extends PlainWidget {
   override toDOM(view: EditorView) {
     const element = document.createElement(this.block ? 'div' : 'span')
     element.className = 'cm-markdown-html'
+    if (/style|class/i.test(this.source)) element.classList.add('cm-styled-html')
     if (this.previewMode && !this.block) renderFragmentInto(element, this.source, true, view)
     else showHtml(element, this.source, view)
     element.addEventListener('load', () => view.requestMeasure(), true)
