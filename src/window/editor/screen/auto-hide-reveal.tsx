@@ -32,9 +32,10 @@ export function AutoHideReveal({ notePath, revealSignal = 0, persistent = false,
     return () => clearTimeout(timer.current)
   }, [hideSoon])
 
+  const isHidden = fadedAfter === occasion
   return (
     <footer
-      className={`${styles.reveal} ${fadedAfter === occasion && !persistent ? styles.hidden : ''}`}
+      className={`${styles.reveal} ${persistent ? '' : styles.fading} ${isHidden && !persistent ? styles.hidden : ''}`}
       aria-label="Tags and files of this note"
       onPointerEnter={show}
       onPointerLeave={hideSoon}
