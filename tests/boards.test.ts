@@ -73,13 +73,17 @@ test('a board that is opened from the search takes the keys at its first card, a
 })
 
 test("a note's checklist is worked as three columns", async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': 'Refit\r\n- [ ] Lamps #work\r\n  - [/] Chairs\r\n- [>] Old\r\n' } })
+  yorv = await Driver.start({
+    notes: { 'Plan.md': 'Refit\r\n- [ ] Lamps #work ⏫\r\n  - [/] Chairs\r\n- [>] Old\r\n' },
+  })
   const { page } = yorv
   await yorv.openNote('Plan', 'Refit')
   await page.getByRole('radio', { name: 'Kanban view' }).click()
   const card = (text: string) => page.getByRole('listitem').filter({ hasText: text })
+  await card('Lamps').getByText('high', { exact: true }).waitFor()
+  expect(await page.getByText('⏫').count()).toBe(0)
   await card('Lamps').getByRole('button', { name: 'Move to in progress' }).press('Enter')
-  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work\r\n  - [/] Chairs\r\n- [>] Old\r\n')
+  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [/] Chairs\r\n- [>] Old\r\n')
   expect(await page.getByRole('listitem').filter({ hasText: 'Old' }).count()).toBe(0)
   expect(await accessibilityFaults(page)).toEqual([])
 
@@ -92,5 +96,5 @@ test("a note's checklist is worked as three columns", async () => {
   await page.mouse.move(to.x + 40, to.y + 200, { steps: 8 })
   await page.locator('[data-lane="todo"]').getByText('1', { exact: true }).waitFor()
   await page.mouse.up()
-  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
+  await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
 })

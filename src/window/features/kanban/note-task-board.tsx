@@ -7,6 +7,7 @@ import { IconButton } from '#core/ui/index.ts'
 import { CardBoard } from './card-board.tsx'
 import { HalfSquare } from './half-square.tsx'
 import { Card, CARD_HANDLE, Lane, LANE_TINTS, type CardPlace } from './lane.tsx'
+import { TaskText, taskTitle } from './task-text.tsx'
 import styles from './kanban.module.css'
 
 export interface NoteBoardCard {
@@ -41,6 +42,7 @@ interface CardProps {
 
 function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
   const column = NOTE_BOARD_STATUSES.indexOf(card.status as NoteBoardStatus)
+  const title = taskTitle(card.text)
   const chevron = (side: 'left' | 'right') => {
     const status = NOTE_BOARD_STATUSES[column + (side === 'left' ? -1 : 1)]
     const name = `Move to ${(status ?? card.status).replace('_', ' ')}`
@@ -49,7 +51,7 @@ function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
         icon={side === 'left' ? ChevronLeft : ChevronRight}
         turns
         data-side={side}
-        label={`${name}: ${card.text}`}
+        label={`${name}: ${title}`}
         data-tip={name}
         disabled={!status}
         onClick={() => status && onMove(status)}
@@ -62,12 +64,12 @@ function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
     <Card id={card.id} className={`${styles.task} ${isDone ? styles.done : ''}`}>
       <IconButton
         icon={NOTE_TASK_BOARD_COLUMNS[NOTE_BOARD_STATUSES[column]!].icon}
-        label={`${toggleName}: ${card.text}`}
+        label={`${toggleName}: ${title}`}
         data-tip={toggleName}
         onClick={onStatusToggle}
       />
       <div className={styles.text} dir="auto" role="button" tabIndex={0} {...{ [CARD_HANDLE]: '' }}>
-        {card.text}
+        <TaskText text={card.text} isDone={isDone} />
       </div>
       <div className={`near ${styles.tools}`}>
         {chevron('left')}
@@ -140,7 +142,7 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
 
   return (
     <div className={styles.noteBoard} ref={board}>
-      <CardBoard order={order} onDrop={drop} textOf={(id) => byId.get(id)?.text ?? ''}>
+      <CardBoard order={order} onDrop={drop} textOf={(id) => taskTitle(byId.get(id)?.text ?? '')}>
         {NOTE_BOARD_STATUSES.map((status, column) => (
           <Lane
             key={status}
