@@ -92,6 +92,7 @@ test('a protected folder keeps the last words, and none of them can be read with
   await page.getByRole('button', { name: 'Protect', exact: true }).click()
   await yorv.until('the encrypted note', async () => existsSync(join(yorv.vault, 'Secret/Diary.md.yorv-lock')))
   await yorv.until('the end of the plain one', async () => !existsSync(join(yorv.vault, 'Secret/Diary.md')))
+  await page.getByLabel('Confirm password', { exact: true }).waitFor({ state: 'detached' })
 
   await unlock()
   await page.locator('.cm-content', { hasText: 'heron' }).click()
