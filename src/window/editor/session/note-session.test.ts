@@ -261,6 +261,14 @@ test('text that waits long is kept as a copy until it is saved', async () => {
   expect(copies.size).toBe(0)
 })
 
+test('a copy is kept also while keys leave no time for timers', () => {
+  const { write, copies } = open()
+  write('one')
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 4000)
+  write('two')
+  expect([...copies.values()]).toEqual(['two'])
+})
+
 test('a copy holds only what was touched, also behind a save', async () => {
   const { session, disk, copies, release, edit } = open('one two three', 0)
   edit(4, 7, '2')

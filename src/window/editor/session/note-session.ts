@@ -88,6 +88,7 @@ export class NoteSession {
   /** When the first key was pressed that no save holds. */
   #unsavedSince: number | null = null
   #copyTimer: ReturnType<typeof setTimeout> | undefined
+  #copyDue = 0
 
   /** Takes the note as it stands in the file. */
   constructor(path: string, { text, version, isUtf8, isWriteProtected = false }: NoteText, ports: NoteSessionPorts) {
@@ -313,7 +314,13 @@ export class NoteSession {
   }
 
   #scheduleCopy() {
-    this.#copyTimer ??= setTimeout(() => void this.keepCopy(), copyDelay)
+    if (!this.#copyTimer) {
+      this.#copyTimer = setTimeout(() => void this.keepCopy(), copyDelay)
+      this.#copyDue = performance.now() + 2 * copyDelay
+    } else if (performance.now() > this.#copyDue) {
+      // The browser takes keys before timers: on a slow machine none is run while somebody types fast.
+      void this.keepCopy()
+    }
   }
 
   #forgetCopy(path: string) {
