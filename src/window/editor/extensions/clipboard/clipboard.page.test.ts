@@ -60,6 +60,10 @@ test.each([
     'T\n\n| a |  | b |\n| --- | --- | --- |\n| c | d | e |\n|  | f | g |',
   ],
   ['<table><tr><td>1,5</table>', '1,5'],
+  [
+    '<table><tr><td style="font-weight:bold">a<td>b<tr><td style="font-weight:bold">1<td></table>',
+    '| a | b |\n| --- | --- |\n| **1** |  |',
+  ],
   ['<table><tr><td>a<td><table><tr><td>b<td>c</table></table>', 'a\n\n| b | c |\n| --- | --- |'],
   [
     '<a href="https://x.org/a b" title="T &quot;q&quot;">in</a>, <a href="java\nscript:alert(1)">out</a>',
@@ -69,6 +73,11 @@ test.each([
   [
     '<b>注意：</b>请「<b>看</b>」<b>「这」</b>里。<b>“Yes.”</b> no',
     '**注意**：请「**看**」「**这**」里。**“Yes.”** no',
+  ],
+  ['<ruby>東京<rp>(</rp><rt>とう</rt><rp>)</rp></ruby><ruby>駅<rt>えき</rt></ruby>', '東京(とう)駅(えき)'],
+  [
+    '<u>a</u> <u><span style="text-decoration:underline">b</span></u> <a href="https://x.org"><u>c</u></a>',
+    '<u>a</u> <u>b</u> [c](https://x.org)',
   ],
   ['<b>Wor</b><b>d</b>s, <i>a</i><b>b</b>', '**Word**s, *a***b**'],
   ['<p># 5<br>Yours<br>--<br>+ 3 <i>to</i> - 2</p>', '\\# 5  \nYours  \n\\--  \n\\+ 3 *to* - 2'],

@@ -4,7 +4,7 @@ import { texOf, tidyFormulas } from './formulas.ts'
 import { makeOfficeLists } from './office-lists.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
 
-const dropped = new Set('script style title noscript iframe object embed svg form button input'.split(' '))
+const dropped = new Set('rp script style title noscript iframe object embed svg form button input'.split(' '))
 const blocks = new Set(
   'p div section article header footer main aside nav figure figcaption address dl dt dd details summary li'.split(' '),
 )
@@ -65,12 +65,16 @@ function marksOf(element: HTMLElement, name: string): string[] {
     ? fontWeight.startsWith('bold') || Number(fontWeight) >= 600
     : name === 'b' || name === 'strong'
   const isItalic = fontStyle ? fontStyle === 'italic' : name === 'i' || name === 'em'
-  const isStruck = /^(?:s|del|strike)$/.test(name) || `${textDecoration} ${textDecorationLine}`.includes('line-through')
+  const lines = `${textDecoration} ${textDecorationLine}`
+  const isStruck = /^(?:s|del|strike)$/.test(name) || lines.includes('line-through')
+  // Pages underline their links.
+  const isUnderlined = (name === 'u' || lines.includes('underline')) && !element.closest('a')
   const marks: [string, boolean][] = [
     ['**', isBold],
     ['*', isItalic],
     ['~~', isStruck],
     ['==', name === 'mark'],
+    ['<u>', isUnderlined],
     ['<sub>', name === 'sub' || verticalAlign === 'sub'],
     ['<sup>', name === 'sup' || verticalAlign === 'super'],
   ]
@@ -185,6 +189,14 @@ function cellsInPlace(rows: readonly HTMLTableRowElement[]): (HTMLTableCellEleme
   return grid
 }
 
+function convertCell(cell: HTMLElement, marks: OpenMarks, isTitle: boolean): string {
+  // Spreadsheets mark the cell, not its text. Titles stand out by themselves.
+  const own = isTitle ? [] : marksOf(cell, 'td').filter((mark) => !marks.includes(mark))
+  return wrapIn(own, convertNodes(cell, [...marks, ...own]).trim(), cell)
+    .replace(/(?<!\s)\s*\n\s*/g, '<br>')
+    .replaceAll('|', '\\|')
+}
+
 function convertTable(table: HTMLTableElement, marks: OpenMarks): string {
   const rows = [...table.querySelectorAll('tr')].filter((row) => row.closest('table') === table)
   const cells = rows.flatMap((row) => [...row.cells])
@@ -196,17 +208,8 @@ function convertTable(table: HTMLTableElement, marks: OpenMarks): string {
   const width = Math.max(...grid.map((row) => row.findLastIndex(Boolean) + 1))
   const written = (row: string[]) => `| ${row.join(' | ')} |`
   const columns = Array.from({ length: width }, (_, index) => index)
-  const lines = grid.map((row) =>
-    written(
-      columns.map((column) =>
-        row[column]
-          ? convertNodes(row[column], marks)
-              .trim()
-              .replace(/(?<!\s)\s*\n\s*/g, '<br>')
-              .replaceAll('|', '\\|')
-          : '',
-      ),
-    ),
+  const lines = grid.map((row, index) =>
+    written(columns.map((column) => (row[column] ? convertCell(row[column], marks, index === 0) : ''))),
   )
   const alignment = columns.map((column) => (grid[0]![column] ? alignmentOf(grid[0]![column]) : '---'))
   return caption + markdownBlock([lines[0], written(alignment), ...lines.slice(1)].join('\n'))
@@ -234,6 +237,9 @@ function convertNode(node: Node, marks: OpenMarks): string {
       return convertList(element, name, marks)
     case 'table':
       return convertTable(element as HTMLTableElement, marks)
+    // How signs are read aloud stands above them.
+    case 'rt':
+      return `(${convertNodes(element, marks).trim()})`
     case 'blockquote':
       return markdownBlock(
         convertNodes(element, marks)
@@ -255,7 +261,7 @@ function convertNode(node: Node, marks: OpenMarks): string {
       .replace(/(?<!\s)\s*\n\s*/g, ' ')
     return title && markdownBlock(`${'#'.repeat(Number(name[1]))} ${title}`)
   }
-  const own = marksOf(element, name).filter((mark) => mark.startsWith('<') || !marks.includes(mark))
+  const own = marksOf(element, name).filter((mark) => mark.startsWith('<su') || !marks.includes(mark))
   const content = wrapIn(own, convertNodes(element, [...marks, ...own]), element)
   return blocks.has(name) ? markdownBlock(content) : content
 }
