@@ -5,8 +5,8 @@ import { inTurns } from '../lib/in-turns.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { changeBetween } from '../workspace/note-list.ts'
 
-/** The share of the typed signs that may differ: one in four, five or six. */
-const MOST_WRONG = 0.25
+/** The share of the typed signs that may differ: one in five to nine. */
+const MOST_WRONG = 0.2
 /** No path is longer than what this leaves of it. */
 const LONGEST_SEARCH = 1000
 /** Guesses at a typing error that are worth showing beside what was really found. */
@@ -16,15 +16,21 @@ const EXACT = 0.001
 /** One bit for each sign. */
 const LONGEST_PART = 32
 
+/** They stand between the words of a path, one as good as the other. */
+const SEPARATORS = ' /-_.,()&+'
+
 type Pattern = { signs: Int32Array; length: number }[]
 
 /** The bits of a sign say where it stands in the part. */
 function compile(words: string): Pattern {
+  // What is typed begins a word: "tablet" is no error for "novtable".
+  const whole = ` ${words}`
   const parts: Pattern = []
-  for (let start = 0; start < words.length; start += LONGEST_PART) {
-    const part = words.slice(start, start + LONGEST_PART)
+  for (let start = 0; start < whole.length; start += LONGEST_PART) {
+    const part = whole.slice(start, start + LONGEST_PART)
     const signs = new Int32Array(65_536)
-    for (let at = 0; at < part.length; at++) signs[part.charCodeAt(at)]! |= 1 << at
+    for (const [at, sign] of part.split('').entries())
+      for (const same of SEPARATORS.includes(sign) ? SEPARATORS : sign) signs[same.charCodeAt(0)]! |= 1 << at
     parts.push({ signs, length: part.length })
   }
   return parts
@@ -122,13 +128,13 @@ export function createNameMatcher() {
     const best = createBestFew<Ranked>(limit, compare)
     const take = (note: NoteRecord, at: number) => {
       if (note.isDirectory) return
-      const path = (own[at] ??= foldSearchText(note.path.slice(root.length + 1)))
+      const path = (own[at] ??= foldSearchText(note.path.slice(root.length)))
       const start = path.lastIndexOf('/') + 1
       const kind = kindOf(path, path.slice(start), wanted, typed)
       // The path ends in the name: what it lacks, the name lacks too.
       const inPath = unlikeness(path, 0, path.length, pattern, wanted.length)
       if (kind === ALIKE && inPath > MOST_WRONG) return
-      const inName = unlikeness(path, start, path.length, pattern, wanted.length)
+      const inName = unlikeness(path, start - 1, path.length, pattern, wanted.length)
       const rank = kind + weigh(inPath, path.length) + (inName > MOST_WRONG ? 0 : weigh(inName, path.length - start))
       // Two letters stand in half of the names: nothing is made for those that come too late.
       const last = best.entries[limit - 1]

@@ -110,10 +110,14 @@ test('names that hold all words come first at any age, and guesses are few besid
     const { found, guesses } = await find({ notes, root: '/v', words, limit: 20 })
     return [found.map(({ name }) => name.replace('.md', '')), guesses.length] as const
   }
-  expect(await names('meeting 2026-03-04')).toEqual([['Meeting 2026-03-04', 'Meeting 2026-03-04 with Ann'], 3])
+  expect(await names('meeting 2026-03-04')).toEqual([['Meeting 2026-03-04', 'Meeting 2026-03-04 with Ann'], 1])
+  expect(await names('meeting 2026-12-25')).toEqual([['Meeting 2026-12-25'], 3])
   expect(await names('ann meeting ')).toEqual([['Meeting 2026-03-04 with Ann'], 0])
   expect((await names('meeting 2026-12'))[0]!.slice(0, 2)).toEqual(['Meeting 2026-12-27', 'Meeting 2026-12-26'])
   expect(await names('escalate')).toEqual([[], 0])
+  // Alike only in the middle of a word.
+  expect(await names('quince')).toEqual([[], 0])
+  expect(await names('escpae sequences')).toEqual([[], 1])
   // Far too long for a name, as a page that was pasted.
   expect(await names('meeting '.repeat(10_000))).toEqual([[], 0])
 })
