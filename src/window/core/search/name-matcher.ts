@@ -16,6 +16,12 @@ const EXACT = 0.001
 /** One bit for each sign. */
 const LONGEST_PART = 32
 
+/** Without accents, as the index has its words, too: "Muller" finds "Müller". */
+const fold = (text: string) =>
+  foldSearchText(text)
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+
 /** They stand between the words of a path, one as good as the other. */
 const SEPARATORS = ' /-_.,()&+'
 
@@ -121,14 +127,14 @@ export function createNameMatcher() {
     if (known !== notes && changeBetween(known, notes) !== null) paths = []
     known = notes
     const own = paths
-    const wanted = foldSearchText(words.trim())
+    const wanted = fold(words.trim())
     if (!wanted || wanted.length > LONGEST_SEARCH) return { found: [], guesses: [] }
     const typed = wanted.split(/\s+/)
     const pattern = compile(wanted)
     const best = createBestFew<Ranked>(limit, compare)
     const take = (note: NoteRecord, at: number) => {
       if (note.isDirectory) return
-      const path = (own[at] ??= foldSearchText(note.path.slice(root.length)))
+      const path = (own[at] ??= fold(note.path.slice(root.length)))
       const start = path.lastIndexOf('/') + 1
       const kind = kindOf(path, path.slice(start), wanted, typed)
       // The path ends in the name: what it lacks, the name lacks too.

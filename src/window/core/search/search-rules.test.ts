@@ -82,7 +82,8 @@ test('names are found although they are misspelled, a name before a folder', asy
     const names = await find({ notes, root: '/home/harbour', words, limit: 20 })
     return [...names.found, ...names.guesses].map(({ path }) => path.slice(14))
   }
-  expect([await found('harbour'), await found('harbuor'), await found('ÜBERSICT'), await found('xyz')]).toEqual([
+  expect(await found('Uebersicht')).toEqual(['Projekte/Übersicht'])
+  expect([await found('harbour'), await found('harbuor'), await found('UBERSICHT'), await found('xyz')]).toEqual([
     ['Harbour', 'harbour.png', 'The old harbour', 'Harbour/Boats', 'Harbor'],
     ['Harbor', 'Harbour', 'harbour.png', 'The old harbour', 'Harbour/Boats'],
     ['Projekte/Übersicht'],
