@@ -1,4 +1,12 @@
-import { Prec, StateEffect, StateField, Transaction, type EditorState, type Extension } from '@codemirror/state'
+import {
+  Prec,
+  StateEffect,
+  StateField,
+  Transaction,
+  type EditorState,
+  type Extension,
+  type Text,
+} from '@codemirror/state'
 import { EditorView, type Command } from '@codemirror/view'
 import { isInCodeBlock } from './code-position.ts'
 import { leaveMarkPairs } from './mark-pairs.ts'
@@ -28,9 +36,15 @@ function closedByItself(transaction: Transaction): PendingPair[] {
   return added
 }
 
+const FARTHEST = 200
+
+/** In code, Enter between two brackets puts the closing one into a line of its own, below what is written there. */
+const stillCloses = (doc: Text, head: number, position: number) =>
+  head <= position && position - head < FARTHEST && /^[\s)\]}]*$/.test(doc.sliceString(head, position))
+
 /**
  * Closing signs that nobody typed: typing them again only moves on. They are the user's own once the cursor has gone past
- * them or to another line.
+ * them or away from them.
  */
 export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
   create: () => [],
@@ -43,7 +57,9 @@ export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
       .filter(({ position, marker }) => {
         if (newDoc.sliceString(position, position + 1) !== marker) return false
         const { from } = newDoc.lineAt(position)
-        return newSelection.ranges.some(({ head }) => head >= from && head <= position)
+        return newSelection.ranges.some(
+          ({ head }) => (head >= from && head <= position) || stillCloses(newDoc, head, position),
+        )
       })
     return [...kept, ...closedByItself(transaction)]
   },
@@ -111,4 +127,23 @@ const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   return true
 })
 
-export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high(typeOver)]
+/** Typed in an empty line, a sign that waits in the next one takes its place there. */
+const closeBelow = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view
+  const line = state.doc.lineAt(from)
+  if (from !== to || state.selection.ranges.length > 1 || view.compositionStarted || line.text.trim()) return false
+  const sign = state
+    .field(pendingAutoPairField)
+    .find(({ position, marker }) => marker === text && position > line.to && !state.sliceDoc(from, position).trim())
+  if (!sign) return false
+  const skipped = { from: line.from, to: state.doc.lineAt(sign.position).from }
+  view.dispatch({
+    changes: skipped,
+    selection: { anchor: sign.position + 1 - (skipped.to - skipped.from) },
+    scrollIntoView: true,
+    userEvent: 'input.type',
+  })
+  return true
+})
+
+export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high([typeOver, closeBelow])]

@@ -92,6 +92,8 @@ describe('typing', () => {
     ['|', '`a` `', '`a` `|`'],
     ['|', '```js', '```js|\n```'],
     ['```\n|\n```', '2*', '```\n2*|\n```'],
+    ['```js\n|\n```', 'if (a) {\nb([\n1\n]);\n}\nc', '```js\nif (a) {\n\tb([\n\t\t1\n\t]);\n}\nc|\n```'],
+    ['```js\nif (a) {\n\tif (b) {\n|\n}\n```', '\t}', '```js\nif (a) {\n\tif (b) {\n\t}|\n}\n```'],
     ['\\|', '*', '\\*|'],
     ['|', '(a', '(a|)'],
   ])('in %j the keys %j make %j', async (text, keys, result) => {
