@@ -153,7 +153,7 @@ function FloatingMenu({ entries, spot, side, onDone, onBack }: FloatingMenuProps
     // The menu keeps the position at which it was opened.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
-  return <MenuPanel ref={panel} className="floating" entries={entries} onDone={onDone} onBack={onBack} />
+  return <MenuPanel ref={panel} className={onBack ? 'floating sub' : 'floating'} entries={entries} onDone={onDone} onBack={onBack} />
 }
 
 interface MenuPanelProps {
@@ -183,16 +183,13 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
     else if (event.key === back && onBack) onBack()
     else if (event.key === forward && reached.ariaHasPopup === 'menu') reached.click()
     else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) {
-      // Typing moves the focus to the entry that starts with the typed letters.
+      // Typing moves the focus to the entry that starts with the typed letters, or to the folder of that name.
       const now = Date.now()
       const text = (now - typed.current.at < 700 ? typed.current.text : '') + event.key.toLowerCase()
       typed.current = { text, at: now }
-      const items = event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')
-      for (const item of items)
-        if (item.textContent?.toLowerCase().startsWith(text)) {
-          item.focus()
-          break
-        }
+      const items = [...event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')]
+      const find = (start: string) => items.find((item) => `\n${item.textContent.toLowerCase()}`.includes(start))
+      ;(find(`\n${text}`) ?? find(`/${text}`))?.focus()
     } else return moveAlong(event, { upright: true })
     event.preventDefault()
     event.stopPropagation()
