@@ -34,11 +34,18 @@ test('the keyboard stays in the list when a ticked task leaves it', async () => 
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-task-input]'))).toBe(true)
 })
 
-test('while a change still runs there is no second one, and what is selected meanwhile stays selected', async () => {
+/** The page of all tasks over one old note with two overdue ones. */
+async function showOldTasks() {
   const text = ['Buy rope', 'Oil the gate'].map((task) => `- [ ] ${task} 📅 ${dateFromToday(-1)}`).join('\n')
-  const { index, bridge, files, send } = await bench.show('features/tasks/index-page/task-index.tsx', {
-    notes: { 'Refit.md': text },
-  })
+  const world = await bench.show('features/tasks/index-page/task-index.tsx', { notes: { 'Refit.md': text } })
+  world.index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
+  world.index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
+  world.send('onActionItemsChanged', { notePath: PATH })
+  return world
+}
+
+test('while a change still runs there is no second one, and what is selected meanwhile stays selected', async () => {
+  const { bridge, files } = await showOldTasks()
   const { runtimeTaskMutation } = bridge
   let write = () => {}
   const isWritten = new Promise<void>((resolve) => (write = resolve))
@@ -48,9 +55,6 @@ test('while a change still runs there is no second one, and what is selected mea
       return runtimeTaskMutation(...request)
     },
   })
-  index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
-  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
-  send('onActionItemsChanged', { notePath: PATH })
   const { page } = bench
   await page.getByRole('checkbox', { name: 'Add to selection: Buy rope' }).click()
   const bar = page.getByRole('toolbar', { name: 'Selected tasks' })

@@ -136,7 +136,10 @@ export function TaskList(props: TaskListProps) {
   const { view, notePath = null, density, search = '', limit, empty, bulkEvent = 'tasks_bulk_action' } = props
   const { onOpenSource = openTaskSource } = props
   const { sections } = useTaskGroups(view, notePath, search)
-  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set(['finished', 'older']))
+  const [foldedHere, setFoldedHere] = useState<ReadonlySet<string>>(new Set(['finished', 'older']))
+  // What was searched for is seen at once.
+  const [foldedInSearch, setFoldedInSearch] = useState<ReadonlySet<string>>(new Set())
+  const [folded, setFolded] = search ? [foldedInSearch, setFoldedInSearch] : [foldedHere, setFoldedHere]
   const [detailId, setDetailId] = useState<string | null>(null)
   const [isAskingToDelete, setAskingToDelete] = useState(false)
   const [isChanging, setChanging] = useState(false)
