@@ -153,7 +153,15 @@ function FloatingMenu({ entries, spot, side, onDone, onBack }: FloatingMenuProps
     // The menu keeps the position at which it was opened.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
-  return <MenuPanel ref={panel} className={onBack ? 'floating sub' : 'floating'} entries={entries} onDone={onDone} onBack={onBack} />
+  return (
+    <MenuPanel
+      ref={panel}
+      className={onBack ? 'floating sub' : 'floating'}
+      entries={entries}
+      onDone={onDone}
+      onBack={onBack}
+    />
+  )
 }
 
 interface MenuPanelProps {
