@@ -140,15 +140,27 @@ export function awaitText(view: EditorView, { from, to, label, editNote }: Await
   const endFollowing = findAppBridge()?.onFileRenamed?.(({ oldPath, newPath }) => {
     awaited.notePath &&= pathAfterMove(awaited.notePath, oldPath, newPath)
   })
-  return async (text: string): Promise<void> => {
-    endFollowing?.()
-    if (awaited.editor?.insert(awaited, text)) return
-    left = left.filter((one) => one !== awaited)
+  async function editLeftNote(text: string): Promise<void> {
     const { notePath } = awaited
     if (!text || notePath === null) return
-    await editNote(notePath, (note) => {
-      const at = placeIn(awaited, note)
-      return note.slice(0, at) + text + note.slice(at)
-    })
+    try {
+      await editNote(notePath, (note) => {
+        const at = placeIn(awaited, note)
+        return note.slice(0, at) + text + note.slice(at)
+      })
+    } catch (error) {
+      if (awaited.notePath === notePath) throw error
+      // It was renamed just then.
+      await editLeftNote(text)
+    }
+  }
+  return async (text: string): Promise<void> => {
+    try {
+      if (awaited.editor?.insert(awaited, text)) return
+      left = left.filter((one) => one !== awaited)
+      await editLeftNote(text)
+    } finally {
+      endFollowing?.()
+    }
   }
 }

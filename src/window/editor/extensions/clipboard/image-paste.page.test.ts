@@ -115,6 +115,12 @@ test('an image is finished in the note it was pasted into, also when that was re
       return () => {}
     }
     Object.assign(window, { appBridge: { onFileRenamed } })
+    const { editNote } = window.imagePaste.ports
+    window.imagePaste.ports.editNote = async (path, change) => {
+      // Once more, while the image is written.
+      if (path === 'b/a.md') window.tellOfRename({ oldPath: 'b', newPath: 'c' })
+      await editNote(path, change)
+    }
   })
   await open('one|\ntwo')
   await paste()
@@ -122,7 +128,7 @@ test('an image is finished in the note it was pasted into, also when that was re
     window.files['c/a.md'] = `new\n${view.state.sliceDoc()}\nnew`
     window.imagePaste.note = 'b.md'
     window.bench.showAgain(0)
-    window.tellOfRename({ oldPath: 'a.md', newPath: 'c/a.md' })
+    window.tellOfRename({ oldPath: 'a.md', newPath: 'b/a.md' })
   })
   await save(0, '1.png')
   expect(await bench.run((view) => [window.files['c/a.md'], view.state.sliceDoc()])).toEqual([
