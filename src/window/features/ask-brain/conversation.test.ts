@@ -133,3 +133,18 @@ test('an answer that comes after a new chat has begun is stored, not shown', asy
   last.answer(said('half'))
   await third
 })
+
+test('what has come of an answer is stored before the window closes, and only once', async () => {
+  const { conversation, ask, next, shown, stored, ended } = setUp()
+  const work = ask('How?')
+  const { tell, answer, id } = await next(1)
+  await conversation.keepParts()
+  expect(stored).toEqual(['this chat: How?'])
+  tell({ deltaText: 'Like th' })
+  await conversation.keepParts()
+  expect([stored, ended, shown()]).toEqual([['this chat: How?', 'this chat: Like th'], [id], ['How?', 'Like th']])
+  // The window may stay after all.
+  answer(said('Like this'))
+  await work
+  expect([stored.length, shown()]).toEqual([2, ['How?', 'Like th']])
+})

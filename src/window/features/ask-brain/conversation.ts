@@ -109,6 +109,8 @@ export function createConversation(options: ConversationOptions) {
   let viewers = 0
   /** The chats whose answers are still coming, on screen or not. A new one has no id at first. */
   const asking = new Map<AbortController, string | null>()
+  /** Each ends one of these answers and stores what has come of it. */
+  const partKeepers = new Set<() => Promise<void>>()
 
   function endRequests(isMeant: (chatId: string | null) => boolean = () => true): void {
     for (const [request, chatId] of asking) if (isMeant(chatId)) request.abort()
@@ -211,6 +213,16 @@ export function createConversation(options: ConversationOptions) {
     endRequests()
     const request = new AbortController()
     asking.set(request, chatId)
+    let isStored = false
+    const keepPart = async () => {
+      showChunks()
+      const { content, sources, toolCallPending } = waiting
+      if (isStored || !chatId || !content || toolCallPending) return
+      isStored = true
+      request.abort()
+      finish(await brain.addMessage(chatId, { role: 'assistant', content, sources, cut: 'the window was closed.' }))
+    }
+    partKeepers.add(keepPart)
     let blockedReason: AskBrainBlockedReason | undefined
     try {
       const { scope, folder } = await options.getScope()
@@ -228,17 +240,18 @@ export function createConversation(options: ConversationOptions) {
       const answered = await answer(question.content, scope, history, takeChunk, request.signal)
       blockedReason = answered.blockedReason
       const { message } = answered
-      if (!message.error) {
-        const { id } = await brain.addMessage(chatId, message)
-        message.id = id
+      if (!isStored) {
+        isStored = true
+        if (!message.error) message.id = (await brain.addMessage(chatId, message)).id
+        finish(message)
       }
-      finish(message)
       if (conversation === current) [lastScope, historyStart] = [key, start]
     } catch (error) {
       console.error('[AskBrain] Error:', error)
       finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
     }
     asking.delete(request)
+    partKeepers.delete(keepPart)
     if (conversation === current) store.setState({ isLoading: false })
     try {
       store.setState({ chats: await brain.listChats(MOST_CHATS) })
@@ -270,6 +283,9 @@ export function createConversation(options: ConversationOptions) {
       store.setState({ chats: [] })
       show(null, [])
     },
+
+    /** Before the window closes, which ends every answer. */
+    keepParts: () => Promise.all([...partKeepers].map((keepPart) => keepPart())),
 
     startNew(): void {
       brain.startChat()

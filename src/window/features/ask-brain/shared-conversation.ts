@@ -1,6 +1,7 @@
 import { askBrainController } from '#core/ask-brain/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { appStore } from '#core/workspace/index.ts'
+import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { createConversation } from './conversation.ts'
 
 /** The window's one conversation: an answer goes on while no view shows it. */
@@ -15,3 +16,8 @@ appStore.subscribe((state, before) => {
 })
 
 onWindowEvent('ai-reset', conversation.clear)
+
+addEventListener(SAVE_EVENT, (event) => {
+  const { path, wait } = (event as CustomEvent<SaveRequest>).detail
+  if (path === undefined) wait(conversation.keepParts())
+})
