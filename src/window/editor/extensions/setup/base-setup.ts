@@ -30,6 +30,7 @@ import { pendingPairsExtension } from './pending-pairs.ts'
 import { selectionWithinText } from './selection-width.ts'
 import { typesByItself } from './type-key.ts'
 import { spokenCursor } from './spoken-cursor.ts'
+import { steadyCursor } from './steady-cursor.ts'
 import { undoSteps } from './undo-steps.ts'
 import { unspacedWords } from './unspaced-words.ts'
 
@@ -79,6 +80,7 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   undoSteps,
   // The style sheet lets the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
+  steadyCursor,
   selectionWithinText,
   cursorKeptOnFocus,
   dropCursor(),
