@@ -266,16 +266,20 @@ function convertNode(node: Node, marks: OpenMarks): string {
   return blocks.has(name) ? markdownBlock(content) : content
 }
 
-/** Office programs cut what is bold into pieces: "**a****b**" would show its stars. */
-function join(before: string, after: string): string {
-  const marks = /^\*{1,3}(?!\*)/.exec(after)?.[0]
-  return marks && /(?<![\\*])\*+$/.exec(before.slice(-4))?.[0] === marks
-    ? before.slice(0, -marks.length) + after.slice(marks.length)
-    : before + after
+function convertNodes(parent: Node, marks: OpenMarks): string {
+  const pieces: string[] = []
+  for (const node of parent.childNodes) {
+    const piece = convertNode(node, marks)
+    if (!piece) continue
+    const before = pieces.at(-1) ?? ''
+    // Office programs cut what is bold into pieces: "**a****b**" would show its stars.
+    const stars = /^\*{1,3}(?!\*)/.exec(piece)?.[0]
+    if (stars && /(?<![\\*])\*+$/.exec(before.slice(-4))?.[0] === stars)
+      pieces.push(pieces.pop()!.slice(0, -stars.length) + piece.slice(stars.length))
+    else pieces.push(piece)
+  }
+  return pieces.join('')
 }
-
-const convertNodes = (parent: Node, marks: OpenMarks): string =>
-  [...parent.childNodes].map((node) => convertNode(node, marks)).reduce(join, '')
 
 /** HTML of web pages and office programs as Markdown; nothing in it runs or loads. */
 export function htmlToMarkdown(html: string): string {
