@@ -42,6 +42,17 @@ test('the answer comes to its place, whatever is typed meanwhile', async () => {
   expect(await shown.count()).toBe(0)
 })
 
+test('an answer to a command that was undone leaves the note alone', async () => {
+  await ask('ai-summarize', 'one\n/sum|\ntwo')
+  const shown = bench.page.getByText('Generating summary...')
+  await shown.waitFor()
+  await bench.page.keyboard.press('Control+z')
+  expect([await bench.text(), await shown.count()]).toEqual(['one\n/sum|\ntwo', 0])
+  await answer({ summary: 'Late' })
+  await bench.run(() => new Promise((resolve) => setTimeout(resolve, 10)))
+  expect(await bench.text()).toBe('one\n/sum|\ntwo')
+})
+
 test('a note that is shown again still waits for its answer', async () => {
   await ask('ai-summarize', 'one /sum|\ntwo')
   await bench.page.evaluate(() => window.bench.showAgain(0))

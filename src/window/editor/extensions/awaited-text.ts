@@ -17,6 +17,8 @@ import { PlainWidget } from './live-preview/plain-widget.ts'
 /** A text on its way into a note. */
 interface AwaitedText {
   label: string
+  /** What the user had typed to get it. */
+  command: string
   /** Null in what is not saved yet. */
   notePath: string | null
   /** Where it goes, and the note's text when it was last on show. */
@@ -63,7 +65,11 @@ class AwaitedTexts implements PluginValue {
     this.#draw()
   }
 
-  update({ changes, state }: ViewUpdate) {
+  update({ changes, state, transactions }: ViewUpdate) {
+    const isUndo = transactions.some((transaction) => transaction.isUserEvent('undo'))
+    // Who takes the command back no longer wants what it would bring.
+    const isWanted = ({ command, at }: AwaitedText) =>
+      !isUndo || !command || state.sliceDoc(at, at + command.length) !== command
     // A renamed note stays on show.
     this.#notePath = state.facet(shownNote)() ?? this.#notePath
     let side = -1
@@ -72,7 +78,7 @@ class AwaitedTexts implements PluginValue {
       if (text === this.#arriving) side = 1
       Object.assign(text, { at: changes.mapPos(text.at, side), doc: state.doc, notePath: this.#notePath })
     }
-    this.#texts = this.#texts.filter((text) => text !== this.#arriving)
+    this.#texts = this.#texts.filter((text) => text !== this.#arriving && isWanted(text))
     this.#draw()
   }
 
@@ -85,7 +91,8 @@ class AwaitedTexts implements PluginValue {
 
   add(label: string, from: number, to: number): AwaitedText {
     const { doc } = this.#view.state
-    const text: AwaitedText = { label, notePath: this.#notePath, at: to, doc, editor: this }
+    const command = doc.sliceString(from, to)
+    const text: AwaitedText = { label, command, notePath: this.#notePath, at: to, doc, editor: this }
     const before = this.#texts.findLastIndex(({ at }) => at <= to)
     this.#texts = this.#texts.toSpliced(before + 1, 0, text)
     this.#view.dispatch({
@@ -99,6 +106,7 @@ class AwaitedTexts implements PluginValue {
 
   /** False when the note has just been left: what is changed here isn't saved any more. */
   insert(awaited: AwaitedText, insert: string): boolean {
+    if (!this.#texts.includes(awaited)) return true
     const { state } = this.#view
     if (this.#notePath !== null && state.facet(shownNote)() === null) {
       this.#texts = this.#texts.filter((text) => text !== awaited)
