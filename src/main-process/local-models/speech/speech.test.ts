@@ -1,9 +1,12 @@
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { processFile } from '#desktop/process-file.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { makeSpeech, makeWav } from '../fixtures/recordings.ts'
 import { makeTinySpeechModel } from '../fixtures/tiny-speech-model.ts'
@@ -54,6 +57,18 @@ test('a recording becomes text, and leaves nothing behind', { timeout: 120_000 }
     expect(await run).toEqual({ success: false, error: 'interrupted' })
   }
   expect(readdirSync(temporary)).toEqual([])
+})
+
+test('nothing of a recording is left when the program is killed meanwhile', { timeout: 60_000 }, async () => {
+  const folder = tempFolder()
+  const [model, recording] = [join(folder, 'model.bin'), join(folder, 'recording.wav')]
+  writeFileSync(model, makeTinySpeechModel([' Buy', ' milk', ' tomorrow.']))
+  writeFileSync(recording, makeWav(makeSpeech(600)))
+  const program = spawn(process.execPath, ['-e', ''])
+  await once(program, 'exit')
+  const args = ['-m', model, '-f', recording, '-oj', '-of', join(folder, 'text'), '-np', '--parent', `${program.pid}`]
+  await once(spawn(process.execPath, [processFile('whisper-cli'), ...args]), 'exit')
+  expect(readdirSync(folder)).toEqual(['model.bin'])
 })
 
 test.each([

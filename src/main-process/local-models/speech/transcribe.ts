@@ -80,7 +80,7 @@ export function createLocalTranscription({
       // Others on this machine may read its temporary folder.
       await writeFile(input, request.wavBytes, { mode: 0o600, flag: 'wx' })
       const language = request.language ? ['-l', request.language] : []
-      const args = ['-m', model, '-f', input, '-oj', '-of', output, '-np', ...language]
+      const args = ['-m', model, '-f', input, '-oj', '-of', output, '-np', '--parent', String(process.pid), ...language]
       await runWhisper(args, whisperTimeoutMs(request.wavBytes.length), signal)
       return { success: true, text: readWhisperTranscript(await readFile(result, 'utf8')), tier }
     } catch (error) {
