@@ -229,7 +229,7 @@ const OnlyReadable = ({ isWriteProtected }: Pick<ShownNote, 'isWriteProtected'>)
   <div className="only-readable">
     <Callout kind="warning" title="This note can only be read here">
       {isWriteProtected
-        ? 'Its file is read-only, or belongs to another user.'
+        ? 'Its file or folder is read-only, or belongs to another user.'
         : 'It is not UTF-8 text. Saved by Yorv, it would no longer open in the program that it comes from.'}
     </Callout>
   </div>
