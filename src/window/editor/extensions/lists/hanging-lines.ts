@@ -13,8 +13,11 @@ function hangingLine(width: number): Decoration {
   return line
 }
 
-/** A box of its own: otherwise its tabs would end where those of the wrapped lines do. */
-const indentation = Decoration.mark({ class: 'cm-list-indent' })
+/**
+ * A box of its own: otherwise its tabs would end where those of the wrapped lines do. "off" changes nothing but makes it
+ * an element for screen readers, too: Orca skips the words of an item whose own text begins with blanks.
+ */
+const indentation = Decoration.mark({ class: 'cm-list-indent', attributes: { 'aria-live': 'off' } })
 
 /** Lets what wraps go on under an item's words, which begin behind its indentation and marker. */
 export function hangWrappedLines(line: LineContext, state: EditorState, indentTo: number, contentFrom: number) {
