@@ -303,6 +303,8 @@ test('a local model gets few notes and the latest turns, unless the user has set
 test('a service that is down is left alone for half a minute', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
+  vi.stubEnv('OPENAI_BASE_URL', `${mock.url}/v1`)
+  config = { ...config, provider: 'openai', apiKey: 'secret', model: 'gpt-4o' }
   save('Beans.md', 'beans')
   mock.onMessage(/beans/, { error: { message: 'Down' }, status: 503 })
   for (let time = 0; time < 5; time++) await ask('beans?')

@@ -54,11 +54,11 @@ export async function summarizeNote(
     message: summaryMessage(title, content),
     read: ({ summary, actionItems, keyDates, risks }) => ({
       summary: readText(summary),
-      actionItems: readTexts(actionItems),
+      actionItems: keepNonBlankStrings(actionItems),
       keyDates: (Array.isArray(keyDates) ? keyDates : []).filter(
         (entry) => typeof entry?.date === 'string' && typeof entry.context === 'string',
       ),
-      risks: readTexts(risks),
+      risks: keepNonBlankStrings(risks),
     }),
   })
 }

@@ -27,10 +27,10 @@ const note = 'The garden opens on Friday. '.repeat(400)
 
 test('a summary keeps of an answer what can be shown', async () => {
   const keyDates = [{ date: 'Friday', context: 'Opening' }, { date: 'Monday' }, null]
-  answerWith({ summary: 5, actionItems: ['Buy seeds', {}], keyDates, risks: 'none' })
+  answerWith({ summary: 5, actionItems: ['- [ ] Buy seeds', '-5 °C: cover them', ' ', {}], keyDates, risks: 'none' })
   expect(await summarizeNote('Garden', note, config, sink)).toEqual({
     summary: '',
-    actionItems: ['Buy seeds'],
+    actionItems: ['Buy seeds', '-5 °C: cover them'],
     keyDates: [keyDates[0]],
     risks: [],
   })

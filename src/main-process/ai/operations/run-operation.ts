@@ -63,6 +63,11 @@ export async function runOperation<Result>(
 }
 
 export const readText = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Small models begin each entry like a line of a list. */
+const LIST_MARK = /^\s*(?:[-*+•]\s+)?(?:\[[ x]\]\s+)?/i
 export const readTexts = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
+  (Array.isArray(value) ? value : [])
+    .filter((entry) => typeof entry === 'string')
+    .map((entry) => entry.replace(LIST_MARK, ''))
 export const keepNonBlankStrings = (value: unknown): string[] => readTexts(value).filter((text) => text.trim())
