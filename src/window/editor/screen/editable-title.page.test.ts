@@ -18,3 +18,17 @@ test('a name that could not be given stays in the field, and the user is told', 
   await page.keyboard.press('Escape')
   await page.getByText('Plan').waitFor()
 })
+
+test('a name that is still being written is given before the page goes', async () => {
+  await bench.show('editor/screen/editable-title.fixture.tsx')
+  const { page } = bench
+  await page.getByText('Plan').dblclick()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Route')
+  await page.evaluate(async () => {
+    const work: Promise<unknown>[] = []
+    const wait = (one: Promise<unknown>) => work.push(one)
+    dispatchEvent(new CustomEvent('yorv-save', { detail: { wait } }))
+    await Promise.all(work)
+  })
+  await page.getByRole('alert').getByText('could not be renamed').waitFor()
+})
