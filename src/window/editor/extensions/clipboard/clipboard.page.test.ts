@@ -110,12 +110,15 @@ test.each([
 
 test.each([
   ['See| here', '<h2>Plan</h2>', 'SeePlan| here'],
+  ['See you |', '<p>1. April</p>', 'See you 1. April|'],
   ['See |', '<ul><li>a</li></ul>', 'See a|'],
   ['See|\nnow', '<ul><li>a</li><li>b</li></ul>', 'See\n\n- a\n- b|\nnow'],
   ['a |b', '<table><tr><td>1<td>2</table>', 'a \n\n| 1 | 2 |\n| --- | --- |\n\n|b'],
   ['- a\n    - |\n- b', '<ul><li>c</li><li>d</li></ul>', '- a\n    - c\n    - d|\n- b'],
+  ['- [ ] |', '<ul><li>a</li><li>b</li></ul>', '- [ ] a\n- [ ] b|'],
   ['> - a|', '<ol><li>b</li><li>c</li></ol>', '> - a\n> 1. b\n> 2. c|'],
   ['- a|', '<p>b</p><p>c</p>', '- ab\n\n  c|'],
+  ['- [ ] a|', '<p>b</p><p>c</p>', '- [ ] ab\n\n  c|'],
   ['> a|', '<p>b</p><p>c</p>', '> ab\n>\n> c|'],
 ])('into %j goes %j', async (into, html, text) => {
   expect(await paste(into, { 'text/html': html, 'text/plain': 'plain' })).toBe(text)

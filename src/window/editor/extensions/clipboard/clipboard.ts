@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
 import { strictLineBreaksFacet } from '../live-preview/index.ts'
 import { isCursorInCode, isPositionInCode } from '../setup/code-position.ts'
-import { fitIntoLine, withoutBlockMarks } from './fit-into-line.ts'
+import { asWords, fitIntoLine, type PageText } from './fit-into-line.ts'
 import { htmlToMarkdown, takePictures } from './html-to-markdown.ts'
 import { copiedPicture, savePictures } from './image-paste.ts'
 
@@ -25,23 +25,25 @@ const isCode = (html: string) => /<(?:div|span)\b[^>]*\bwhite-space:\s*pre\s*[;"
 
 const convertsHtml = Facet.define<() => boolean>()
 
-/** What was copied on a page or in an office program, as Markdown; empty for all else, which is plain text. */
-function markdownOfPage(state: EditorState, data: DataTransfer): string {
+/** What was copied on a page or in an office program, as Markdown; null for all else, which is plain text. */
+function readPage(state: EditorState, data: DataTransfer): PageText | null {
   const [plain, html] = [data.getData('text/plain'), data.getData('text/html')]
-  if (!html || isSingleUrl(plain) || (plain && isCode(html))) return ''
-  if (!state.facet(convertsHtml).every((converts) => converts())) return ''
+  if (!html || isSingleUrl(plain) || (plain && isCode(html))) return null
+  if (!state.facet(convertsHtml).every((converts) => converts())) return null
   const markdown = htmlToMarkdown(html)
+  if (!markdown) return null
+  if (markdown.includes('\n')) return { markdown, isSentence: false }
   // A few words bring the blanks that were copied with them.
-  const blanks = markdown && !markdown.includes('\n') ? /^( ?).*?( ?)$/.exec(plain) : null
-  return blanks ? blanks[1] + markdown + blanks[2] : markdown
+  const [, before = '', after = ''] = /^( ?).*?( ?)$/.exec(plain) ?? []
+  return { markdown: before + markdown + after, isSentence: !/<(?:li|h[1-6]|blockquote)\b/i.test(html) }
 }
 
 /** The pasted text where there is room for one line, as in a table: with its marks, if it is one. */
 export function pastedLine(state: EditorState, data: DataTransfer): string {
   const plain = data.getData('text/plain')
-  const markdown = data.getData('text/markdown') || /[\t\n]/.test(plain.trim()) ? '' : markdownOfPage(state, data)
-  const { text } = takePictures(markdown)
-  return text && !text.includes('\n') ? withoutBlockMarks(text) : plain
+  const page = data.getData('text/markdown') || /[\t\n]/.test(plain.trim()) ? null : readPage(state, data)
+  const text = page && takePictures(asWords(page)).text
+  return text && !text.includes('\n') ? text : plain
 }
 
 /** Each line that holds a cursor, once. */
@@ -51,11 +53,11 @@ const cursorLines = ({ doc, selection }: EditorState) =>
 const hasOnlyCursors = ({ selection }: EditorState) => selection.ranges.every((range) => range.empty)
 
 /** Puts what comes from a page in the place of each selection, and its pictures beside the notes. */
-function insertPage(view: EditorView, markdown: string, userEvent: string): void {
+function insertPage(view: EditorView, page: PageText, userEvent: string): void {
   const { state } = view
   const pictures: { at: number; source: string }[] = []
   const changes = state.changeByRange(({ from, to }) => {
-    const change = fitIntoLine(state, from, to, markdown)
+    const change = fitIntoLine(state, from, to, page)
     const found = takePictures(change.insert)
     // With several cursors each place would need a copy.
     if (state.selection.ranges.length === 1)
@@ -87,9 +89,9 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
     view.dispatch(state.replaceSelection(state.toText(markdown)), { userEvent: 'input.paste', scrollIntoView: true })
     return true
   }
-  const text = isCursorInCode(view) ? '' : markdownOfPage(state, data)
-  if (text) insertPage(view, text, 'input.paste')
-  return text !== ''
+  const page = isCursorInCode(view) ? null : readPage(state, data)
+  if (page) insertPage(view, page, 'input.paste')
+  return page !== null
 }
 
 /** A selection that is dragged out of a page or an office program; one of this editor is moved as it is. */
@@ -98,11 +100,11 @@ function dropAsMarkdown(event: DragEvent, view: EditorView): boolean {
   const data = event.dataTransfer
   if (event.defaultPrevented || state.readOnly || !data || data.files.length) return false
   const at = view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
-  const text = isPositionInCode(view, at) ? '' : markdownOfPage(state, data)
-  if (!text) return false
+  const page = isPositionInCode(view, at) ? null : readPage(state, data)
+  if (!page) return false
   view.focus()
   view.dispatch({ selection: { anchor: at } })
-  insertPage(view, text, 'input.drop')
+  insertPage(view, page, 'input.drop')
   return true
 }
 
