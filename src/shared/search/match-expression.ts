@@ -21,11 +21,14 @@ function createLocationCheck(folder: string): (word: string) => boolean {
 }
 
 function wordsToFind(text: string): string[] {
-  const words = text
+  const typed = text
     .replace(/["*-]/g, ' ')
     .toLowerCase()
     .split(/\s+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
+  // In a pasted page, the longest are links and code: phrases that take seconds to look for, and tell little.
+  const words =
+    typed.length > MOST_WORDS ? typed.flatMap((word) => word.split(/[^\p{L}\p{N}\p{M}]+/u)).filter(Boolean) : typed
   // Long words say more, and stand in fewer notes.
   return [...new Set(words)].sort((one, other) => other.length - one.length).slice(0, MOST_WORDS)
 }

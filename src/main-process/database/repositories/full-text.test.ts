@@ -90,6 +90,9 @@ test('a pasted page is searched by thirty of its words, each once', () => {
   expect(matchExpression('Plumber plumber PLUMBER')).toBe('"plumber"*')
   add('/v/a.md', 'On the quarterdeck')
   expect(found(`${page} quarterdeck`)).toEqual(['/v/a.md'])
+  add('/v/Iterators.md', 'What reserve_capacity is for')
+  const links = Array.from({ length: 40 }, (_, at) => `[reserve_capacity](#reserve_capacity-${at})|x`)
+  expect(found(links.join(' '))).toEqual(['/v/Iterators.md'])
 })
 
 test.each([
