@@ -121,13 +121,15 @@ test('a voice note that was protected before its transcript came gets it once it
   asked.at(-1)!.end('Said in vain')
   await page.getByTestId('voice-transcription-status-badge').getByText('failed').waitFor()
 
-  mkdirSync(models(), { recursive: true })
-  writeFileSync(model(), makeTinySpeechModel([' Remember', ' the', ' quokkamole']))
   await page.getByRole('button', { name: 'Open note' }).click()
   await page.getByRole('button', { name: 'Unlock' }).click()
   await page.getByLabel('Password', { exact: true }).fill('correct horse')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Retry' }).waitFor()
+  await page.getByRole('button', { name: 'Retry' }).click()
+  // No service gets it, so it needs a model.
+  await page.getByRole('button', { name: 'Set up' }).waitFor()
+  mkdirSync(models(), { recursive: true })
+  writeFileSync(model(), makeTinySpeechModel([' Remember', ' the', ' quokkamole']))
   await page.getByRole('button', { name: 'Retry' }).click()
   await page.locator('.cm-content', { hasText: 'Remember the quokkamole' }).waitFor()
   expect(await yorv.query('SELECT id FROM audio_recordings WHERE transcript_text IS NOT NULL')).toEqual([])

@@ -54,6 +54,8 @@ export const recordingStatusStore = create<RecordingStatusState>((set) => ({
   bumpInsights: () => set((state) => ({ insightsVersion: state.insightsVersion + 1 })),
 }))
 
-/** Waiting for the user, not for its turn. */
+const SETUP_ERRORS = ['API key is not set', 'signed-in account session', 'download a model']
+
+/** The user has to set something up before it can go on. */
 export const isTranscriptionSetupError = (error: string | null): boolean =>
-  error !== null && (error.includes('API key is not set') || error.includes('signed-in account session'))
+  SETUP_ERRORS.some((part) => error?.includes(part))

@@ -31,7 +31,7 @@ function State({ path }: { path: string }) {
 
   const { id, status, error } = recording
   const isRunning = status === 'running' || isRetrying
-  const needsSetup = status === 'pending' && isTranscriptionSetupError(error)
+  const needsSetup = !isRunning && isTranscriptionSetupError(error)
   const hasFailed = status === 'failed' && !isRunning
   async function retry() {
     setRetrying(true)
@@ -40,8 +40,8 @@ function State({ path }: { path: string }) {
   }
   const text = () => {
     if (isRunning) return 'Transcribing in background'
-    if (needsSetup) return 'Transcription setup needed'
-    return hasFailed ? 'Transcription failed' : 'Transcription queued'
+    if (hasFailed) return 'Transcription failed'
+    return needsSetup ? 'Transcription setup needed' : 'Transcription queued'
   }
   return (
     <span
