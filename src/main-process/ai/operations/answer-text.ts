@@ -1,3 +1,5 @@
+import { extractWikilinks } from '#shared/markdown/index.ts'
+
 /** The code block that is all of a text, or null when there is more, or none. */
 function readOnlyBlock(text: string) {
   const [, fence, language, code] =
@@ -48,17 +50,21 @@ function wordsOf(text: string): string[] {
   return segments.filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
 }
 
-async function codeBlocksOf(text: string): Promise<string[]> {
+/** The code blocks, tasks and links between notes. */
+async function partsOf(text: string): Promise<string[]> {
   // Nothing else of a start needs it.
   const { Marked } = await import('marked')
   const marked = new Marked()
-  const blocks: string[] = []
-  void marked.walkTokens(
-    marked.lexer(text),
-    (token) => void (token.type === 'code' && blocks.push(token.text as string)),
-  )
-  return blocks
+  const parts = extractWikilinks(text).map(({ name }) => name)
+  void marked.walkTokens(marked.lexer(text), (token) => {
+    if (token.type === 'code') parts.push(token.text as string)
+    else if (token.type === 'list_item' && token.task) parts.push(`[${token.checked ? 'x' : ' '}]`)
+  })
+  return parts
 }
+
+/** Some models write a page instead of Markdown. */
+const countHtmlBlocks = (text: string): number => text.match(/<(?:h[1-6]|p|[uo]l|li|div|table)\b/gi)?.length ?? 0
 
 /** What `present` lacks of `wanted`; it has to hold twice what is wanted twice. */
 function missingFrom(present: string[], wanted: string[]): string[] {
@@ -71,11 +77,12 @@ function missingFrom(present: string[], wanted: string[]): string[] {
   })
 }
 
-/** Whether a formatted note still holds the text: all of its code, and nearly all words, as a few were misspelt. */
+/** Whether a formatted note still holds the text: all of its parts, and nearly all words, as a few were misspelt. */
 export async function holdsTextOf(original: string, formatted: string): Promise<boolean> {
   const words = wordsOf(original)
   const missing = missingFrom(wordsOf(formatted), words).length
   if (missing > Math.max(1, words.length / 20)) return false
-  const [blocks, kept] = await Promise.all([original, formatted].map(codeBlocksOf))
-  return missingFrom(kept!, blocks!).length === 0
+  if (countHtmlBlocks(formatted) > countHtmlBlocks(original)) return false
+  const [parts, kept] = await Promise.all([original, formatted].map(partsOf))
+  return missingFrom(kept!, parts!).length === 0
 }

@@ -71,6 +71,18 @@ test.each<[string, string?, string?]>([
   expect(sentMessage()).not.toContain('tags:')
 })
 
+test.each([
+  ['- [ ] Ask [[Ann]]\n- [x] Pay', '## To do\n\n* [ ] Ask [[Ann]].\n* [x] Pay.', undefined],
+  ['- [ ] Ask [[Ann]]\n- [x] Pay', '- [ ] Ask Ann\n- [x] Pay', refusal],
+  ['- [ ] Ask [[Ann]]\n- [x] Pay', '- [ ] Ask [[Ann]]\n- [ ] Pay', refusal],
+  ['- [ ] Ask [[Ann]]\n- [x] Pay', '- Ask [[Ann]]\n- Pay', refusal],
+  ['We meet at noon', '<h1>Garden</h1><p>We meet at noon</p>', refusal],
+  ['<p>We meet at noon</p>', '# Garden\n\n<p>We meet at noon</p>', undefined],
+])('of %j, formatted as %j, no task, link or mark is lost', async (original, formattedMarkdown, message) => {
+  answerWith({ formattedMarkdown })
+  expect((await formatNote('Garden', original, config))?.message).toBe(message)
+})
+
 const table = '| a |\n| - |\n| b |'
 
 test.each([
