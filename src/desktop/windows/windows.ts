@@ -5,6 +5,7 @@ import { createDesktopWindow, type OpenWindow } from './desktop-window.ts'
 import type { Answer, DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { dragFilesOut } from './file-drag.ts'
 import { createPlainFrame, type Frame } from './frame.ts'
+import { leaveCopied } from './leave-copied.ts'
 import { watchNewWindows } from './new-windows.ts'
 import { createPage, origin, type Page } from './page.ts'
 import type { XDisplay } from './x-display.ts'
@@ -322,6 +323,10 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     },
     async close() {
       closing = true
+      if (browser && display) {
+        const ids = ([...open.values()] as XFrame[]).map(({ id }) => id)
+        await display.then((opened) => leaveCopied(opened, ids)).catch(() => {})
+      }
       for (const window of open.keys()) window.gone()
       await browser?.close()
     },
