@@ -1,4 +1,5 @@
-import { EditorSelection, findClusterBreak, Prec, type Extension } from '@codemirror/state'
+import { cursorLineDown } from '@codemirror/commands'
+import { EditorSelection, findClusterBreak, Prec, type Extension, type SelectionRange } from '@codemirror/state'
 import { EditorView, keymap, type Command } from '@codemirror/view'
 import { unspacedWordAt } from '../setup/unspaced-words.ts'
 import { hiddenAfter, hiddenBefore } from './hidden-syntax.ts'
@@ -73,11 +74,34 @@ const stayAtEnd: Command = (view) => {
   return ranges.length === 1 && view.moveToLineBoundary(main, true).head < main.head
 }
 
+/** How far below the first row of its line the cursor stands. */
+function depthInLine(view: EditorView, place: SelectionRange): number {
+  const start = view.coordsAtPos(view.state.doc.lineAt(place.head).from, 1)
+  const cursor = view.coordsAtPos(place.head, place.assoc < 0 ? -1 : 1)
+  return start && cursor ? cursor.top - start.top : 0
+}
+
+/**
+ * In a wrapped line the cursor leaves marks that hide behind it. The words move up, and with them the place in the next
+ * row that it went to: it goes on from there.
+ */
+const walkDown: Command = (view) => {
+  const { main, ranges } = view.state.selection
+  if (ranges.length > 1 || !main.empty) return false
+  const { to } = view.state.doc.lineAt(main.head)
+  const depth = depthInLine(view, main)
+  if (!cursorLineDown(view)) return false
+  const reached = view.state.selection.main
+  if (reached.head > main.head && reached.head <= to && depthInLine(view, reached) <= depth) cursorLineDown(view)
+  return true
+}
+
 /** Keys that stock bindings would let work on what nobody sees. */
 export const hiddenMarksKeymap: Extension = Prec.high(
   keymap.of([
     { key: 'Backspace', run: deleteVisible(false), shift: deleteVisible(false) },
     { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteVisible(true) },
+    { key: 'ArrowDown', run: walkDown },
     { key: 'End', run: stayAtEnd, shift: stayAtEnd },
     { mac: 'Cmd-ArrowRight', run: stayAtEnd, shift: stayAtEnd },
   ]),

@@ -1,4 +1,5 @@
 import type { StateEffectType } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
 import { describe, expect, test } from 'vitest'
 import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
@@ -39,6 +40,25 @@ describe('syntax', () => {
         .forEach((math) => (math.textContent = math.querySelector('svg')!.ariaLabel)),
     )
     await eventually(lines).toEqual(shown)
+  })
+
+  test('each Arrow Down goes one row further in a wrapped task, also from marks that then hide', async () => {
+    await bench.open(`|\n- [ ] ${'a b '.repeat(40)}`, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+    await bench.run((view) => {
+      view.dom.style.width = '300px'
+      view.requestMeasure()
+    })
+    const rows: number[] = []
+    for (let step = 0; step < 4; step++) {
+      await press('ArrowDown')
+      const row = (view: EditorView) => {
+        const { head, assoc } = view.state.selection.main
+        const top = view.coordsAtPos(head, assoc < 0 ? -1 : 1)!.top - view.coordsAtPos(1, 1)!.top
+        return Math.round(top / view.defaultLineHeight)
+      }
+      rows.push(await bench.run(row))
+    }
+    expect(rows).toEqual([0, 1, 2, 3])
   })
 
   test('without the focus, and in a preview, nothing is revealed', async () => {
