@@ -84,6 +84,7 @@ test.each([
   ['a ‹Control+b›‹Backspace›b', 'a b|'],
   ['‹Control+b›a‹Control+b›‹Control+b›b‹Control+b› c', '**ab** c|'],
   ['‹Control+b›好。‹Control+b›你', '**好**。你|'],
+  ['これは‹Control+b›「強調」‹Control+b›です', 'これは「**強調**」です|'],
   ['他说‹Control+b›你好‹Control+b›了', '他说**你好**了|'],
   ['‹Control+b›你好‹Control+b›‹ArrowLeft›‹Control+b›了', '**你好**了|'],
   ['a b‹Home›‹Control+u›c', 'c|a b'],

@@ -1,5 +1,6 @@
 import { StateEffect, StateField, type ChangeSpec, type EditorState } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { emphasisWithin } from './emphasis-edges.ts'
 
 /** Marks that a key has set around nothing, for the words that are typed next. */
 interface MarkPair {
@@ -73,13 +74,28 @@ function removeMarks(view: EditorView, pair: MarkPair): void {
   ])
 }
 
+/** A letter if the next word follows at once, as in languages without blanks. */
+const nextWord = (words: string) => /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}](?=\p{P}*$)/u.exec(words)?.[0] ?? ''
+
 function stepBehind(view: EditorView, { marker, from, to }: MarkPair): void {
   const end = to + marker.length
-  // Emphasis never ends with a blank, which was typed for the next word, nor with "。" when no blank will follow.
-  const content = view.state.sliceDoc(from, to)
-  const outside = isLiteral(marker) ? '' : /(?<=[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}])\p{P}+$|\s*$/u.exec(content)![0]
-  const insert = marker + outside
-  change(view, pairsOf(view.state).slice(0, -1), outside ? { from: to - outside.length, to: end, insert } : [], end)
+  const { doc } = view.state
+  const content = doc.sliceString(from, to)
+  // Emphasis never ends with a blank, which was typed for the next word.
+  const words = isLiteral(marker) ? content : content.trimEnd()
+  const start = from - marker.length
+  const inner = isLiteral(marker)
+    ? { from: 0, to: words.length }
+    : emphasisWithin(
+        words,
+        doc.sliceString(doc.lineAt(start).from, start),
+        content.slice(words.length) || nextWord(words),
+      )
+  const changes: ChangeSpec[] = []
+  if (inner.from) changes.push({ from: start, to: from + inner.from, insert: content.slice(0, inner.from) + marker })
+  if (inner.to < content.length)
+    changes.push({ from: from + inner.to, to: end, insert: marker + content.slice(inner.to) })
+  change(view, pairsOf(view.state).slice(0, -1), changes, end)
 }
 
 /** Ends the pair with this mark and those within it, or takes it away if nothing was written; false without one. */
