@@ -221,3 +221,13 @@ test('accents, composed text and bold that are typed while a note gets its name 
   expect(await yorv.read('Ibis.md')).toBe('a 日记 b')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 })
+
+test('what is typed right after a note was chosen in the search stands at the words that were found', async () => {
+  yorv = await Driver.start({ notes: { 'Sea.md': '# Sea\n\nfoam\n\nwaves and a heron\n' } })
+  await yorv.press('Control+o')
+  await yorv.type('a heron')
+  await yorv.page.getByRole('option', { name: 'Sea' }).getByText('waves').waitFor()
+  await yorv.press('Enter')
+  await yorv.type('Here: ')
+  await yorv.untilSaved('Sea.md', '# Sea\n\nfoam\n\nHere: waves and a heron\n')
+})

@@ -98,10 +98,27 @@ interface Result {
   found?: string
 }
 
+/** A note that is only shown as a page has no editor that would answer. */
+const LONGEST_SCROLL = 1000
+
+function untilScrolled(): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer)
+      stop()
+      resolve()
+    }
+    const stop = editorPanelsStore.subscribe(({ pendingScrollLine }) => pendingScrollLine === null && end())
+    const timer = setTimeout(end, LONGEST_SCROLL)
+  })
+}
+
 /** The note is open already, and may be left again before its text was read. */
 async function showFound(path: string, found: string): Promise<void> {
   const line = lineOfSnippet((await readCurrentText(path)) ?? '', found)
-  if (line !== null && focusedPath() === path) editorPanelsStore.getState().setPendingScrollLine(line)
+  if (line === null || focusedPath() !== path) return
+  editorPanelsStore.getState().setPendingScrollLine(line)
+  await untilScrolled()
 }
 
 interface SearchProps {
@@ -202,8 +219,11 @@ export default function Search({ onClose }: SearchProps) {
     onClose()
     notesController.open(path, false, 'search')
     writeIn(path)
-    if (found && isMarkdownNotePath(path))
-      showFound(path, found).catch((error) => console.error('[Search] The place that was found is unknown:', error))
+    if (!found || !isMarkdownNotePath(path)) return
+    // What is typed at once is for the place that was found, and not for where the cursor was.
+    holdKeysFor(
+      showFound(path, found).catch((error) => console.error('[Search] The place that was found is unknown:', error)),
+    )
   }
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,
