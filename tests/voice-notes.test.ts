@@ -72,13 +72,12 @@ test('what is said becomes a note, here or by a service, while the user writes i
   await page.getByRole('button', { name: 'Stop and save' }).click()
   await yorv.until('the request', async () => asked.length)
   await page.getByText('Transcribing in background').waitFor()
-  await yorv.press('Control+End')
   await yorv.type('My own words')
   asked[0]!.end('Call the harbour')
   await yorv.untilWritingIn('Call the harbour')
   await yorv.until('both texts in the note', async () => {
     const text = await yorv.read(newestNote())
-    return text.includes('My own words') && text.includes('\nCall the harbour\n')
+    return /\n# .*\n[^]*\nMy own words/.test(text) && text.includes('\nCall the harbour\n')
   })
 })
 

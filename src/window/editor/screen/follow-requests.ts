@@ -1,4 +1,5 @@
 import { editorPanelsStore } from '#core/workspace/index.ts'
+import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
 import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -33,7 +34,9 @@ export function followRequests(editor: MarkdownEditor): () => void {
     if (!asked) return
     frame = requestAnimationFrame(() => {
       const { doc, selection } = editor.view.state
-      if (asked.goesOn && selection.main.head === 0)
+      const text = doc.toString()
+      const start = text.length - withoutFrontMatter(text).length
+      if (asked.goesOn && selection.main.head <= start)
         editor.view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
       editor.view.focus()
       consumeEditorFocus(asked.requestId)

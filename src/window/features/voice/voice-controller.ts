@@ -1,5 +1,5 @@
 import { noteRecords } from '#core/note-files/index.ts'
-import { notesController } from '#core/notes/index.ts'
+import { notesController, writeIn } from '#core/notes/index.ts'
 import { getVoicePort } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
@@ -33,6 +33,7 @@ const SHORTEST_MS = 250
 function openVoiceNote(path: string): void {
   notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true, lifecycle_override: 'inbox' })
   notesController.open(path, true, 'voice')
+  writeIn(path, true)
 }
 
 /** Makes voice notes of recordings, and has them written down. */
