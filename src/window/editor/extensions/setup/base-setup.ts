@@ -66,7 +66,14 @@ const startsRectangle = ({ altKey, shiftKey, button }: MouseEvent) =>
  * A dialog that closes gives the focus back, and the browser then puts the cursor at the start of the text.
  * The view notices that only within 200 ms, which a busy window exceeds.
  */
-const cursorKeptOnFocus = EditorView.domEventObservers({ focus: (_event, view) => view.focus() })
+const cursorKeptOnFocus = EditorView.domEventObservers({
+  focus: (_event, view) => view.focus(),
+  // Otherwise the view takes a key that moves the cursor to the start of a line for the browser's doing.
+  keydown(_event, view) {
+    const { inputState } = view as unknown as { inputState: { lastFocusTime: number } }
+    inputState.lastFocusTime = 0
+  },
+})
 
 /** An apostrophe stands alone: "the '90s". Languages of code blocks have their own pairs. */
 const pairsInProse = Prec.lowest(
