@@ -19,7 +19,7 @@ overlays.add({
   id: 'quick-capture',
   async load() {
     const { unsavedCapture } = await import('./unsaved-capture.ts')
-    await unsavedCapture.load('dialog')
+    await unsavedCapture.load('capture-dialog')
     return import('./quick-capture.tsx')
   },
 })

@@ -32,7 +32,7 @@ export default function QuickCaptureOverlay() {
     async function refresh() {
       try {
         await quickCaptureFacade.loadOverlayData()
-        await unsavedCapture.load('window')
+        await unsavedCapture.load('capture-window')
         setReady(true)
         if (defaultCaptureMode() === 'append') loadNotes()
       } catch (error) {

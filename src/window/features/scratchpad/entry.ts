@@ -9,7 +9,13 @@ declare module '#core/registry/overlays.ts' {
   }
 }
 
-overlays.add({ id: 'scratchpad', isInWorkspace: true, load: () => import('./scratchpad.tsx') })
+async function loadScratchpad() {
+  const { unsavedJot } = await import('./unsaved-jot.ts')
+  await unsavedJot.load('jot')
+  return import('./scratchpad.tsx')
+}
+
+overlays.add({ id: 'scratchpad', isInWorkspace: true, load: loadScratchpad })
 windowPages.add({ id: 'scratchpad-jot', load: () => import('./scratchpad-jot.tsx') })
 
 registerCommand({

@@ -5,6 +5,7 @@ import { IconButton } from '#core/ui/index.ts'
 import { SCRATCHPAD_PAGE, scratchpadController } from './scratchpad-controller.ts'
 import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
 import { scratchpadStore } from './scratchpad-store.ts'
+import { unsavedJot } from './unsaved-jot.ts'
 import styles from './scratchpad.module.css'
 
 const LONGEST_FIELD = 120
@@ -12,17 +13,14 @@ const LONGEST_FIELD = 120
 const LOAD_AHEAD = 100
 const CHANGES_PAUSE = 100
 
-/** What was typed and not stored is there again when the panel opens. */
-let unsaved = ''
-
 function JotField() {
-  const [text, setText] = useState(() => unsaved)
+  const [text, setText] = useState(unsavedJot.text)
   const field = useRef<HTMLTextAreaElement>(null)
 
   // At once: the next key belongs to it, and not to the note.
   useLayoutEffect(() => {
     field.current?.focus()
-    field.current?.setSelectionRange(unsaved.length, unsaved.length)
+    field.current?.setSelectionRange(unsavedJot.text.length, unsavedJot.text.length)
   }, [])
   useLayoutEffect(() => {
     const box = field.current
@@ -32,7 +30,7 @@ function JotField() {
   }, [text])
 
   function write(next: string) {
-    unsaved = next
+    unsavedJot.write(next)
     setText(next)
   }
 
@@ -42,8 +40,10 @@ function JotField() {
     if (!text.trim()) return
     // The field is free at once: another Enter stores nothing twice, and the next jot can begin.
     write('')
-    if (await scratchpadController.create(text)) return
-    write(unsaved ? `${text}\n${unsaved}` : text)
+    const isStored = Boolean(await scratchpadController.create(text))
+    const { text: since } = unsavedJot
+    if (isStored) unsavedJot.saved(since)
+    else write(since ? `${text}\n${since}` : text)
   }
 
   return (

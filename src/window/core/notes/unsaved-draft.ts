@@ -1,0 +1,75 @@
+import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { requireAppBridge } from '../runtime/index.ts'
+import { appStore } from '../workspace/index.ts'
+
+const STORE_DELAY = 1000
+
+/**
+ * Text of a field that belongs to no note yet. What was written and not saved is there again the next time, however the
+ * field was closed or the program ended.
+ */
+export class UnsavedDraft {
+  #text = ''
+  #name: string | null = null
+  #stored: { path: string; text: string } | null = null
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #loading: Promise<void> | undefined
+
+  get text(): string {
+    return this.#text
+  }
+
+  get isBlank(): boolean {
+    return this.#text.trim() === ''
+  }
+
+  write(text: string): void {
+    this.#text = text
+    this.#timer ??= setTimeout(() => void this.#store().catch(warn), STORE_DELAY)
+  }
+
+  /** What was saved must not be there again after a crash. */
+  saved(left: string): void {
+    this.#text = left
+    void this.#store().catch(warn)
+  }
+
+  /** Before the field is shown. Each window's field has a name of its own. */
+  load(name: string): Promise<void> {
+    return (this.#loading ??= this.#load(name).catch(warn))
+  }
+
+  async #load(name: string): Promise<void> {
+    this.#name = name
+    addEventListener(SAVE_EVENT, (event) => {
+      const { path, wait } = (event as CustomEvent<SaveRequest>).detail
+      if (path === undefined) wait(this.#store())
+    })
+    const path = this.#path
+    const found = path && (await requireAppBridge().findUnsavedText(path))
+    // Meanwhile somebody may have begun to write.
+    if (!found || this.#text) return
+    this.#text = found
+    this.#stored = { path, text: found }
+  }
+
+  /** Kept like the unsaved text of a note, under a path where there is none: it stands neither in the vault nor in the index. */
+  get #path(): string | null {
+    const { vaultPath } = appStore.getState()
+    return vaultPath && this.#name ? `${vaultPath}/.yorv/unsaved-${this.#name}` : null
+  }
+
+  async #store(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const [path, before, text] = [this.#path, this.#stored, this.#text]
+    if (!path || (before?.path === path && before.text === text)) return
+    const bridge = requireAppBridge()
+    this.#stored = { path, text }
+    // The vault was changed meanwhile.
+    if (before && before.path !== path) await bridge.forgetUnsavedText(before.path)
+    await (text.trim() ? bridge.keepUnsavedText(path, text) : bridge.forgetUnsavedText(path))
+  }
+}
+
+const warn = (error: unknown) => console.warn('[UnsavedDraft] The text was not kept:', error)
