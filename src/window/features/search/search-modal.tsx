@@ -47,12 +47,12 @@ const SPLITS: readonly [keys: string, name: string, orientation: SplitViewState[
 ]
 
 /**
- * Notes with a name or path like the query, and whether they are those of this query: the ones before stay until the
- * new ones are there.
+ * Notes with a name or path like the query, whether they are those of this query (the ones before stay until the new
+ * ones are there), and whether there were any notes to look among.
  */
-function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): [FoundNames, boolean] {
+function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): [FoundNames, boolean, boolean] {
   const [findNames] = useState(createNameMatcher)
-  const [found, setFound] = useState<FoundNames & { query: string }>()
+  const [found, setFound] = useState<FoundNames & { query: string; hasNotes: boolean }>()
   const isTyped = query.trim() !== ''
   const atStart = useMemo(() => {
     const first: NoteRecord[] = []
@@ -68,11 +68,11 @@ function useFuzzyNotes(query: string, { notes, passes }: PassingNotes): [FoundNa
     const isWanted = () => isCurrent
     const root = appStore.getState().vaultPath ?? ''
     void findNames({ notes, root, words: query, limit: MOST_BY_NAME, passes, isWanted }).then((best) => {
-      if (isCurrent) setFound({ ...best, guesses: idleLast(best.guesses), query })
+      if (isCurrent) setFound({ ...best, guesses: idleLast(best.guesses), query, hasNotes: notes.length > 0 })
     })
     return () => void (isCurrent = false)
   }, [findNames, isTyped, query, notes, passes])
-  return isTyped && found ? [found, found.query === query] : [atStart, !isTyped]
+  return isTyped && found ? [found, found.query === query, found.hasNotes] : [atStart, !isTyped, notes.length > 0]
 }
 
 /** Changes whenever the index has read all notes that were waiting, so that what was just written is found. */
@@ -136,7 +136,7 @@ export default function Search({ onClose }: SearchProps) {
   const field = useRef<HTMLInputElement>(null)
   const passing = usePassingNotes(filter)
   const { notes, pathPasses } = passing
-  const [byName, isNamed] = useFuzzyNotes(query, passing)
+  const [byName, hasNames, hasNotes] = useFuzzyNotes(query, passing)
   const isFiltered = isSearchFilterActive(filter)
   const indexVersion = useIndexVersion()
 
@@ -168,6 +168,9 @@ export default function Search({ onClose }: SearchProps) {
     },
   )
 
+  /** Right after a start the index answers before the notes are listed, and the one with this name is still to come. */
+  const isListed = hasNotes || !content?.hits.length
+  const isNamed = hasNames && isListed
   /** Not only while they are looked up again. */
   const isSearched = !loading || content?.query === query
   // Until the words were looked for, few are shown: a list that grows moves less than one that shrinks.
@@ -232,7 +235,7 @@ export default function Search({ onClose }: SearchProps) {
   })
   const selected = items[selectedIndex]
   /** Results of the query before stay in the list until those of this one are there. */
-  const isCurrent = selected !== undefined && (selected.isFromIndex ? isSearched : isNamed)
+  const isCurrent = selected !== undefined && (selected.isFromIndex ? isSearched && isListed : isNamed)
   function openBeside({ path }: Result, orientation: SplitViewState['orientation']) {
     const { splitView, toggleSplitView } = appStore.getState()
     if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)

@@ -8,10 +8,12 @@ interface SearchScreenProps {
   kind: 'panel' | 'modal'
   /** By their path in the vault. */
   files: string[]
+  /** The files are listed only with the event "listed". */
+  isStarting?: boolean
 }
 
 /** A search over a workspace with these files; what it opens is told in the title, and the line in the body's data. */
-export function SearchScreen({ kind, files }: SearchScreenProps) {
+export function SearchScreen({ kind, files, isStarting = false }: SearchScreenProps) {
   const [isOpen, setOpen] = useState(true)
   useState(() => {
     const date = new Date()
@@ -20,7 +22,8 @@ export function SearchScreen({ kind, files }: SearchScreenProps) {
       return noteRecordFromScan({ path: `/vault/${file}`, name, created: date, modified: date, isDirectory: false })
     })
     const tags = ['projects', 'people'].map((tag) => ({ name: tag, color: '', count: 1 }))
-    appStore.setState({ notes, tags })
+    appStore.setState({ notes: isStarting ? [] : notes, tags })
+    addEventListener('listed', () => appStore.setState({ notes }))
     appStore.subscribe(({ tabs }) => void (document.title = tabs.map(({ path }) => path).join(' ')))
     editorPanelsStore.subscribe(({ pendingScrollLine }) => {
       document.body.dataset.line = String(pendingScrollLine)

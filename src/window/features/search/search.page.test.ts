@@ -145,6 +145,18 @@ test('Enter waits for the note that was asked for, also for one that the index h
   expect(await page.title()).toBe('/vault/Work/Harbour.md')
 })
 
+test('right after a start, Enter waits for the note with the typed name', async () => {
+  const props = { kind: 'modal', files: Object.keys(NOTES), isStarting: true }
+  indexNotes(await show('modal', { props }))
+  const { page } = bench
+  await page.getByRole('combobox', { name: 'Search Notes' }).fill('harbour')
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Enter')
+  await page.evaluate(() => dispatchEvent(new Event('listed')))
+  await page.getByText('Closed').waitFor()
+  await expect.poll(() => page.title()).toBe('/vault/Work/Harbour.md')
+})
+
 test('the dialog opens a note at the words that were found', async () => {
   indexNotes(await show('modal'))
   const { page } = bench
