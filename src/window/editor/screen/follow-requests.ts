@@ -1,5 +1,5 @@
 import { editorPanelsStore } from '#core/workspace/index.ts'
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { frontMatterOf } from '#shared/markdown/index.ts'
 import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
 import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -34,9 +34,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
     if (!asked) return
     frame = requestAnimationFrame(() => {
       const { doc, selection } = editor.view.state
-      const text = doc.toString()
-      const start = text.length - withoutFrontMatter(text).length
-      if (asked.goesOn && selection.main.head <= start)
+      if (asked.goesOn && selection.main.head <= frontMatterOf(doc.toString()).length)
         editor.view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
       editor.view.focus()
       consumeEditorFocus(asked.requestId)
