@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { LLMock } from '@copilotkit/aimock'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
 const NOTES = {
@@ -11,6 +11,7 @@ const NOTES = {
 
 const vendor = new LLMock({ port: 0 })
 let yorv: Driver
+beforeEach(() => vendor.start())
 afterEach(async () => {
   await yorv?.close()
   await vendor.stop()
@@ -19,7 +20,6 @@ afterEach(async () => {
 test('a question is answered from the notes of a folder, and the chat outlasts a restart and becomes a note', async () => {
   vendor.onMessage(/How long/, { content: 'A clap takes **2.1 seconds** to fade. [S1]' })
   vendor.onMessage(/Which felt/, { error: { message: 'slow down' }, status: 429 })
-  await vendor.start()
   const settings = { 'ai.provider': 'ollama', 'ai.ollama.url': vendor.url, 'ai.ollama.model': 'small' }
   yorv = await Driver.start({ notes: NOTES, settings })
   const field = () => yorv.page.getByPlaceholder('Ask about your notes...')
@@ -64,4 +64,19 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.page.getByText("This note can't be read").waitFor()
   await yorv.write('Library/Echo.md', NOTES['Library/Echo.md'])
   await yorv.untilWritingIn('A clap in the reading room')
+})
+
+test('a question that was not sent is there again after a reload and after the end of the program', async () => {
+  yorv = await Driver.start({ notes: NOTES })
+  const field = () => yorv.page.getByPlaceholder('Ask about your notes...')
+  await yorv.press('Control+l')
+  await field().fill('Which felt')
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.press('Control+l')
+  await field().press('End')
+  await yorv.type(' for the reading room?')
+  await yorv.reload()
+  await yorv.press('Control+l')
+  await expect.poll(() => field().inputValue()).toBe('Which felt for the reading room?')
 })

@@ -45,6 +45,7 @@ export class UnsavedDraft {
       const { path, wait } = (event as CustomEvent<SaveRequest>).detail
       if (path === undefined) wait(this.#store())
     })
+    addEventListener('pagehide', () => void this.#store().catch(warn))
     const path = this.#path
     const found = path && (await requireAppBridge().findUnsavedText(path))
     // Meanwhile somebody may have begun to write.

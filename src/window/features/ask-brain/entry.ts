@@ -3,8 +3,23 @@ import { registerCommand } from '#core/registry/commands.ts'
 import { mainViews, rightBarPanels } from '#core/registry/views.ts'
 import { appStore, navigationController, uiController } from '#core/workspace/index.ts'
 
-mainViews.add({ id: 'chat', title: 'Ask Brain', load: () => import('./page/ask-brain.tsx') })
-rightBarPanels.add({ id: 'ask', load: () => import('./ask-panel.tsx') })
+const loadQuestion = async () => (await import('./shared-conversation.ts')).loadQuestion()
+
+mainViews.add({
+  id: 'chat',
+  title: 'Ask Brain',
+  async load() {
+    await loadQuestion()
+    return import('./page/ask-brain.tsx')
+  },
+})
+rightBarPanels.add({
+  id: 'ask',
+  async load() {
+    await loadQuestion()
+    return import('./ask-panel.tsx')
+  },
+})
 
 registerCommand({
   id: 'view-chat',

@@ -1,4 +1,5 @@
 import { askBrainController } from '#core/ask-brain/index.ts'
+import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
@@ -9,6 +10,18 @@ export const conversation = createConversation({
   brain: askBrainController,
   getChatId: () => appStore.getState().askBrainCurrentChatId,
   setChatId: (id) => appStore.getState().setAskBrainCurrentChatId(id),
+})
+
+const unsentQuestion = new UnsavedDraft()
+
+/** Before a view shows the field. */
+export async function loadQuestion(): Promise<void> {
+  await unsentQuestion.load('question')
+  if (!conversation.store.getState().draft) conversation.setDraft(unsentQuestion.text)
+}
+
+conversation.store.subscribe(({ draft }, before) => {
+  if (draft !== before.draft) unsentQuestion.write(draft)
 })
 
 appStore.subscribe((state, before) => {
