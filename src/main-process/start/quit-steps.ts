@@ -5,16 +5,13 @@ import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
 
-/**
- * A slow disk or machine may keep a page from saving in time, but not from answering. One that can't be asked, such as
- * a tab in the user's own browser, does not hang.
- */
+/** A slow disk or machine may keep a page from saving in time, but not from answering. */
 const answers = (window: DesktopWindow) =>
   Promise.race([
-    window
-      .evaluate('0')
-      .catch(() => null)
-      .then(() => true),
+    window.evaluate('0').then(
+      () => true,
+      () => false,
+    ),
     delay(3000, false),
   ])
 

@@ -15,8 +15,11 @@ export interface NoteText {
   isWriteProtected?: boolean
 }
 
-/** The version that was written, or what the file holds instead of what the writer has read; null when it is gone. */
-export type NoteWriteAnswer = { version: string; keptAs?: string } | { current: NoteText | null }
+/**
+ * The version that was written, or what the file holds instead of what the writer has read; null when it is gone. `keptAs`
+ * is a new copy of what another program had written.
+ */
+export type NoteWriteAnswer = ({ version: string } | { current: NoteText | null }) & { keptAs?: string }
 
 /**
  * Makes a note's new text from its present one, null to leave it alone. Lines end in "\n". It may run several times, so

@@ -107,16 +107,16 @@ const writeContent = (content: string | Uint8Array) => (path: string, mode: numb
 export function createFileSystem({ followLinks }: { followLinks: boolean }) {
   const readFlags = followLinks ? constants.O_RDONLY : constants.O_RDONLY | constants.O_NOFOLLOW
 
-  async function write(path: string, content: string | Uint8Array, replace = true): Promise<void> {
+  async function write(path: string, content: string | Uint8Array, replace = true, check?: () => void): Promise<void> {
     await keepTurnShort()
     createMissingFolders(dirname(path))
-    await placeFile(path, { followLinks, replace }, writeContent(content))
+    await placeFile(path, { followLinks, replace, check }, writeContent(content))
   }
 
   return {
     readFile: async (path) => (await readWhole(path, readFlags)).toString('utf8'),
     readFileBytes: (path) => readWhole(path, readFlags),
-    writeFile: (path, text) => write(path, text),
+    writeFile: (path, text, check?: () => void) => write(path, text, true, check),
     writeFileBytes: (path, bytes) => write(path, bytes),
     writeFileBytesNoReplace: (path, bytes) => write(path, bytes, false),
     async deleteFile(path) {

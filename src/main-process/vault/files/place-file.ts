@@ -28,6 +28,8 @@ export interface Placing {
   replace: boolean
   /** The content stands elsewhere, too: unless it replaces other content, the disk may take its time. */
   isCopy?: boolean
+  /** Runs at the last moment; what it throws keeps the old content. */
+  check?(): void
 }
 
 /** The new file is to be as accessible as the old one, as far as the disk knows owners and modes. */
@@ -59,7 +61,7 @@ async function flushToDisk(descriptor: number): Promise<void> {
  */
 export async function placeFile(
   path: string,
-  { followLinks, replace, isCopy }: Placing,
+  { followLinks, replace, isCopy, check }: Placing,
   fill: (path: string, mode: number) => void | Promise<void>,
 ): Promise<void> {
   const target = replace && followLinks ? resolvePathAliases(path)[1] : path
@@ -82,6 +84,7 @@ export async function placeFile(
         closeSync(descriptor)
       }
     }
+    check?.()
     if (replace) renameSync(temporary, target)
     else renameNoReplace(temporary, target)
   } catch (error) {

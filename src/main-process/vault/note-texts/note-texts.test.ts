@@ -1,6 +1,8 @@
+import { appendFileSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createLockedFileApi, createPathFiles, keepVaultFolder } from '../files/index.ts'
 import { createProtectionSessions } from '../protection/index.ts'
@@ -76,6 +78,25 @@ test('a write counts only on the text that its writer has read, however quickly 
   expect(await text()).toBe(`mine${'+'.repeat(50)}`)
 })
 
+test('a line that another program adds while a new text is on its way to the disk stays', async () => {
+  const numbers = Array.from({ length: 100 }, (_, number) => number)
+  let isDone = false
+  await writeFile(note, '')
+  const rewriting = (async () => {
+    for (const number of numbers) await rewriteNote(note, (present) => `${present}mine ${number}\n`)
+    isDone = true
+  })()
+  const theirs: string[] = []
+  while (!isDone) {
+    theirs.push(`theirs ${theirs.length}`)
+    appendFileSync(note, `${theirs.at(-1)}\n`)
+    await delay(10)
+  }
+  await rewriting
+  const lines = (await text()).split('\n').filter(Boolean)
+  expect(lines.toSorted()).toEqual([...theirs, ...numbers.map((number) => `mine ${number}`)].toSorted())
+})
+
 test('another program that goes on writing gets one copy, as long as that loses no line', async () => {
   const copies = async () => {
     const names = (await readdir(vault)).filter((name) => name.includes('other program')).toSorted()
@@ -88,11 +109,11 @@ test('another program that goes on writing gets one copy, as long as that loses 
   }
   expect(await replace('one\n')).toHaveProperty('keptAs')
   // The user has been told of the copy.
-  expect(await replace('zero\none\ntwo\n')).not.toHaveProperty('keptAs')
-  expect(await copies()).toEqual(['zero\none\ntwo\n'])
+  expect(await replace('zero\none and more\ntwo\n')).not.toHaveProperty('keptAs')
+  expect(await copies()).toEqual(['zero\none and more\ntwo\n'])
   await replace('two\nthree\n')
   await replace('two\nthree\nfour\n')
-  expect(await copies()).toEqual(['two\nthree\nfour\n', 'zero\none\ntwo\n'])
+  expect(await copies()).toEqual(['two\nthree\nfour\n', 'zero\none and more\ntwo\n'])
   await writeFile(join(vault, 'a (other program 2).md'), 'two\nchanged by the user\n')
   await replace('two\nchanged by the user\nfive\n')
   expect(await copies()).toHaveLength(3)

@@ -10,7 +10,7 @@ import {
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
 import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
-import { errorWithCode } from '#shared/result.ts'
+import { errorCode, errorWithCode } from '#shared/result.ts'
 import { createLocalFileSystem, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
@@ -94,10 +94,18 @@ const newFiles: typeof files = {
   writeFile: (path, text) => writeNewFile(path, new TextEncoder().encode(text)),
 }
 
-async function writeHeld(path: string, text: string, isNew = false): Promise<string> {
+const CHANGED = 'note_changed'
+const MOST_ATTEMPTS = 50
+
+/** Where a version is expected, it fails if another program writes while the new text is on its way to the disk. */
+async function writeHeld(path: string, text: string, expected?: string | null): Promise<string> {
+  const isNew = expected === null
   const writable = isNew ? newFiles : files
+  const check = () => {
+    if (expected && versionOf(path) !== expected) throw errorWithCode(CHANGED, 'The note was changed meanwhile.')
+  }
   const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
-  if (!sealed?.handled) await writable.writeFile(path, text)
+  if (!sealed?.handled) await writable.writeFile(path, text, check)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
   rememberOwn(stateOf(path)!)
   const version = versionOf(path)!
@@ -112,11 +120,11 @@ const latestCopies = new Map<string, { copy: string; state: string | null }>()
 
 const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim())
 
-/** Whether all lines of the old text are in the new one, in their order. */
+/** Whether all lines of the old text are in the new one, in their order; some may have become longer. */
 function holdsLinesOf(newText: string, oldText: string): boolean {
   const wanted = linesOf(oldText)
   let found = 0
-  for (const line of linesOf(newText)) if (line === wanted[found]) found++
+  for (const line of linesOf(newText)) if (found < wanted.length && line.startsWith(wanted[found]!)) found++
   return found === wanted.length
 }
 
@@ -189,13 +197,20 @@ export function writeNoteText(
     }
     if (expected === null) return createHeld(path, text)
     const keptAs = keepsOther ? await keepBesideHeld(path, copy) : undefined
-    return { version: await writeHeld(path, text), ...(keptAs && { keptAs }) }
+    const version = await unlessChanged(writeHeld(path, text, expected))
+    return { ...(version ? { version } : { current: await readHeld(path) }), ...(keptAs && { keptAs }) }
   })
 }
 
+const unlessChanged = (writing: Promise<string>): Promise<string | null> =>
+  writing.catch((error: unknown) => {
+    if (errorCode(error) === CHANGED) return null
+    throw error
+  })
+
 async function createHeld(path: string, text: string): Promise<NoteWriteAnswer> {
   try {
-    return { version: await writeHeld(path, text, true) }
+    return { version: await writeHeld(path, text, null) }
   } catch (error) {
     // Also thrown when a file stands where a folder should be created.
     const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST' && lstatSync(path, { throwIfNoEntry: false })
@@ -209,7 +224,7 @@ export function replaceNoteText(path: string, text: string): Promise<string> {
   return withLockedFileAccess([path], async () => {
     const current = await readHeld(path)
     if (current && !current.isUtf8) throw new Error(NOT_UTF8)
-    return writeHeld(path, text, current === null)
+    return writeHeld(path, text, current ? undefined : null)
   })
 }
 
@@ -224,8 +239,11 @@ export const saveNoteEditors = async (path: string): Promise<void> => services?.
 export async function rewriteNote(path: string, edit: NoteEdit): Promise<string | null> {
   await services?.saveEditors(path)
   return withLockedFileAccess([path], async () => {
-    const { text, written } = editNoteText(await readHeld(path), edit)
-    if (written !== null) await writeHeld(path, written)
-    return text
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+      const current = await readHeld(path)
+      const { text, written } = editNoteText(current, edit)
+      if (written === null || (await unlessChanged(writeHeld(path, written, current!.version)))) return text
+    }
+    throw new Error('The note kept changing.')
   })
 }

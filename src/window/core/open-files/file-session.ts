@@ -181,10 +181,10 @@ export abstract class FileSession<Content extends object> {
       const text = await this.build(change.content, file)
       const expected = other === undefined ? file.version : (other?.version ?? null)
       const answer = await this.#ports.write(path, text, { expected, keepsOther: Boolean(other) })
+      if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
       if ('version' in answer) {
         this.#file = { text, content: change.content, version: answer.version }
         change.saved()
-        if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
         return edits
       }
       const { current } = answer

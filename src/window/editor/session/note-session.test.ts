@@ -219,6 +219,36 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
   }
 })
 
+test.each<[string, base: string, typed: [number, string], written: string, merged: string | null]>([
+  ['new lines at the end, where somebody types', 'a\n', [2, 'b'], 'a\nlog\n', 'a\nlog\nb'],
+  ['a line behind the last words', 'a', [1, ' b'], 'alog\n', 'a blog\n'],
+  ['another line', 'count: 1\n\na\nend', [11, ' b'], 'count: 2\n\na\nend', 'count: 2\n\na b\nend'],
+  ['the same line', 'a\nend', [1, ' b'], 'the a\nend', null],
+  ['a text that is still being written', 'a\nb\nc\nend', [1, '!'], 'a\nb', null],
+  ['a text without some lines', 'a\nb\nc\nend', [1, '!'], 'a\nend', null],
+])('another program writes %s while somebody types', async (_what, base, [at, typed], written, merged) => {
+  for (const isTold of [true, false]) {
+    const { session, disk, viewer, edit, others } = open(base)
+    edit(at, at, typed)
+    const mine = session.text
+    Object.assign(disk, { text: written, isOwn: false })
+    if (isTold) await session.fileChanged()
+    expect(await session.save('manual')).toBe(true)
+    expect([disk.text, viewer.doc.toString()]).toEqual([merged ?? mine, merged ?? mine])
+    expect(others).toEqual(merged === null ? [written] : [])
+  }
+})
+
+test('another program that has not read the newest words takes none of them away', async () => {
+  const { session, disk, edit, others } = open('a\nb\nend')
+  edit(1, 1, ' new')
+  await session.save('manual')
+  edit(7, 7, '!')
+  Object.assign(disk, { text: 'a\nb\nend', isOwn: false })
+  await session.save('manual')
+  expect([disk.text, others]).toEqual(['a new\nb!\nend', ['a\nb\nend']])
+})
+
 test('nothing is written to the old place of a note that moves', async () => {
   const { session, write, disk, told, release } = open()
   write('new')

@@ -7,6 +7,7 @@ import {
   type NoteWriteAnswer,
   type TextChange,
 } from '#shared/notes/index.ts'
+import { joinsTyping } from './joins-typing.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 
 /** `step`: a part of something larger. `registry`: asked for by a caller that will change the file. */
@@ -63,6 +64,8 @@ export class NoteSession {
   readonly viewers = new Set<NoteViewer>()
   #ports: NoteSessionPorts
   #disk: StoredText
+  /** The last text that was there before the user's, or came from another program. */
+  #foreign: string
   /** The state of the file that holds this text; null once it is gone. */
   #version: string | null
   /** Another program has written what nobody here has seen; the save that replaces it leaves a copy. */
@@ -94,6 +97,7 @@ export class NoteSession {
   constructor(path: string, { text, version, isUtf8, isWriteProtected = false }: NoteText, ports: NoteSessionPorts) {
     this.path = path
     this.#disk = new StoredText(text)
+    this.#foreign = this.#disk.text
     this.#version = version
     this.#isUtf8 = isUtf8
     this.#isWriteProtected = isWriteProtected
@@ -192,6 +196,7 @@ export class NoteSession {
         expected: this.#version,
         keepsOther: this.#keepsOther,
       })
+      if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
       if ('version' in answer) {
         // A file that was renamed meanwhile has taken the text along.
         this.#savedEdits = edits
@@ -201,7 +206,6 @@ export class NoteSession {
         this.#typed = this.#typedSinceWrite
         this.#typedSinceWrite = null
         this.#forgetCopy(this.path)
-        if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
         return true
       }
       if (this.path === path) this.#meet(answer.current, stored)
@@ -229,15 +233,19 @@ export class NoteSession {
   }
 
   /** What was typed and taken back again is nothing to guard from other programs. */
-  #takesIn({ isOwn }: NoteText): boolean {
-    return isOwn || !this.unsaved || this.text === this.#disk.text
+  #takesIn({ isOwn, isUtf8, isWriteProtected, text }: NoteText): boolean {
+    const old = this.#disk.text
+    if (isOwn || !this.unsaved || this.text === old) return true
+    if (!isUtf8 || isWriteProtected) return false
+    return joinsTyping(old, new StoredText(text).text, this.#typed, this.#foreign)
   }
 
   /** Takes in what others wrote; what is typed stays as it is, and unsaved. */
-  #merge({ text, version, isUtf8, isWriteProtected = false }: NoteText) {
+  #merge({ text, version, isOwn, isUtf8, isWriteProtected = false }: NoteText) {
     const old = this.#disk.text
     if (this.text === old) this.#typed = ChangeSet.empty(old.length)
     this.#disk = new StoredText(text)
+    if (!isOwn) this.#foreign = this.#disk.text
     this.#version = version
     this.#keepsOther = false
     this.#typedSinceWrite = null
