@@ -181,10 +181,10 @@ async function bench(count) {
   const paths = makeVault(vault, count)
 
   let program = await startProgram(home)
-  const preference = 'INSERT OR REPLACE INTO preferences VALUES (?, ?)'
-  await program.request('runtime:db:run', preference, ['vaultPath', vault])
+  await program.request('runtime:store-vault-path', vault)
   // It changes the files, once in the life of an index.
-  await program.request('runtime:db:run', preference, ['tasksMigrationV2Done', 'true'])
+  const migrated = "INSERT OR REPLACE INTO preferences VALUES ('tasksMigrationV2Done', 'true')"
+  await program.request('runtime:db:run', migrated, [])
   const databaseFile = join(home, 'Yorv', 'yorv.db')
   const plainFile = join(folder, `plain-${count}.db`)
   // An empty index of the same form.

@@ -106,12 +106,9 @@ export async function indexedProgram(count) {
   makeVault(vault, count)
   const first = await startProgram(folder)
   // The migration changes all notes, once in the life of an index.
-  for (const [name, value] of [
-    ['vaultPath', vault],
-    ['tasksMigrationV2Done', 'true'],
-  ]) {
-    await first.request('runtime:db:run', 'INSERT OR REPLACE INTO preferences VALUES (?, ?)', [name, value])
-  }
+  const migrated = "INSERT OR REPLACE INTO preferences VALUES ('tasksMigrationV2Done', 'true')"
+  await first.request('runtime:db:run', migrated, [])
+  await first.request('runtime:store-vault-path', vault)
   await first.stop()
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   writeFileSync(join(data, 'settings.json'), JSON.stringify({ 'advanced.lastSeenWhatsNew': version }))

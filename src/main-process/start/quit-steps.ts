@@ -5,13 +5,16 @@ import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
 
-/** A slow disk or machine may keep a page from saving in time, but not from answering. */
+/**
+ * A slow disk or machine may keep a page from saving in time, but not from answering. One that can't be asked, such as
+ * a tab in the user's own browser, does not hang.
+ */
 const answers = (window: DesktopWindow) =>
   Promise.race([
-    window.evaluate('0').then(
-      () => true,
-      () => false,
-    ),
+    window
+      .evaluate('0')
+      .catch(() => null)
+      .then(() => true),
     delay(3000, false),
   ])
 
