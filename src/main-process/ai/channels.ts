@@ -148,7 +148,7 @@ export function registerAiIpc({
 
   channels.handle('get-cached-note-summary', (_page, ...note) => findSummary(...note)?.summary ?? null)
 
-  channels.handle('summarize-note', async (page, notePath, content, isCommand) => {
+  channels.handle('summarize-note', async (page, notePath, content, isCommand, requestId) => {
     const stored = findSummary(notePath, content)
     if (stored && (await isNewest(stored.writer))) {
       const age_days = Math.round((Date.now() - stored.createdAt) / DAY_MS)
@@ -161,6 +161,7 @@ export function registerAiIpc({
       notePath,
       triggered: isCommand ? undefined : noteTrigger('ai_summarize_triggered', content),
       countedAs: 'summarize',
+      requestId,
       async run(title, config, sink) {
         const summary = await summarizeNote(title, content, config, sink)
         // A note that was locked or deleted meanwhile must not come back in the index.
@@ -174,10 +175,11 @@ export function registerAiIpc({
     return { ...NO_SUMMARY, ...answer }
   })
 
-  channels.handle('refine-tags', async (page, notePath, content, foundTags, vaultTags) => {
+  channels.handle('refine-tags', async (page, notePath, content, foundTags, vaultTags, requestId) => {
     const answer = await operate(page, {
       name: 'Tags',
       notePath,
+      requestId,
       run: (title, config, sink) => refineTagsWithAI(title, content, foundTags, vaultTags, config, sink),
     })
     return { confirmed: [], rejected: [], additions: [], ...answer }

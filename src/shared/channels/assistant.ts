@@ -113,11 +113,14 @@ export const assistantChannels = {
   lookupUrlMetadata: request<(url: string) => UrlMetadata>()('lookup-url-metadata'),
   getCachedNoteSummary: request<(notePath: string, content: string) => NoteSummary | null>()('get-cached-note-summary'),
   /** `isCommand` when the caller itself reports what the user did. */
-  summarizeNote: request<(notePath: string, content: string, isCommand?: boolean) => NoteSummary>()('summarize-note'),
-  refineTags:
-    request<(notePath: string, content: string, foundTags: string[], vaultTags: string[]) => RefinedTags>()(
-      'refine-tags',
+  summarizeNote:
+    request<(notePath: string, content: string, isCommand?: boolean, requestId?: string) => NoteSummary>()(
+      'summarize-note',
     ),
+  refineTags:
+    request<
+      (notePath: string, content: string, foundTags: string[], vaultTags: string[], requestId?: string) => RefinedTags
+    >()('refine-tags'),
   formatNote: request<(notePath: string, content: string, requestId?: string) => FormattedNote>()('format-note'),
   /** The instruction is the user's own, for the kind "custom". */
   transformSelection:

@@ -9,6 +9,8 @@ declare global {
     answerAssistant(answer: object): void
     /** What the assistant got to read. */
     readText: string
+    /** The requests that it works on. */
+    requests: Set<string>
   }
 }
 
@@ -16,11 +18,14 @@ declare global {
 async function ask(id: string, text: string) {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', {}, '/v/a.md']])
   await bench.run(async (view, id) => {
-    const ask = (_path: string, text: string) => {
+    window.requests = new Set()
+    const ask = (_path: string, text: string, ...rest: unknown[]) => {
       window.readText = text
+      window.requests.add(String(rest.at(-1)))
       return new Promise((resolve) => (window.answerAssistant = resolve))
     }
-    Object.assign(window, { appBridge: { summarizeNote: ask, refineTags: ask } })
+    const endAIRequest = (id: string) => window.requests.delete(id)
+    Object.assign(window, { appBridge: { summarizeNote: ask, refineTags: ask, endAIRequest } })
     const { slashCommandRegistry } = await window.bench.load('commands/slash-command-registry.ts')
     const pos = view.state.selection.main.head
     const from = view.state.sliceDoc(0, pos).lastIndexOf('/')
@@ -42,11 +47,14 @@ test('the answer comes to its place, whatever is typed meanwhile', async () => {
   expect(await shown.count()).toBe(0)
 })
 
-test('an answer to a command that was undone leaves the note alone', async () => {
+test('a command that is undone ends its request, and an answer that comes all the same leaves the note alone', async () => {
   await ask('ai-summarize', 'one\n/sum|\ntwo')
   const shown = bench.page.getByText('Generating summary...')
   await shown.waitFor()
+  const countRequests = () => bench.page.evaluate(() => window.requests.size)
+  expect(await countRequests()).toBe(1)
   await bench.page.keyboard.press('Control+z')
+  expect(await countRequests()).toBe(0)
   expect([await bench.text(), await shown.count()]).toEqual(['one\n/sum|\ntwo', 0])
   await answer({ summary: 'Late' })
   await bench.run(() => new Promise((resolve) => setTimeout(resolve, 10)))

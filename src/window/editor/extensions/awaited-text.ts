@@ -19,6 +19,7 @@ interface AwaitedText {
   label: string
   /** What the user had typed to get it. */
   command: string
+  onTakenBack?(): void
   /** Null in what is not saved yet. */
   notePath: string | null
   /** Where it goes, and the note's text when it was last on show. */
@@ -78,7 +79,9 @@ class AwaitedTexts implements PluginValue {
       if (text === this.#arriving) side = 1
       Object.assign(text, { at: changes.mapPos(text.at, side), doc: state.doc, notePath: this.#notePath })
     }
-    this.#texts = this.#texts.filter((text) => text !== this.#arriving && isWanted(text))
+    const unwanted = this.#texts.filter((text) => !isWanted(text))
+    this.#texts = this.#texts.filter((text) => text !== this.#arriving && !unwanted.includes(text))
+    for (const { onTakenBack } of unwanted) onTakenBack?.()
     this.#draw()
   }
 
@@ -89,10 +92,10 @@ class AwaitedTexts implements PluginValue {
     this.decorations = Decoration.set(widgets, true)
   }
 
-  add(label: string, from: number, to: number): AwaitedText {
+  add({ label, from, to, onTakenBack }: AwaitedPlace): AwaitedText {
     const { doc } = this.#view.state
     const command = doc.sliceString(from, to)
-    const text: AwaitedText = { label, command, notePath: this.#notePath, at: to, doc, editor: this }
+    const text: AwaitedText = { label, command, onTakenBack, notePath: this.#notePath, at: to, doc, editor: this }
     const before = this.#texts.findLastIndex(({ at }) => at <= to)
     this.#texts = this.#texts.toSpliced(before + 1, 0, text)
     this.#view.dispatch({
@@ -137,14 +140,17 @@ export interface AwaitedPlace {
   label: string
   /** Changes a note that is not shown here any more. */
   editNote(path: string, change: (text: string) => string): Promise<unknown>
+  /** The user has undone the command, and the text is not wanted any more. */
+  onTakenBack?(): void
 }
 
 /**
  * Keeps a place for a text that comes later. The returned function puts the text there, wherever that is by then, also
  * when the user has gone on to another note and renamed this one; it throws when the note can't be changed.
  */
-export function awaitText(view: EditorView, { from, to, label, editNote }: AwaitedPlace) {
-  const awaited = view.plugin(awaitedTexts)!.add(label, from, to)
+export function awaitText(view: EditorView, place: AwaitedPlace) {
+  const { editNote } = place
+  const awaited = view.plugin(awaitedTexts)!.add(place)
   const endFollowing = findAppBridge()?.onFileRenamed?.(({ oldPath, newPath }) => {
     awaited.notePath &&= pathAfterMove(awaited.notePath, oldPath, newPath)
   })
