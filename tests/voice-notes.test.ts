@@ -79,6 +79,12 @@ test('what is said becomes a note, here or by a service, while the user writes i
     const text = await yorv.read(newestNote())
     return /\n# .*\n[^]*\nMy own words/.test(text) && text.includes('\nCall the harbour\n')
   })
+
+  // A removed recording can't be played any more.
+  expect(await page.locator('audio').count()).toBe(1)
+  await page.getByRole('button', { name: 'Remove attachment' }).press('Enter')
+  await page.getByText('Audio not found').waitFor()
+  expect(await page.locator('audio').count()).toBe(0)
 })
 
 test('what is written down here when the program ends stays here, and is finished at the next start', async () => {

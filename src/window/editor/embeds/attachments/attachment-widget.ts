@@ -13,6 +13,7 @@ import { actionButton } from '../action-button.ts'
 import { icon } from '../icons.ts'
 import { embedKindOf, getFileExtension, type EmbedKind } from './attachment-kind.ts'
 import { audioPlayer, videoPlayer } from './players.ts'
+import { onFileRemoved } from './removed-files.ts'
 
 const looks: Record<EmbedKind, { className: string; height: number; missing: string }> = {
   image: { className: 'cm-attachment-image', height: 200, missing: 'File not found: ' },
@@ -63,6 +64,7 @@ export class AttachmentWidget extends PlainWidget {
       view.requestMeasure()
     }
     const notFound = () => tell(missing + target)
+    onFileRemoved(container, `${getRuntimeVaultDir()}/${file}`, notFound)
     if (this.isLocked) tell(`Protected and locked: ${target}`)
     else if (kind === 'image') container.append(this.#picture(view, notFound))
     else if (kind === 'audio') container.append(audioPlayer(file, label, view, notFound))
