@@ -48,6 +48,50 @@ test('files that are dropped or pasted into a note are shown in it or attached t
   await hint.waitFor({ state: 'hidden' })
 })
 
+test('files that are still being copied find their note under its new name', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n', 'Other.md': 'other\n' } })
+  await yorv.openNote('Plan', 'old')
+  /** Returns what lets the browser go on reading files. */
+  const holdFiles = () =>
+    yorv.page.evaluateHandle(() => {
+      const { arrayBuffer } = Blob.prototype
+      let release = () => {}
+      const held = new Promise<void>((resolve) => (release = resolve))
+      Blob.prototype.arrayBuffer = async function () {
+        await held
+        return arrayBuffer.call(this)
+      }
+      return release
+    })
+  const dropAndRename = async (name: string, from: string, to: string) => {
+    const release = await holdFiles()
+    await hand('drop', [name])
+    await yorv.chooseFor(from, 'Rename')
+    await yorv.press('Control+a')
+    await yorv.type(to)
+    await yorv.press('Enter')
+    await yorv.row(to).waitFor()
+    return () => release.evaluate((run) => run())
+  }
+  let finish = await dropAndRename('Zoë.png', 'Plan', 'Road')
+  await finish()
+  await yorv.untilSaved('Road.md', 'old\n![](attachments/Zoë.png)\n')
+
+  finish = await dropAndRename('Weg.png', 'Road', 'Way')
+  await yorv.openNote('Other', 'other')
+  await finish()
+  await yorv.untilSaved('Way.md', 'old\n![](attachments/Zoë.png)\n![](attachments/Weg.png)\n')
+
+  await yorv.openNote('Way', 'old')
+  finish = await dropAndRename('Plan.docx', 'Way', 'Trip')
+  await finish()
+  await yorv.page.getByText('Attached Plan.docx').waitFor()
+  await yorv.until('the file with its note', async () => {
+    const [row] = await yorv.query('SELECT note_path FROM note_attachments')
+    return row?.note_path === `${yorv.vault}/Trip.md`
+  })
+})
+
 test('who adds files to a protected note is told that the password does not protect them', async () => {
   yorv = await Driver.start({ notes: { 'Diary.md': 'old\n' } })
   const { page } = yorv

@@ -179,7 +179,8 @@ export class Driver {
     for (const label of ['Password', 'Confirm password']) await page.getByLabel(label, { exact: true }).fill(password)
     for (const label of ['Answer 1', 'Answer 2']) await page.getByLabel(label).fill('Nowhere')
     await page.keyboard.press('Enter')
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    // Also while it fades and no reader sees it.
+    await page.getByRole('dialog', { includeHidden: true }).waitFor({ state: 'detached' })
   }
 
   /** Runs a command by its title in the command palette. */

@@ -1,6 +1,7 @@
 export { chooseBucket } from './choose-bucket.ts'
 export { readCurrentText, saveTypedText } from './current-text.ts'
 export { deletionQuestion, mayDelete } from './deletion-question.ts'
+export { followNote } from './follow-note.ts'
 export { focusText, openToWrite, useTextAfter, writeIn } from './focus-text.ts'
 export { droppedFilePath, fileImportController, folderLabel, folderOfPath, isFileDrag } from './file-import.ts'
 export { namesakeFolder } from './namesake-folder.ts'

@@ -1,11 +1,10 @@
-import { ChangeSet } from '@codemirror/state'
-import { droppedFilePath, tellOfOpenFiles } from '#core/notes/index.ts'
+import { droppedFilePath, followNote, notesController, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { uiController } from '#core/workspace/index.ts'
-import { changeBetween } from '#shared/notes/index.ts'
 import { errorText } from '#shared/result.ts'
 import { attachmentsService } from '../embeds/resources/attachments-service.ts'
+import { awaitText } from '../extensions/awaited-text.ts'
 import { droppableFiles, droppedFileMarkdown } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -21,8 +20,8 @@ async function saveFile(file: File, notePath: string) {
 
 interface Addition {
   editor: MarkdownEditor
-  /** That of the editor when the files came; it may show another note by now. */
-  notePath: string
+  /** That of the editor when the files came; it may show another one by now. */
+  note: ReturnType<typeof followNote>
   files: readonly File[]
 }
 
@@ -39,51 +38,52 @@ async function addEach(files: readonly File[], add: (file: File) => Promise<stri
   return problems
 }
 
-async function addToText({ editor, notePath, files }: Addition, at: number): Promise<string[]> {
-  const { view, text: before } = editor
+async function addToText({ editor, note, files }: Addition, at: number): Promise<string[]> {
+  if (!files.length) return []
+  const { view } = editor
+  const { selection } = view.state
+  const finish = awaitText(view, { from: at, to: at, label: 'Adding...', editNote: notesController.rewrite })
+  view.dispatch({ selection })
   let insert = ''
   const problems = await addEach(files, async (file) => {
-    const saved = await saveFile(file, notePath)
+    const saved = await saveFile(file, note.path)
     if (!saved?.success) return saved?.error ?? 'Image save unavailable'
     insert += droppedFileMarkdown(file, saved.relativePath)
   })
-  if (!insert) return problems
-  if (editor.path !== notePath) return [...problems, 'The files are in your vault, but you left the note too early']
-  // The user may have typed before the place of the drop.
-  const typed = ChangeSet.of(changeBetween(before, editor.text), before.length)
-  const from = typed.mapPos(at, 1)
-  const { main } = view.state.selection
-  // Right before a picture the cursor would show its source.
-  const selection = main.empty && main.head === from ? { anchor: from + insert.length } : undefined
-  view.dispatch({ changes: { from, insert }, selection, userEvent: 'input.drop' })
+  try {
+    await finish(insert)
+  } catch (error) {
+    problems.push(`The files are in your vault, but not in the note: ${errorText(error)}`)
+  }
   return problems
 }
 
-async function attach({ notePath, files }: Addition): Promise<string[]> {
+async function attach({ note, files }: Addition): Promise<string[]> {
   const added: string[] = []
   const problems = await addEach(files, async (file) => {
-    const answer = await attachmentsService.addDroppedFile(notePath, file)
+    const answer = await attachmentsService.addDroppedFile(note.path, file)
     if (!answer.success) return answer.error || 'Attachment failed'
     added.push(file.name)
   })
   if (!added.length) return problems
   const message = `Attached ${added.length === 1 ? added[0] : `${added.length} files`}`
-  if (!attachmentsService.announce(notePath, message)) uiController.showToast(message, 'success')
+  if (!attachmentsService.announce(note.path, message)) uiController.showToast(message, 'success')
   return problems
 }
 
 /** What a note can show goes into its text; all else is attached to it. */
 export async function addFiles(editor: MarkdownEditor, files: readonly File[], at: number): Promise<void> {
-  const { path: notePath } = editor
-  if (!notePath) return
+  if (!editor.path) return
+  const note = followNote(editor.path)
   const shown = droppableFiles(files)
   const others = files.filter((file) => !shown.includes(file))
   const problems = [
-    ...(await addToText({ editor, notePath, files: shown }, at)),
-    ...(await attach({ editor, notePath, files: others })),
+    ...(await addToText({ editor, note, files: shown }, at)),
+    ...(await attach({ editor, note, files: others })),
   ]
+  note.stop()
   // What went wrong matters more.
-  if (!problems.length) return tellOfOpenFiles(notePath)
+  if (!problems.length) return tellOfOpenFiles(note.path)
   console.error('[EditorPane] Error adding files:', problems)
   uiController.showToast(problems.join('. '), 'error')
 }

@@ -1,4 +1,4 @@
-import { droppedFilePath, mayDelete } from '#core/notes/index.ts'
+import { droppedFilePath, followNote, mayDelete } from '#core/notes/index.ts'
 import { getPlatformPort } from '#core/platform/index.ts'
 import { findAppBridge, getRuntimeAdapters, requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -6,6 +6,7 @@ import type { AppBridge } from '#shared/channels/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
+import { tellFileRemoved } from '../attachments/removed-files.ts'
 
 /** What the platform does for attachments. Any member may be missing. */
 type AttachmentsPort = Partial<
@@ -36,6 +37,23 @@ async function isNamedElsewhere({ id, note_path, file_path }: NoteAttachment): P
   return notes.length > 0
 }
 
+/** The note may get another name while a large file is copied. */
+async function addTo(notePath: string, add: (notePath: string) => Promise<Added>): Promise<Added> {
+  const note = followNote(notePath)
+  try {
+    const added = await add(notePath)
+    if (!added.success || note.path === notePath) return added
+    const attachment = { ...added.attachment, note_path: note.path }
+    await getRuntimeAdapters().db.run('UPDATE note_attachments SET note_path = ? WHERE id = ?', [
+      note.path,
+      attachment.id,
+    ])
+    return { success: true, attachment }
+  } finally {
+    note.stop()
+  }
+}
+
 /** Files that belong to a note without standing in its text. The main process keeps a copy of each. */
 export const attachmentsService = {
   list: (notePath: string): Promise<NoteAttachment[]> =>
@@ -49,16 +67,18 @@ export const attachmentsService = {
     if (!chooseAttachment || !addAttachment) return failed('Attachment picker unavailable')
     const { success, error, cancelled, filePath } = await chooseAttachment()
     if (!success || cancelled) return { success: false, error, cancelled }
-    return filePath ? addAttachment(notePath, filePath) : failed('No attachment selected')
+    return filePath ? addTo(notePath, (path) => addAttachment(path, filePath)) : failed('No attachment selected')
   },
 
   async addDroppedFile(notePath: string, file: File): Promise<Added> {
     const { addAttachment, addAttachmentFromBuffer } = getPort()
     // A video need not pass through the page.
     const path = droppedFilePath(file)
-    if (path && addAttachment) return addAttachment(notePath, path)
+    if (path && addAttachment) return addTo(notePath, (note) => addAttachment(note, path))
     if (!addAttachmentFromBuffer) return failed('Attachment upload unavailable')
-    return addAttachmentFromBuffer(notePath, new Uint8Array(await file.arrayBuffer()), file.name)
+    return addTo(notePath, async (note) =>
+      addAttachmentFromBuffer(note, new Uint8Array(await file.arrayBuffer()), file.name),
+    )
   },
 
   /** Lets the panels of the note show what was added elsewhere. Answers whether there is one. */
@@ -81,6 +101,7 @@ export const attachmentsService = {
       if (isForGood && !(await mayDelete('item', attachment.file_name))) return false
       const { success, error } = await requireAppBridge().deleteFile(path)
       if (!success) throw new Error(error)
+      tellFileRemoved(path)
     }
     await db.run('DELETE FROM note_attachments WHERE id = ?', [attachment.id])
     return true
