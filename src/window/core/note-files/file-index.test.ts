@@ -61,7 +61,7 @@ test('links find their files by name or by the end of the path, as long as they 
   expect(found('', 'a', 'lan', 'scan', 'c/plan', 'b/plan.md').filter(Boolean)).toEqual([])
   index.rename('/v/b', '/v/c')
   index.remove('/v/a')
-  expect(found('plan', 'b/plan')).toEqual(['/v/c/plan.markdown', undefined])
+  expect(found('plan', 'b/plan')).toEqual(['/v/c/plan.markdown', '/v/c/plan.markdown'])
   index.remove('/v/c')
   expect(index.names.all()).toEqual([])
 })

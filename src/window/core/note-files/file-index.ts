@@ -52,7 +52,9 @@ export class FileIndex {
   #folders = new Map<string, TreeLine[]>()
   #files = new TextMap<VaultFile>()
   readonly root: string
-  readonly names = new NoteNames<VaultFile>()
+  readonly names = new NoteNames<VaultFile>((end) =>
+    this.folderPaths().some((path) => path.normalize('NFC').toLowerCase().endsWith(end)),
+  )
 
   constructor(root: string, files: Iterable<VaultFile> = []) {
     this.root = root
@@ -87,8 +89,9 @@ export class FileIndex {
     const depth = folder[0]?.depth ?? folderPath.slice(this.root.length).split('/').length - 1
     folder.splice(isLast ? folder.length : placeOf(file, folder), 0, { file, depth })
     this.#files.set(path, file)
-    if (isDirectory) this.#folders.set(path, [])
-    else this.names.add(file)
+    if (!isDirectory) return this.names.add(file)
+    this.#folders.set(path, [])
+    this.names.foldersChanged()
   }
 
   remove(path: string) {
@@ -129,6 +132,7 @@ export class FileIndex {
     if (!file.isDirectory) return this.names.remove(file)
     for (const child of this.childrenOf(file.path)) this.#forget(child)
     this.#folders.delete(file.path)
+    this.names.foldersChanged()
   }
 }
 

@@ -70,3 +70,23 @@ test('a link with a folder finds a note that came later, and not one that has go
   names.remove(file)
   expect([...found, find()]).toEqual([undefined, '/v/New/Plan.md', undefined])
 })
+
+test('a link finds its note after the folder was renamed, unless it may mean another one', () => {
+  const files = ['/v/Work/Plan.md', '/v/Work/Old/List.md', '/v/Home/Budget.md', '/v/Work/Budget.md']
+  const index = new FileIndex(
+    '/v',
+    files.map((path) => vaultFileOf({ path, isDirectory: false })),
+  )
+  const find = (...targets: string[]) => targets.map((target) => index.names.locate(target)?.file.path)
+  expect(find('Work/Plan#Goals', 'Work/Old/List')).toEqual(['/v/Work/Plan.md', '/v/Work/Old/List.md'])
+  index.rename('/v/Work', '/v/Office')
+  expect(find('Work/Plan#Goals', 'Work/Old/List', 'Work/Budget')).toEqual([
+    '/v/Office/Plan.md',
+    '/v/Office/Old/List.md',
+    undefined,
+  ])
+  // Whoever names a folder that is there wants a new note in it.
+  expect(find('Home/Plan')).toEqual([undefined])
+  index.add(vaultFileOf({ path: '/v/Work', isDirectory: true }))
+  expect(find('Work/Plan')).toEqual([undefined])
+})

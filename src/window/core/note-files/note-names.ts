@@ -40,6 +40,17 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
   /** What links mean: thousands of notes may have one name, and each drawing of the link asks. */
   readonly #found = new Map<string, Meaning<File>>()
+  readonly #hasFolder: (end: string) => boolean
+
+  /** `hasFolder` tells whether the path of a folder ends so, in lower case. */
+  constructor(hasFolder: (end: string) => boolean = () => false) {
+    this.#hasFolder = hasFolder
+  }
+
+  /** Folders have come or gone. */
+  foldersChanged(): void {
+    this.#found.clear()
+  }
 
   add(file: File): void {
     this.#found.clear()
@@ -67,7 +78,8 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   /**
    * The file that a link means: by its name, or by the end of its path. Of several the one written in the same way; for
-   * a link without a folder first the one beside the note that holds it.
+   * a link without a folder first the one beside the note that holds it. A folder that isn't there was renamed or moved:
+   * its file is found if no other has the name.
    */
   find(target: string, notePath?: string | null): File | undefined {
     const path = forwardSlashPath(target.trim())
@@ -77,10 +89,18 @@ export class NoteNames<File extends NamedFile = NamedFile> {
       meaning = this.#meaningOf(written)
       for (const name of meaning.file ? [] : asFileNames(written))
         if (!meaning.file && name !== written) meaning = this.#meaningOf(name)
+      if (!meaning.file) meaning = this.#meaningElsewhere(written)
       this.#found.set(written, meaning)
     }
     const beside = notePath && !path.includes('/') ? meaning.byFolder.get(pathDirName(notePath)) : undefined
     return beside ?? meaning.file
+  }
+
+  #meaningElsewhere(written: string): Meaning<File> {
+    const nameStart = written.lastIndexOf('/')
+    const { file, byFolder } = this.#meaningOf(written.slice(nameStart))
+    const isMeant = nameStart > 0 && byFolder.size === 1 && !this.#hasFolder(written.slice(0, nameStart).toLowerCase())
+    return { file: isMeant ? file : undefined, byFolder: new Map() }
   }
 
   #meaningOf(written: string): Meaning<File> {
