@@ -8,6 +8,7 @@ import {
 } from '#shared/markdown'
 
 export interface TaskReader {
+  /** The same object until the settings change. */
   loadTaskExclusionSettings(): TaskExclusionSettings
   isTaskExcludedPath(path: string): boolean
   /** With exclusions that were loaded before, many notes need no look at the settings file each. */
@@ -19,13 +20,14 @@ export interface TaskReader {
  * the next note on; the file is read again only when its time has changed.
  */
 export function createTaskReader(settingsFile: string): TaskReader {
+  const defaults = taskExclusionOf({})
   let cached: { mtimeMs: number; settings: TaskExclusionSettings } | undefined
   let warnedAbout = ''
 
   const loadTaskExclusionSettings = (): TaskExclusionSettings => {
     const status = statSync(settingsFile, { throwIfNoEntry: false })
     // A first start has no settings file yet.
-    if (!status) return taskExclusionOf({})
+    if (!status) return defaults
     if (cached?.mtimeMs === status.mtimeMs) return cached.settings
     try {
       const stored: unknown = JSON.parse(readFileSync(settingsFile, 'utf8'))
@@ -38,7 +40,7 @@ export function createTaskReader(settingsFile: string): TaskReader {
         console.warn('[taskFolderExclusion] failed to load settings, using defaults', error)
       }
       warnedAbout = state
-      return taskExclusionOf({})
+      return defaults
     }
   }
 

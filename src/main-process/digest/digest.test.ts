@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { SqlRow, SqlValue } from '#shared/channels'
+import { extractWikilinks } from '#shared/markdown/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { createDigestService } from './digest-service.ts'
@@ -84,7 +85,7 @@ test('a week ends with its Sunday, also when clocks change on it', () => {
 
 test('linked notes are not suggested to each other', async () => {
   const [one, other] = [note('a.md', at(1), at(1), ['x', 'y']), note('b.md', at(1), at(1), ['x', 'y', 'z'])]
-  index.updateBacklinksForNote(other, '[[a]]', () => one)
+  index.updateBacklinksForNote(other, extractWikilinks('[[a]]'), () => one)
   expect((await generateVaultInsight(query, now)).connections).toEqual([])
 })
 

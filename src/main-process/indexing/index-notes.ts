@@ -1,15 +1,21 @@
-import { collectNoteTags, type TaskExclusionSettings } from '#shared/markdown/index.ts'
+import type { TaskExclusionSettings } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { FULL_TEXT_PATH_IS, getTransactionScope, type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
-import { readNoteForIndexing, type ReadNote } from './read-note.ts'
+import { type NoteParts, parseNote } from './parse-note.ts'
+import type { NoteAhead } from './read-ahead.ts'
+import { isUnchanged, readNoteForIndexing, type ReadNote } from './read-note.ts'
 import type { SuggestedTags } from './tag-suggestions.ts'
 import { rebuildVoiceSidecar } from './voice-sidecar.ts'
 
 export interface IndexEntry {
   path: string
   title: string
+}
+
+export interface EntryToIndex extends IndexEntry {
+  ahead?: NoteAhead
 }
 
 interface Options {
@@ -21,7 +27,10 @@ interface Options {
   onIndexed(path: string, modified: number): void
 }
 
-type Note = IndexEntry & ReadNote
+interface Note extends IndexEntry, ReadNote {
+  /** Missing when the text could not be parsed. */
+  parts?: NoteParts
+}
 
 /** A note that can be found already, while tags are still to be suggested for it. */
 export interface IndexedNote extends IndexEntry {
@@ -39,7 +48,6 @@ interface Written {
 
 export type NoteIndexer = ReturnType<typeof createNoteIndexer>
 
-/** Their texts are written after this, so the transaction lasts about twice as long. */
 const LONGEST_READING_MS = 250
 
 /**
@@ -58,14 +66,18 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
     noteFileFailure(connection, error)
   }
 
-  function read(entry: IndexEntry): Note | null {
-    if (isLockedFilePath(entry.path)) return null
+  function read({ path, title, ahead }: EntryToIndex, exclusion: TaskExclusionSettings): Note | null {
+    if (isLockedFilePath(path)) return null
+    const entry = { path, title }
+    let note: ReadNote | null = null
     try {
-      const note = readNoteForIndexing(entry.path)
-      return note && { ...entry, ...note }
+      if (ahead?.exclusion === exclusion && isUnchanged(path, ahead.note))
+        return { ...entry, ...ahead.note, parts: ahead.note }
+      note = readNoteForIndexing(path)
+      return note && { ...entry, ...note, parts: parseNote(note.text, path, exclusion) }
     } catch (error) {
       report(entry, error)
-      return null
+      return note && { ...entry, ...note }
     }
   }
 
@@ -82,21 +94,27 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
   }
 
   /** All but the full text; the tasks' changes, or null when the note is to be indexed again at the next start. */
-  function writeRows(note: Note, exclusion: TaskExclusionSettings): Reconciled | null {
+  function writeRows({ parts, ...note }: Note): Reconciled | null {
     const { path, text, modified } = note
+    if (!parts) return null
     try {
       index.noteSaved(path, modified)
-      index.updateBacklinksForNote(path, text, index.getBacklinksPathResolver())
-      index.updateTagsForNote(path, collectNoteTags(text))
+      index.updateBacklinksForNote(path, parts.links, index.getBacklinksPathResolver())
+      index.updateTagsForNote(path, parts.tags)
     } catch (error) {
       report(note, error)
       return null
     }
     attempt('[Embeddings] Error indexing', note, () => onWritten(path))
-    attempt('[Voice] Error rebuilding sidecar for', note, () => rebuildVoiceSidecar(index, getVaultPath(), path, text))
+    const { voice } = parts
+    if (voice) {
+      attempt('[Voice] Error rebuilding sidecar for', note, () =>
+        rebuildVoiceSidecar(index, getVaultPath(), path, text, voice),
+      )
+    }
     let reconciled: Reconciled | null = null
     attempt('[ActionItems] Error ingesting', note, () => {
-      reconciled = index.ingestTaskLinesForNote(path, index.parseTasksFromContent(text, path, exclusion))
+      reconciled = index.ingestTaskLinesForNote(path, parts.tasks)
     })
     return reconciled
   }
@@ -108,22 +126,33 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
     sql('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)').run(path, title, text)
   }
 
-  async function write(entries: readonly IndexEntry[]): Promise<{ taken: number; written: Written[] }> {
+  async function writeFront(entries: readonly EntryToIndex[]): Promise<{ taken: number; written: Written[] }> {
     const written: Written[] = []
     const start = performance.now()
     const exclusion = index.loadTaskExclusionSettings()
     let taken = 0
     do {
-      const note = read(entries[taken++]!)
-      if (note) written.push({ note, reconciled: writeRows(note, exclusion) })
+      const note = read(entries[taken++]!, exclusion)
+      if (note) written.push({ note, reconciled: writeRows(note) })
       await keepTurnShort()
     } while (taken < entries.length && performance.now() - start < LONGEST_READING_MS && !scope.isAwaited())
-    // Last and together: each savepoint of the steps above would write out the full-text table's collected words.
-    for (const one of written) {
-      if (!attempt('[FTS5] Error indexing', one.note, () => writeFullText(one.note))) one.reconciled = null
+    return { taken, written }
+  }
+
+  /**
+   * After the rows and together: each savepoint of theirs would write out the full-text table's collected words.
+   * Begins at the given note, and returns the one that is next.
+   */
+  async function writeTexts(written: readonly Written[], from: number): Promise<number> {
+    let next = from
+    while (next < written.length && (next === from || !scope.isAwaited())) {
+      const one = written[next++]!
+      // Since the last transaction a note may have gone and been purged.
+      const isDue = from === 0 || isUnchanged(one.note.path, one.note)
+      if (!isDue || !attempt('[FTS5] Error indexing', one.note, () => writeFullText(one.note))) one.reconciled = null
       await keepTurnShort()
     }
-    return { taken, written }
+    return next
   }
 
   const storeSuggestions = connection.transaction(
@@ -143,8 +172,14 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
 
   return {
     /** Returns how many notes it took from the front of the list, and which of them can be found now. */
-    async indexNotes(entries: readonly IndexEntry[]): Promise<{ taken: number; indexed: IndexedNote[] }> {
-      const { taken, written } = await scope.transaction(() => write(entries))
+    async indexNotes(entries: readonly EntryToIndex[]): Promise<{ taken: number; indexed: IndexedNote[] }> {
+      let found = 0
+      const { taken, written } = await scope.transaction(async () => {
+        const front = await writeFront(entries)
+        found = await writeTexts(front.written, 0)
+        return front
+      })
+      while (found < written.length) found = await scope.transaction(() => writeTexts(written, found))
       const indexed = written.map(({ note, reconciled }) => {
         if (reconciled) {
           attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, reconciled))

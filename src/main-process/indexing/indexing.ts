@@ -10,6 +10,7 @@ import { openVectorStore } from './embeddings/vector-store.ts'
 import { createNoteIndexer } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
 import { createPurges } from './purge-notes.ts'
+import { createReadAhead } from './read-ahead.ts'
 import { createIndexReader } from './reader/index-reader.ts'
 import { createTagSuggester, type TagSuggester } from './tag-suggestions.ts'
 
@@ -44,7 +45,9 @@ export function createIndexing({
     onWritten: store.setChunksOutdated,
     onIndexed: queueEmbeddingJob,
   })
-  const noteQueue = new NoteIndexQueue({ connection, indexer, tagger, checkpoints: createCheckpoints(connection) })
+  const readAhead = createReadAhead(index.loadTaskExclusionSettings)
+  const checkpoints = createCheckpoints(connection)
+  const noteQueue = new NoteIndexQueue({ connection, indexer, tagger, readAhead, checkpoints })
 
   return {
     /** Searches of any length, beside the connection that writes. */

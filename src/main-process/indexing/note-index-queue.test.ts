@@ -16,6 +16,7 @@ test('a note that comes while the queue is about to rest is indexed', async () =
       storeSuggestions() {},
     },
     tagger: { suggestTags: async () => [] },
+    readAhead: { read: async () => new Map(), rest: async () => {} },
     checkpoints: {
       wrote: async () => {},
       async end() {

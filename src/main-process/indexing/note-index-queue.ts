@@ -1,13 +1,15 @@
 import { getTransactionScope, type Connection } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import type { Checkpoints } from './checkpoints.ts'
-import type { IndexedNote, IndexEntry, NoteIndexer } from './index-notes.ts'
+import type { EntryToIndex, IndexedNote, NoteIndexer } from './index-notes.ts'
+import type { NoteAhead, ReadAhead } from './read-ahead.ts'
 import type { TagSuggester } from './tag-suggestions.ts'
 
 interface Options {
   connection: Connection
   indexer: NoteIndexer
   tagger: TagSuggester
+  readAhead: ReadAhead
   checkpoints: Checkpoints
 }
 
@@ -19,12 +21,14 @@ const NOTES_IN_A_TURN = 50
 /** More than anybody saves at once. */
 const FEW_NOTES = 8
 const GATHER_MS = 10
+/** A worker for fewer would start when they are done. */
+const WORTH_A_WORKER = 400
 /** Tags for fewer are suggested sooner than it takes to prepare for them. */
 const MANY_NOTES = 2000
 
 const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
 
-interface Locked extends IndexEntry {
+interface Locked extends EntryToIndex {
   release(): void
 }
 
@@ -61,13 +65,17 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
-    const { checkpoints, tagger } = this.options
+    const { checkpoints, tagger, readAhead } = this.options
     let count = 0
     let isPrepared = false
+    let reading: Promise<Map<string, NoteAhead>> | undefined
     do {
       while (this.waiting.size > 0) {
+        const ahead = await reading
         const batch = firstOf(this.waiting, NOTES_AT_ONCE)
         for (const [path] of batch) this.waiting.delete(path)
+        // They stay among those that wait, and may be changed until their turn.
+        reading = this.waiting.size > WORTH_A_WORKER ? readAhead.read(this.nextPaths()) : undefined
         count += batch.length
         // Most of the vault's words can be learned by now, and will be when the last notes are written.
         if (!isPrepared && count > MANY_NOTES && this.waiting.size < count / 4) {
@@ -75,12 +83,13 @@ export class NoteIndexQueue {
           tagger.prepareForMany?.()
         }
         // All locks are asked for at once: one asked for while others are held could wait for their waiters.
-        await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title })))
+        await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title, ahead: ahead?.get(path) })))
         if (count <= FEW_NOTES) continue
         await nextTurn()
         await checkpoints.wrote(batch.length)
         await this.gather()
       }
+      await readAhead.rest()
       // Windows need not wait for the suggestions, and hear of them when they are there.
       this.reportComplete()
       await this.suggestTags()
@@ -89,6 +98,10 @@ export class NoteIndexQueue {
     } while (this.waiting.size > 0)
     this.draining = false
     this.reportComplete()
+  }
+
+  private nextPaths(): string[] {
+    return firstOf(this.waiting, NOTES_AT_ONCE).map(([path]) => path)
   }
 
   private reportComplete(): void {
@@ -135,7 +148,7 @@ export class NoteIndexQueue {
     }
   }
 
-  private async indexUnderLock(entry: IndexEntry): Promise<void> {
+  private async indexUnderLock(entry: EntryToIndex): Promise<void> {
     try {
       await withLockedFileAccess([entry.path], () => {
         return new Promise<void>((release) => {

@@ -22,7 +22,7 @@ test('only a note at rest is indexed', () => {
   mkdirSync(join(folder, 'folder.md'))
   symlinkSync(note, join(folder, 'link.md'))
 
-  expect(readNoteForIndexing(note)).toEqual({ text: 'text', modified: 1000 })
+  expect(readNoteForIndexing(note)).toMatchObject({ text: 'text', modified: 1000 })
   expect(['folder.md', 'link.md', 'gone.md'].map((name) => readNoteForIndexing(join(folder, name)))).toEqual([
     null,
     null,

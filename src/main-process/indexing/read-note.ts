@@ -1,14 +1,18 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs'
+import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
 import { readableText } from '../vault/note-texts/decode-note.ts'
 
 export interface ReadNote {
   text: string
   /** The file's time, in milliseconds. */
   modified: number
+  /** Differs once the file is another one or has been written to. */
+  version: string
 }
 
 /** Non-blocking, since a named pipe may never get any data. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
+
+const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`
 
 function open(path: string): number | null {
   try {
@@ -37,8 +41,13 @@ export function readNoteForIndexing(
     const after = fstatSync(file)
     if (after.size !== before.size || after.mtimeMs !== before.mtimeMs)
       throw new Error('note-changed-during-index-read')
-    return { text, modified: before.mtime.getTime() }
+    return { text, modified: before.mtime.getTime(), version: versionOf(before) }
   } finally {
     closeSync(file)
   }
+}
+
+export function isUnchanged(path: string, { version }: ReadNote): boolean {
+  const now = lstatSync(path, { throwIfNoEntry: false })
+  return now !== undefined && versionOf(now) === version
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { realpathSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
-import { readVoiceNoteMeta } from '#shared/notes/index.ts'
+import type { VoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, getMimeType } from '#shared/paths/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
@@ -40,9 +40,14 @@ type Given = Pick<
 >
 
 /** A voice note that came from another device brings its recording and attachment rows back from its front matter. */
-export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath: string, text: string): void {
-  const meta = readVoiceNoteMeta(text)
-  const audio = meta && findAudio(meta.audioPath, notePath, vault)
+export function rebuildVoiceSidecar(
+  index: Given,
+  vault: string | null,
+  notePath: string,
+  text: string,
+  meta: VoiceNoteMeta,
+): void {
+  const audio = findAudio(meta.audioPath, notePath, vault)
   if (!audio) return
   const size = statSync(audio, { throwIfNoEntry: false })?.size ?? 0
   if (index.getAudioRecordingsForNote(notePath).length === 0) {

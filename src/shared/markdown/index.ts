@@ -70,7 +70,7 @@ export {
 } from './merge-front-matter.ts'
 export { collectNoteTags } from './note-tags.ts'
 export { readFrontMatter, readFrontMatterLines, readFrontMatterTexts } from './read-front-matter.ts'
-export { extractWikilinks } from './wikilinks.ts'
+export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
 export {
   anyMentionFinder,
   findMentions,

@@ -13,4 +13,4 @@ export {
 } from './note-text.ts'
 export { StoredText } from './stored-text.ts'
 export { changeBetween, changesBetween, type TextChange } from './text-changes.ts'
-export { readVoiceNoteMeta } from './voice-note-meta.ts'
+export { readVoiceNoteMeta, type VoiceNoteMeta } from './voice-note-meta.ts'

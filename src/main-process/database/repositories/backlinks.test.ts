@@ -2,6 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { extractWikilinks } from '#shared/markdown/index.ts'
 import { openIndexDatabase, type Connection } from '../index.ts'
 import { createBacklinksRepository, type BacklinksRepository } from './backlinks.ts'
 
@@ -23,8 +24,12 @@ const sources = (path: string, name: string) =>
 
 test('links are found by path, and by name in any letter case', () => {
   const resolve = (name: string) => (name === 'Work/Plan' ? '/v/Work/Plan.md' : null)
-  links.updateBacklinksForNote('/v/b.md', '[[plan]] then [[plan|again]]\n[[Plan#Part]] [[Work/Plan]]', resolve)
-  links.updateBacklinksForNote('/v/a.md', '[[PLAN]]')
+  links.updateBacklinksForNote(
+    '/v/b.md',
+    extractWikilinks('[[plan]] then [[plan|again]]\n[[Plan#Part]] [[Work/Plan]]'),
+    resolve,
+  )
+  links.updateBacklinksForNote('/v/a.md', extractWikilinks('[[PLAN]]'))
   expect(sources('/v/Work/Plan.md', 'Plan.md')).toEqual(['/v/b.md:2', '/v/a.md:1', '/v/b.md:1'])
   expect(links.getBacklinkCount('/v/Work/Plan.md', 'Plan.md')).toBe(2)
   expect(links.getAllBacklinks()).toHaveLength(4)
@@ -32,10 +37,10 @@ test('links are found by path, and by name in any letter case', () => {
 
   const written = () => connection.prepare('SELECT total_changes()').pluck().get()
   const before = written()
-  links.updateBacklinksForNote('/v/a.md', '[[PLAN]]\nmore')
+  links.updateBacklinksForNote('/v/a.md', extractWikilinks('[[PLAN]]\nmore'))
   expect(written()).toBe(before)
 
-  links.updateBacklinksForNote('/v/b.md', 'no links any more')
+  links.updateBacklinksForNote('/v/b.md', extractWikilinks('no links any more'))
   links.removeBacklinksForNote('/v/a.md')
   expect(links.getAllBacklinks()).toEqual([])
 })

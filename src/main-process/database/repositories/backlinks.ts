@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { extractWikilinks, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
+import { type ExtractedWikilink, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
@@ -55,10 +55,10 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
   /** Makes the note's rows those of the links in its text. Most saves change none, and then nothing is written. */
   const updateBacklinksForNote = inTransaction(
     connection,
-    (sourcePath: string, text: string, resolver?: BacklinksPathResolver | null): void => {
+    (sourcePath: string, links: readonly ExtractedWikilink[], resolver?: BacklinksPathResolver | null): void => {
       // Of two links with one name on a line the later one stays.
       const wanted = new Map(
-        extractWikilinks(text).map(({ name, context, lineNumber }) => [
+        links.map(({ name, context, lineNumber }) => [
           keyOf(lineNumber, name),
           { name, context, lineNumber, target: resolver?.(name) ?? null },
         ]),

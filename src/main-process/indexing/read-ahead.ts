@@ -1,0 +1,35 @@
+import type { TaskExclusionSettings } from '#shared/markdown/index.ts'
+import type { ParsedNote, parseNotes } from './parse-note.ts'
+import { callJobs } from '#desktop/worker-jobs.ts'
+
+/** Counts only while the file is the one that was read, and the settings are those by which its tasks were. */
+export interface NoteAhead {
+  note: ParsedNote
+  exclusion: TaskExclusionSettings
+}
+
+export interface ReadAhead {
+  /** Whatever is missing in the answer is left to the writer. */
+  read(paths: readonly string[]): Promise<Map<string, NoteAhead>>
+  /** Gives back its memory. */
+  rest(): Promise<void>
+}
+
+/** Reads and parses notes in a worker, while those before them are written. */
+export function createReadAhead(loadExclusion: () => TaskExclusionSettings): ReadAhead {
+  const { parseNotes: parse, close } = callJobs<{ parseNotes: typeof parseNotes }>('parse-notes', null, ['parseNotes'])
+  return {
+    async read(paths) {
+      const exclusion = loadExclusion()
+      const found = new Map<string, NoteAhead>()
+      try {
+        const notes = await parse(paths, exclusion)
+        for (const [at, note] of notes.entries()) if (note) found.set(paths[at]!, { note, exclusion })
+      } catch (error) {
+        console.warn('[FTS5] Notes could not be read ahead:', error)
+      }
+      return found
+    },
+    rest: close,
+  }
+}
