@@ -10,6 +10,7 @@ const LOCK_NB = 4
 interface Native {
   renameat2(fromFolder: number, from: string, toFolder: number, to: string, flags: number): number
   flock(descriptor: number, operation: number): number
+  malloc_trim(kept: number): number
   errno(): number
 }
 
@@ -23,6 +24,7 @@ function native(): Native {
   loaded = {
     renameat2: libc.func('int renameat2(int, const char *, int, const char *, unsigned int)'),
     flock: libc.func('int flock(int, int)'),
+    malloc_trim: libc.func('int malloc_trim(size_t)'),
     errno: () => koffi.errno(),
   }
   return loaded
@@ -78,4 +80,9 @@ export function renameInSteps(from: string, to: string, link = linkSync): void {
 /** False while another process holds the lock. The system frees it when the holder ends, however it ends. */
 export function lockFile(descriptor: number): boolean {
   return native().flock(descriptor, LOCK_EX | LOCK_NB) === 0
+}
+
+/** The C library keeps freed memory for later, which for a process with many threads is much. */
+export function returnFreedMemory(): void {
+  native().malloc_trim(0)
 }

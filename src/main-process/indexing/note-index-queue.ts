@@ -1,4 +1,4 @@
-import { getTransactionScope, type Connection } from '../database/index.ts'
+import { getTransactionScope, giveMemoryBack, type Connection } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import type { Checkpoints } from './checkpoints.ts'
 import type { EntryToIndex, IndexedNote, NoteIndexer } from './index-notes.ts'
@@ -65,7 +65,7 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
-    const { checkpoints, tagger, readAhead } = this.options
+    const { connection, checkpoints, tagger, readAhead } = this.options
     let count = 0
     let isPrepared = false
     let reading: Promise<Map<string, NoteAhead>> | undefined
@@ -98,6 +98,7 @@ export class NoteIndexQueue {
     } while (this.waiting.size > 0)
     this.draining = false
     this.reportComplete()
+    if (isPrepared) void giveMemoryBack(connection)
   }
 
   private nextPaths(): string[] {

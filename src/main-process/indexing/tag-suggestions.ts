@@ -49,9 +49,10 @@ export interface TagSuggester {
 export function createTagSuggester(databaseFile: string) {
   const start = () => callJobs<TagSuggestionJobs>('tag-suggestions', databaseFile, ['learnWords', 'suggestTags'])
   const worker = start()
-  /** Takes half of the notes while there are many. What it knows takes much memory, so it ends with them. */
+  /** Takes half of the notes while there are many. */
   const helper = start()
   let isHelped = false
+  const close = async (): Promise<void> => void (await Promise.all([worker.close(), helper.close()]))
 
   return {
     prepareForMany(): void {
@@ -65,11 +66,12 @@ export function createTagSuggester(databaseFile: string) {
       const both = [worker.suggestTags(notes.slice(half)), helper.suggestTags(notes.slice(0, half))]
       return (await Promise.all(both)).flat()
     },
+    /** What they know takes much memory, and was learned before the last notes came. */
     async rest(): Promise<void> {
       if (!isHelped) return
       isHelped = false
-      await helper.close()
+      await close()
     },
-    close: async (): Promise<void> => void (await Promise.all([worker.close(), helper.close()])),
+    close,
   } satisfies TagSuggester & { close(): Promise<void> }
 }

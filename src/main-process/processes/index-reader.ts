@@ -5,6 +5,8 @@ import { createReaderJobs } from '../indexing/reader/reader-jobs.ts'
 import { serveJobs } from '#desktop/worker-jobs.ts'
 
 const connection = new Database(workerData, { readonly: true })
+// Searches read most of what they need once: four times as much would not make them quicker.
+connection.pragma('cache_size = -4000')
 try {
   sqliteVec.load(connection)
 } catch {

@@ -22,6 +22,9 @@ interface Word {
 
 const NONE: never[] = []
 
+/** A longer word cut out of a text is only a reference into it, and would keep all of it in memory. */
+const copyOf = (word: string): string => Buffer.from(word).toString()
+
 /** How often words occur in the vault, and with which of the user's tags, which are numbers here. */
 export class VaultStatistics {
   private notes = 0
@@ -42,8 +45,9 @@ export class VaultStatistics {
     for (const token of tokenizeForTags(text)) {
       let word = this.words.get(token)
       if (!word) {
-        word = { text: token, notes: 0, tagged: [], companions: NONE, ratios: NONE, met: 0 }
-        this.words.set(token, word)
+        const own = copyOf(token)
+        word = { text: own, notes: 0, tagged: [], companions: NONE, ratios: NONE, met: 0 }
+        this.words.set(own, word)
       }
       // Until `finish` this is the last note that holds it.
       if (word.met === this.notes) continue
