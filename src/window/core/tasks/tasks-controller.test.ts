@@ -401,3 +401,22 @@ test('the plan of some days needs few tasks, which look the same as among all', 
   await tasks.loadOnce()
   expect(stored()).toHaveLength(count)
 })
+
+test('very many tasks are let go of again while no screen shows any', async () => {
+  await openVault({ 'a.md': '- [ ] One' })
+  const row = index.getDb().prepare('SELECT * FROM action_items').get() as ActionItem
+  const columns = Object.keys(row).filter((name) => name !== 'id')
+  const addMany = () =>
+    index.getDb().exec(`WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 20000)
+      INSERT INTO action_items (id, ${columns}) SELECT n, ${columns} FROM action_items, numbers`)
+  tasks.reset()
+  await tasks.keepUp()
+  expect(stored()).toHaveLength(1)
+  addMany()
+  await tasks.keepUp()
+  await tasks.keepUp()
+  expect([stored().length, tasksStore.getState().isLoadingTasks]).toEqual([0, false])
+  await tasks.loadOnce()
+  await tasks.keepUp()
+  expect(stored()).toHaveLength(20_001)
+})

@@ -209,6 +209,8 @@ function createTasksController(options: TasksControllerOptions) {
     isWhole: false,
     /** Or will be. */
     isWholeWanted: false,
+    /** Screens rely on what is there. */
+    isShown: false,
     parts: new Set<string>(),
     inTurn: createSerialQueue(),
   })
@@ -258,6 +260,7 @@ function createTasksController(options: TasksControllerOptions) {
   /** For screens that show only some tasks. Others may be in the lists, too. */
   async function loadPart(part: TaskPart): Promise<void> {
     const vault = loaded
+    vault.isShown = true
     const key = JSON.stringify(part)
     if (vault.isWholeWanted || vault.parts.has(key)) return
     vault.parts.add(key)
@@ -268,12 +271,23 @@ function createTasksController(options: TasksControllerOptions) {
   return {
     mutate,
     migrateInboxTasks,
-    loadAll,
+    async loadAll(): Promise<void> {
+      loaded.isShown = true
+      await loadAll()
+    },
     loadPart,
     /** For screens that show all tasks. */
-    loadOnce: async (): Promise<void> => (loaded.isWholeWanted ? undefined : loadAll()),
+    async loadOnce(): Promise<void> {
+      loaded.isShown = true
+      if (!loaded.isWholeWanted) await loadAll()
+    },
     /** After changes. Very many tasks weigh on the whole window, so they wait for the first screen that shows them. */
     async keepUp(): Promise<void> {
+      // They came after the first load, as when a vault is indexed.
+      if (!loaded.isShown && store.getState().tasks.size > MANY_TASKS) {
+        loaded = nothing()
+        store.setState({ tasks: new Map(), isLoadingTasks: false })
+      }
       if (loaded.isWholeWanted || !(await taskRepository.hasMoreThan(db, MANY_TASKS))) await loadAll()
       else if (loaded.turn !== null) await load(({ turn }) => readTasks(db, turn), false)
       else await migrateOnce()

@@ -79,6 +79,6 @@ export async function handleAftermath(options: AftermathOptions): Promise<void> 
   trackConflicts(result)
   await refreshStorage(result, options)
   if (result.stateSync?.applied) {
-    await tasksController.loadAll().catch((error: unknown) => console.warn('[sync] the tasks are not current:', error))
+    await tasksController.keepUp().catch((error: unknown) => console.warn('[sync] the tasks are not current:', error))
   }
 }
