@@ -52,7 +52,7 @@ function save(name: string, text: string): string {
   return path
 }
 
-const whenFound = () => new Promise<void>((resolve) => indexing.setOnIndexingComplete(resolve))
+const whenFound = () => new Promise<void>((resolve) => indexing.setOnIndexingComplete(() => resolve()))
 /** With suggested tags, too. */
 async function whenComplete() {
   await whenFound()

@@ -68,7 +68,7 @@ export function createIndexing({
     /** Has the note read from the disk and indexed soon. */
     indexNoteContent: (path: string, title: string): void => noteQueue.add(path, title),
     getIndexQueueLength: (): number => noteQueue.length,
-    setOnIndexingComplete: (callback: () => void): void => noteQueue.setOnIndexingComplete(callback),
+    setOnIndexingComplete: (callback: (many: boolean) => void): void => noteQueue.setOnIndexingComplete(callback),
     setSemanticSearchEnabled,
     backfillEmbeddings: backfill.backfillEmbeddings,
     getEmbeddingStatus: createEmbeddingStatus({

@@ -43,7 +43,7 @@ export class NoteIndexQueue {
   private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
   private draining = false
-  private onComplete: (() => void) | null = null
+  private onComplete: ((many: boolean) => void) | null = null
 
   constructor(options: Options) {
     this.options = options
@@ -53,7 +53,7 @@ export class NoteIndexQueue {
     return this.waiting.size
   }
 
-  setOnIndexingComplete(callback: () => void): void {
+  setOnIndexingComplete(callback: (many: boolean) => void): void {
     this.onComplete = callback
   }
 
@@ -91,23 +91,23 @@ export class NoteIndexQueue {
       }
       await readAhead.rest()
       // Windows need not wait for the suggestions, and hear of them when they are there.
-      this.reportComplete()
+      this.reportComplete(count > MANY_NOTES)
       await this.suggestTags()
       // Notes may come during this, too, and no other job would take them.
       if (this.waiting.size === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
     } while (this.waiting.size > 0)
     this.draining = false
-    this.reportComplete()
-    if (isPrepared) void giveMemoryBack(connection)
+    this.reportComplete(count > MANY_NOTES)
+    if (count > MANY_NOTES) void giveMemoryBack(connection)
   }
 
   private nextPaths(): string[] {
     return firstOf(this.waiting, NOTES_AT_ONCE).map(([path]) => path)
   }
 
-  private reportComplete(): void {
+  private reportComplete(many: boolean): void {
     try {
-      this.onComplete?.()
+      this.onComplete?.(many)
     } catch (error) {
       console.error('[FTS5] Error reporting the end of indexing:', error)
     }

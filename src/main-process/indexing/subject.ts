@@ -42,7 +42,7 @@ export function createIndexingSubject(given: Context) {
       },
       'indexing events'() {
         index.setPostReconcileCallback(createTaskBroadcasts(index, pages))
-        indexing.setOnIndexingComplete(() => pages.main()?.send('indexing-complete'))
+        indexing.setOnIndexingComplete((many) => pages.main()?.send('indexing-complete', { many }))
       },
       'embedding model'() {
         if (getSetting('ai.semanticSearch', true)) void indexing.warmUpEmbeddings()

@@ -43,6 +43,8 @@ export const runtimeChannels = {
   /** The only way to open another vault for good; refuses folders that hold more than the user's own files. */
   storeVaultPath: request<(path: string) => void>()('runtime:store-vault-path'),
   canBeVault: request<(path: string) => boolean>()('runtime:can-be-vault'),
+  /** For when nobody uses the window: everything stops for a moment. */
+  giveMemoryBack: request<() => void>()('runtime:give-memory-back'),
   /** Only statements that read or change rows. */
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
   runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),
@@ -63,7 +65,8 @@ export const runtimeChannels = {
   foundationRecordCall:
     request<(bindingId: string, root: string, command: RecordCommand) => unknown>()('foundation:record:call'),
   onNoteWritten: event<{ path: string; version: string }>()('note-written'),
-  onIndexingComplete: event()('indexing-complete'),
+  /** With `many`, the work has left much memory to be given back. */
+  onIndexingComplete: event<{ many: boolean }>()('indexing-complete'),
   /** While the disk is full, changes are missing in the index; they are added once there is space again. */
   onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),

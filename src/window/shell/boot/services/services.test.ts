@@ -73,20 +73,30 @@ test('a burst of changed tabs is written once, and a stopped save not at all', a
   expect(saved).toHaveLength(1)
 })
 
-test('garbage is collected soon in a hidden window, late in an idle one, and never under the hands of a writer', () => {
+test('garbage is collected soon after much work or in a hidden window, late in an idle one, and never under the hands of a writer', () => {
   const page = Object.assign(new EventTarget(), { hidden: false })
   const gc = vi.fn()
+  const bridge = { giveMemoryBack: vi.fn(async () => {}), onIndexingComplete: vi.fn() }
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   vi.stubGlobal('document', page)
-  vi.stubGlobal('window', { gc })
+  vi.stubGlobal('window', { gc, appBridge: bridge })
+  const write = (every: number) => {
+    for (let count = 0; count < 20; count++) {
+      vi.advanceTimersByTime(every)
+      page.dispatchEvent(new Event('keydown'))
+    }
+  }
+  const indexed = (many: boolean) => bridge.onIndexingComplete.mock.calls[0]![0]({ many })
+  giveMemoryBack()
   const collected = [
-    () => {
-      giveMemoryBack()
-      for (let minute = 0; minute < 10; minute++) {
-        vi.advanceTimersByTime(60_000)
-        page.dispatchEvent(new Event('keydown'))
-      }
-    },
+    () => write(15_000),
+    () => vi.advanceTimersByTime(30_000),
+    () => write(100_000),
+    () => indexed(false),
+    () => vi.advanceTimersByTime(30_000),
+    () => indexed(true),
+    () => vi.advanceTimersByTime(30_000),
+    () => write(100_000),
     () => vi.advanceTimersByTime(10 * 60_000),
     () => {
       page.hidden = true
@@ -97,5 +107,6 @@ test('garbage is collected soon in a hidden window, late in an idle one, and nev
     pass()
     return gc.mock.calls.length
   })
-  expect(collected).toEqual([0, 1, 2])
+  expect(collected).toEqual([0, 1, 1, 1, 1, 1, 2, 2, 3, 4])
+  expect(bridge.giveMemoryBack).toHaveBeenCalledTimes(4)
 })
