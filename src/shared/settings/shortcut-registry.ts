@@ -37,7 +37,7 @@ export const SHORTCUTS = [
     id: 'shortcuts.quickCapture',
     defaultBinding: 'ctrl+shift+n',
     title: 'Quick Capture',
-    description: 'Open the quick capture overlay (global shortcut)',
+    description: 'Open the quick capture overlay. Over other programs, press Alt+Shift+N.',
     group: 'file',
     readonly: true,
   },

@@ -194,7 +194,7 @@ export const NOTE_SETTINGS = [
     type: 'select',
     default: 'new',
     title: 'Quick Capture Default Mode',
-    description: 'Default behavior for the global quick capture overlay (Ctrl+Shift+N).',
+    description: 'Default behavior for the global quick capture overlay (Alt+Shift+N).',
     category: 'files',
     subcategory: 'Quick Capture',
     options: [

@@ -1,12 +1,11 @@
 import { ChevronRight, FileText, Search, type LucideIcon } from 'lucide-react'
 import { memo, type CSSProperties, type ReactNode } from 'react'
 import { namesakeFolder } from '#core/notes/index.ts'
-import { isMacPlatform } from '#core/platform/index.ts'
 import { matchInSight } from '#core/search/index.ts'
+import { useKeysOf } from '#core/settings/index.ts'
 import { EmptyState, Icon, Keys } from '#core/ui/index.ts'
 import type { FileMatches, FindMatch } from '#shared/channels/search.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
-import { formatShortcut } from '#shared/settings/index.ts'
 import styles from './search-panel.module.css'
 
 interface SearchSectionChipProps {
@@ -143,6 +142,6 @@ export const ContentMatchGroup = memo(function ContentMatchGroup(props: ContentM
 export const UnifiedSearchEmptyState = () => (
   <EmptyState icon={Search} title="Search your vault">
     Files, content, and tags - all at once. Use chips above to narrow.
-    <Keys>{formatShortcut('mod+shift+g', isMacPlatform())}</Keys>
+    <Keys>{useKeysOf('shortcuts.wordSearch')}</Keys>
   </EmptyState>
 )

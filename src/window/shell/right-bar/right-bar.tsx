@@ -1,12 +1,12 @@
 import { CalendarDays, FileText, ListTodo, MessageCircle, PanelRightClose, PanelRightOpen, Video } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
-import { shellController, isMacPlatform } from '#core/platform/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { useKeysOf } from '#core/settings/index.ts'
 import { uiController, uiStore, useFocusedPath } from '#core/workspace/index.ts'
 import { rightBarPanels } from '#core/registry/views.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
 import { RightBarIconButton } from '#core/ui/parts/right-bar-parts.tsx'
-import { formatShortcut } from '#shared/settings/index.ts'
 import { focusText } from '#core/notes/index.ts'
 import type { RightBarProps } from '../frame/areas.ts'
 import { normalizeConferenceUrl, useMeetingNow } from './meeting-now.ts'
@@ -16,14 +16,15 @@ import { RightBarTabHeader, type RightBarTab } from './tab-header.tsx'
 import './right-bar.css'
 
 const toggle = () => uiStore.getState().toggleRightBar()
-const toggleKeys = () => formatShortcut('mod+r', isMacPlatform())
+const useToggleKeys = () => useKeysOf('shortcuts.toggleRightBar')
 
 function ClosedBar({ slotView, onOpen }: { slotView: RightBarSlotView; onOpen(tab: RightBarTab): void }) {
   const meeting = useMeetingNow()
+  const toggleKeys = useToggleKeys()
   const join = () => void shellController.openExternal(normalizeConferenceUrl(meeting?.conferenceUrl))
   return (
     <aside className="right-bar closed" aria-label="Right bar" data-drag-region>
-      <IconButton icon={PanelRightOpen} turns label="Open Right Bar" keys={toggleKeys()} onClick={toggle} />
+      <IconButton icon={PanelRightOpen} turns label="Open Right Bar" keys={toggleKeys} onClick={toggle} />
       {meeting ? (
         <RightBarIconButton icon={Video} title={`Join ${meeting.title}`} active glow onClick={join} />
       ) : (
@@ -70,6 +71,7 @@ interface OpenBarProps {
 function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
   const width = uiStore((state) => state.rightBarWidth)
   const path = useFocusedPath()
+  const toggleKeys = useToggleKeys()
   const bar = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     const element = bar.current
@@ -81,7 +83,7 @@ function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
       {!isDrawer && <div className="top" data-drag-region />}
       <div className="tabs">
         <RightBarTabHeader tab={tab} slotView={slotView} onTab={onTab} onSlotView={onSlotView} />
-        <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys()} onClick={toggle} />
+        <IconButton icon={PanelRightClose} turns label="Close Right Bar" keys={toggleKeys} onClick={toggle} />
       </div>
       <TabContent tab={tab} path={path} />
       {!isDrawer && <Grip />}

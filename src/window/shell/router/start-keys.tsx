@@ -7,7 +7,7 @@ import './start-keys.css'
 export function StartKeys() {
   const entries = [
     ['New Note', useKeysOf('shortcuts.newNote'), newNote],
-    ['Search', useKeysOf('shortcuts.findInFiles'), openSearch],
+    ['Search', useKeysOf('shortcuts.search'), openSearch],
     ['Toggle Sidebar', useKeysOf('shortcuts.toggleSidebar'), toggleSidebar],
   ] as const
   return (

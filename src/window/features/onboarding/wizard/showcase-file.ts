@@ -14,7 +14,7 @@ This is an ordinary note in your folder. Change it, take it apart, or delete it.
 - [ ] See your day on the dashboard: ${keys('mod+j')}
 - [ ] Write a line in today's daily note: ${keys('mod+d')}, outside of a note
 - [ ] Open the quick action menu: ${keys('mod+/')}, outside of a note
-- [ ] Catch a thought from anywhere with quick capture: ${keys('ctrl+shift+n')}
+- [ ] Catch a thought from anywhere with quick capture: ${keys(isMac ? 'ctrl+shift+n' : 'alt+shift+n')}
 - [ ] Add a task without leaving your note: ${keys('mod+shift+i')}
 - [ ] Search all your notes: ${keys('mod+o')}
 - [ ] Turn a line into a bullet, a checkbox and back: ${keys('ctrl+shift+space')}

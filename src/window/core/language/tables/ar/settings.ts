@@ -104,7 +104,7 @@ export const settings: TextTable = {
     },
     dailyNotes: {
       title: 'الملاحظات اليومية',
-      description: 'اضغط Cmd/Ctrl+D لفتح ملاحظة اليوم.',
+      description: 'اضغط Cmd/Ctrl+D لفتح ملاحظة اليوم، إلا أثناء الكتابة في ملاحظة.',
     },
     askBrain: {
       title: 'Ask Brain',
@@ -318,7 +318,7 @@ export const settings: TextTable = {
     'dailyNotes.openOnStartup': 'فتح ملاحظة اليوم أو إنشاؤها تلقائيًا عند بدء Yorv.',
     'files.lifecycleThresholdDays': 'الملاحظات المعدّلة خلال هذا العدد من الأيام نشطة، والأقدم خاملة.',
     'files.inboxAutoActivate': 'نقل ملاحظة الوارد إلى النشطة عند تحريرها. عند الإيقاف تبقى في الوارد حتى تنقلها.',
-    'files.quickCaptureMode': 'السلوك الافتراضي لنافذة الالتقاط السريع العامة (Ctrl+Shift+N).',
+    'files.quickCaptureMode': 'السلوك الافتراضي لنافذة الالتقاط السريع العامة (Alt+Shift+N).',
     'files.templatesFolder': 'المجلد الذي يضم قوالب ملاحظاتك.',
     'ai.provider': 'مزوّد الذكاء الاصطناعي لـ Ask Brain وتحسين الوسوم.',
     'ai.model': 'اختر نموذج الذكاء الاصطناعي. تتغير الخيارات حسب المزوّد المحدد.',

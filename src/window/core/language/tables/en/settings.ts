@@ -112,7 +112,7 @@ export const settings: TextTable = {
     },
     dailyNotes: {
       title: 'Daily Notes',
-      description: "Press Cmd/Ctrl+D to open today's note.",
+      description: "Press Cmd/Ctrl+D to open today's note, except while you write in one.",
     },
     askBrain: {
       title: 'Ask Brain',

@@ -104,7 +104,7 @@ export const settings: TextTable = {
     },
     dailyNotes: {
       title: 'Notas diarias',
-      description: 'Pulsa Cmd/Ctrl+D para abrir la nota de hoy.',
+      description: 'Pulsa Cmd/Ctrl+D para abrir la nota de hoy, salvo mientras escribes en una.',
     },
     askBrain: {
       title: 'Ask Brain',
@@ -322,7 +322,7 @@ export const settings: TextTable = {
     'files.lifecycleThresholdDays': 'Las notas modificadas en este número de días están activas; las demás, inactivas.',
     'files.inboxAutoActivate':
       'Mueve una nota a Activas cuando la editas. Si no, se queda en la bandeja de entrada hasta que la muevas.',
-    'files.quickCaptureMode': 'Comportamiento predeterminado de la ventana global de captura rápida (Ctrl+Mayús+N).',
+    'files.quickCaptureMode': 'Comportamiento predeterminado de la ventana global de captura rápida (Alt+Mayús+N).',
     'files.templatesFolder': 'Carpeta que contiene tus plantillas de notas.',
     'ai.provider': 'Proveedor de IA para Ask Brain y el ajuste de etiquetas.',
     'ai.model': 'Elige el modelo de IA. Las opciones dependen del proveedor seleccionado.',

@@ -105,7 +105,7 @@ export const settings: TextTable = {
     },
     dailyNotes: {
       title: 'Notes du jour',
-      description: 'Appuyez sur Cmd/Ctrl+D pour ouvrir la note du jour.',
+      description: 'Appuyez sur Cmd/Ctrl+D pour ouvrir la note du jour, sauf pendant que vous écrivez dans une note.',
     },
     askBrain: {
       title: 'Ask Brain',
@@ -326,7 +326,7 @@ export const settings: TextTable = {
       'Les notes modifiées depuis moins de ce nombre de jours sont actives, les autres inactives.',
     'files.inboxAutoActivate':
       'Déplacer une note vers Actives quand vous la modifiez. Sinon, elle reste dans la boîte de réception jusqu’à ce que vous la déplaciez.',
-    'files.quickCaptureMode': 'Comportement par défaut de la fenêtre globale de capture rapide (Ctrl+Maj+N).',
+    'files.quickCaptureMode': 'Comportement par défaut de la fenêtre globale de capture rapide (Alt+Maj+N).',
     'files.templatesFolder': 'Dossier qui contient vos modèles de notes.',
     'ai.provider': 'Fournisseur d’IA pour Ask Brain et l’affinage des étiquettes.',
     'ai.model': 'Choisissez le modèle d’IA. Les choix dépendent du fournisseur sélectionné.',
