@@ -100,6 +100,19 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   await yorv.page.locator('.cm-content', { hasText: 'plumbagofen' }).waitFor()
 })
 
+test('what was typed into a template and not saved goes when the template is protected', async () => {
+  yorv = await Driver.start({ notes: { 'Trip.md': 'Pack\n' }, settings: { 'files.templatesFolder': '' } })
+  await yorv.press('Control+Shift+T')
+  await yorv.page.getByRole('row', { name: 'Trip' }).getByRole('button', { name: 'Edit template' }).click()
+  await yorv.page.getByLabel('Template Content').fill('Pack the walrusette')
+  const typed = () => filesWith(['walrusette'], yorv.data)
+  await yorv.until('the kept text', async () => (await typed()).length)
+  await yorv.press('Escape', 'Escape')
+  await protect('Trip')
+  await yorv.quit()
+  expect(await typed()).toEqual([])
+})
+
 test('pictures of a protected folder are seen while it is unlocked, and no file holds them', async () => {
   const svg =
     '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><title>quokkamole</title><circle r="30" fill="teal"/></svg>'

@@ -136,3 +136,41 @@ test('a long note is where it was left when its tab comes back', async () => {
   await page.getByRole('tab', { name: 'Book' }).click()
   await expect.poll(place, { timeout: 10_000 }).toBeCloseTo(before, -1)
 })
+
+test('what is typed into a field counts when the program ends, and a template that was not saved is there again', async () => {
+  yorv = await Driver.start({
+    notes: { 'Plan.md': '- [ ] Pay rent 📅 2020-01-01\n', 'Templates - Yorv/Trip.md': 'Pack\n' },
+  })
+  await yorv.openNote('Plan', 'Pay rent')
+  await yorv.press('Control+Shift+K')
+  await yorv.page.getByRole('button', { name: 'Create Board' }).click()
+  await yorv.type('Refit')
+  await yorv.press('Enter')
+  await yorv.page
+    .getByRole('button', { name: /^Add task/ })
+    .first()
+    .click()
+  await yorv.type('Chairs')
+  await yorv.quit()
+  expect(await yorv.read('_kanban/Refit.md')).toContain('"Chairs"')
+
+  await yorv.launch()
+  await yorv.page.getByRole('button', { name: 'Open Tasks' }).click()
+  await yorv.page.getByTitle('Open task details').click()
+  await yorv.page.getByLabel('Title').fill('Pay the rent')
+  await yorv.quit()
+  expect(await yorv.read('Plan.md')).toBe('- [ ] Pay the rent 📅 2020-01-01\n')
+
+  await yorv.launch()
+  const content = () => yorv.page.getByLabel('Template Content')
+  const editTemplate = async () => {
+    await yorv.press('Control+Shift+T')
+    await yorv.page.getByRole('row', { name: 'Trip' }).getByRole('button', { name: 'Edit template' }).click()
+  }
+  await editTemplate()
+  await content().fill('Pack the walrusette')
+  await yorv.quit()
+  await yorv.launch()
+  await editTemplate()
+  expect(await content().inputValue()).toBe('Pack the walrusette')
+})

@@ -1,3 +1,4 @@
+export { draftPath, templateDraft } from './draft-paths.ts'
 export {
   editNoteText,
   LARGEST_INDEXED_NOTE,

@@ -2,6 +2,7 @@ import { lstat, rm, unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
+import { draftPath, templateDraft } from '#shared/notes/index.ts'
 import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
@@ -36,6 +37,8 @@ export function registerVaultFileHandlers(context: Context) {
       // The words of a note that is now locked go.
       await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to), vault: getVaultPath() })
       if (key) await context.unsavedTexts.follow(move, key)
+      const vault = getVaultPath()
+      if (vault) await context.unsavedTexts.forget(draftPath(vault, templateDraft(move.from)))
     },
     createPathFiles(join(context.dataFolder, 'unfinished-protection')),
   )

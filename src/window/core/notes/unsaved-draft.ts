@@ -1,4 +1,5 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { draftPath } from '#shared/notes/index.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 import { appStore } from '../workspace/index.ts'
 
@@ -54,10 +55,10 @@ export class UnsavedDraft {
     this.#stored = { path, text: found }
   }
 
-  /** Kept like the unsaved text of a note, under a path where there is none: it stands neither in the vault nor in the index. */
+  /** Kept like the unsaved text of a note: it stands neither in the vault nor in the index. */
   get #path(): string | null {
     const { vaultPath } = appStore.getState()
-    return vaultPath && this.#name ? `${vaultPath}/.yorv/unsaved-${this.#name}` : null
+    return vaultPath && this.#name ? draftPath(vaultPath, this.#name) : null
   }
 
   async #store(): Promise<void> {

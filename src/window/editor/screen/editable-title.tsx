@@ -1,11 +1,10 @@
 import { Bookmark, Check } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
-import { Icon, IconButton, isShortcutPress, Spinner } from '#core/ui/index.ts'
+import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
-import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import { giveFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -125,16 +124,7 @@ export function EditableTitle(props: EditableTitleProps) {
   }
 
   /** The page is about to go, and what is written counts as it does when the field is left. */
-  const commitBeforeLeaving = useEffectEvent((event: Event) => {
-    const { path: savedNote, wait } = (event as CustomEvent<SaveRequest>).detail
-    if (savedNote === undefined && edited !== null && error === null) wait(commit(edited))
-  })
-  useEffect(() => {
-    if (!isEditing) return
-    const listen = (event: Event) => commitBeforeLeaving(event)
-    addEventListener(SAVE_EVENT, listen)
-    return () => removeEventListener(SAVE_EVENT, listen)
-  }, [isEditing])
+  useBeforeLeaving(isEditing, () => edited !== null && error === null && commit(edited))
 
   if (edited !== null) {
     return (

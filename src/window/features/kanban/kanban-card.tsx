@@ -2,7 +2,7 @@ import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react'
 import { flushSync } from 'react-dom'
 import type { KanbanTask } from '#core/kanban/index.ts'
-import { IconButton, TextArea } from '#core/ui/index.ts'
+import { IconButton, TextArea, useBeforeLeaving } from '#core/ui/index.ts'
 import { Card, CARD_HANDLE } from './lane.tsx'
 import styles from './kanban.module.css'
 
@@ -15,10 +15,14 @@ interface EditorProps {
 function CardEditor({ text, onSave, onClose }: EditorProps) {
   const [typed, setTyped] = useState(text)
   const isDone = useRef(false)
-  const finish = () => {
+  const store = () => {
     if (!isDone.current && typed.trim() && typed.trim() !== text) onSave(typed.trim())
+  }
+  const finish = () => {
+    store()
     isDone.current = true
   }
+  useBeforeLeaving(true, store)
   // Whoever goes on to another note has not cancelled.
   const leave = useEffectEvent(finish)
   useEffect(() => () => leave(), [])

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { create } from 'zustand'
 import type { KanbanTask } from '#core/kanban/index.ts'
-import { Button, IconButton, NameField, TextArea } from '#core/ui/index.ts'
+import { Button, IconButton, NameField, TextArea, useBeforeLeaving } from '#core/ui/index.ts'
 import { KanbanCard } from './kanban-card.tsx'
 import { Lane, LANE_TINTS } from './lane.tsx'
 import styles from './kanban.module.css'
@@ -52,6 +52,7 @@ function Composer({ place, isOpen, onOpen, onClose, onAdd }: ComposerProps) {
   // What was typed when the board is left becomes a card, too.
   const leave = useEffectEvent(add)
   useEffect(() => () => void leave(), [])
+  useBeforeLeaving(text !== '', add)
   const hasReturned = !isOpen && text !== ''
   useEffect(() => {
     if (hasReturned) onOpen(true)

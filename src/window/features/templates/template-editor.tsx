@@ -1,42 +1,35 @@
 import { useState } from 'react'
+import type { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { Button, Spinner, TextArea, TextField } from '#core/ui/index.ts'
 import type { NoteTemplate } from './template-file-service.ts'
 import { templatesApi } from './templates-api.ts'
+import type { TemplateText } from './unsaved-templates.ts'
 import styles from './templates.module.css'
 
 interface TemplateEditorProps {
   /** None for a new one. */
   template?: NoteTemplate
+  draft: UnsavedDraft
   onError(error: string | null): void
   onSaved(): void
 }
 
-interface Unsaved {
-  /** What the template held when it was opened: once that has changed, the text would undo it. */
-  base?: string
-  name: string
-  content: string
-}
-
-/** What was written and not saved is there again the next time; a new template has no path. */
-const unsaved = new Map<string | undefined, Unsaved>()
-
 const EXAMPLE = '# {{title}}\n\nCreated: {{date}}\n\n## Notes'
 const STARTER = '# {{title}}\n\nCreated: {{date}} {{time}}\n\n## Notes\n\n'
 
-export function TemplateEditor({ template, onError, onSaved }: TemplateEditorProps) {
-  const { path, content: base } = template ?? {}
+export function TemplateEditor({ template, draft, onError, onSaved }: TemplateEditorProps) {
+  const base = template?.content
   const [text, setText] = useState(() => {
-    const kept = unsaved.get(path)
-    return kept && kept.base === base ? kept : { base, name: template?.name ?? '', content: base ?? STARTER }
+    const kept = draft.isBlank ? null : (JSON.parse(draft.text) as TemplateText)
+    return kept?.base === base && kept ? kept : { base, name: template?.name ?? '', content: base ?? STARTER }
   })
   const { name, content } = text
   const [isSaving, setSaving] = useState(false)
 
-  function write(changes: Partial<Unsaved>) {
+  function write(changes: Partial<TemplateText>) {
     const next = { ...text, ...changes }
     setText(next)
-    unsaved.set(path, next)
+    draft.write(JSON.stringify(next))
     onError(null)
   }
 
@@ -46,7 +39,7 @@ export function TemplateEditor({ template, onError, onSaved }: TemplateEditorPro
     const result = await templatesApi.update(name.trim(), content, template)
     setSaving(false)
     if (!result.success) return onError(result.error || 'Failed to save template')
-    unsaved.delete(path)
+    draft.saved('')
     onSaved()
   }
 

@@ -1,6 +1,7 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { notesController, writeIn } from '#core/notes/index.ts'
+import type { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
 import { NewNoteForm } from './new-note-form.tsx'
 import { TemplateCard } from './template-card.tsx'
@@ -8,10 +9,14 @@ import { TemplateEditor } from './template-editor.tsx'
 import type { NoteTemplate } from './template-file-service.ts'
 import { TemplateList } from './template-list.tsx'
 import { templatesApi } from './templates-api.ts'
+import { loadTemplateDraft } from './unsaved-templates.ts'
 import { useTemplates } from './use-templates.ts'
 
 /** Choose a template, then name the note that is made of it; or write a template, a new one if there is none. */
-type Step = { mode: 'select' } | { mode: 'name'; template: NoteTemplate } | { mode: 'editor'; template?: NoteTemplate }
+type Step =
+  | { mode: 'select' }
+  | { mode: 'name'; template: NoteTemplate }
+  | { mode: 'editor'; template?: NoteTemplate; draft: UnsavedDraft }
 
 const SELECT: Step = { mode: 'select' }
 
@@ -31,7 +36,8 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
     setError(null)
     showStep(next)
   }
-  const write = (template?: NoteTemplate) => setStep({ mode: 'editor', template })
+  const write = async (template?: NoteTemplate) =>
+    setStep({ mode: 'editor', template, draft: await loadTemplateDraft(template?.path) })
 
   async function loadDefaults() {
     setLoadingDefaults(true)
@@ -44,7 +50,9 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
 
   async function remove({ path }: NoteTemplate) {
     const result = await templatesApi.destroy(path)
-    if (!result.success) setError(result.error || 'Failed to delete template')
+    if (!result.success) return setError(result.error || 'Failed to delete template')
+    const draft = await loadTemplateDraft(path)
+    draft.saved('')
   }
 
   function back() {
@@ -65,7 +73,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
         isFirst &&
         templates !== null &&
         templates.length > 0 && (
-          <Button kind="plain" icon={Plus} onClick={() => write()}>
+          <Button kind="plain" icon={Plus} onClick={() => void write()}>
             New
           </Button>
         )
@@ -77,7 +85,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
           onChoose={(template) => setStep({ mode: 'name', template })}
           rowActions={(template) => (
             <>
-              <IconButton icon={Pencil} label="Edit template" onClick={() => write(template)} />
+              <IconButton icon={Pencil} label="Edit template" onClick={() => void write(template)} />
               <IconButton icon={Trash2} label="Delete template" onClick={() => void remove(template)} />
             </>
           )}
@@ -88,7 +96,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
                 <Button kind="main" onClick={() => void loadDefaults()}>
                   Load Defaults
                 </Button>
-                <Button onClick={() => write()}>Create Custom</Button>
+                <Button onClick={() => void write()}>Create Custom</Button>
               </div>
             </>
           }
@@ -110,6 +118,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
       {step.mode === 'editor' && (
         <TemplateEditor
           template={step.template}
+          draft={step.draft}
           onError={setError}
           onSaved={() => {
             reload()

@@ -1,23 +1,27 @@
 import { useRef, useState, type ChangeEvent, type FocusEvent, type KeyboardEvent } from 'react'
+import { useBeforeLeaving } from './use-before-leaving.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /**
  * A text field whose value counts when the user leaves it or presses Enter, since every change is written to a note. A
- * date that was picked with the pointer counts at once.
+ * date that was picked with the pointer counts at once. Before the page goes, it waits for what `onDone` returns.
  */
-export function useDraft(value: string, onDone: (text: string) => void) {
+export function useDraft(value: string, onDone: (text: string) => unknown) {
   const [typed, setTyped] = useState<string | null>(null)
   const hasKeys = useRef(false)
+  const typedInto = useRef<Field>(null)
   const finish = (field: Field, text: string | null) => {
     hasKeys.current = false
     setTyped(null)
     // Half a date has no value, but isn't empty either.
-    if (text !== null && text !== value && !field.validity.badInput) onDone(text)
+    return text !== null && text !== value && !field.validity.badInput && onDone(text)
   }
+  useBeforeLeaving(typed !== null, () => finish(typedInto.current!, typed))
   return {
     value: typed ?? value,
     onChange({ target }: ChangeEvent<Field>) {
+      typedInto.current = target
       const isPicked = /date|time/.test(target.type) && !hasKeys.current
       if (isPicked) finish(target, target.value)
       else setTyped(target.value)
@@ -28,6 +32,6 @@ export function useDraft(value: string, onDone: (text: string) => void) {
       event.preventDefault()
       event.currentTarget.blur()
     },
-    onBlur: ({ target }: FocusEvent<Field>) => finish(target, typed),
+    onBlur: ({ target }: FocusEvent<Field>) => void finish(target, typed),
   }
 }

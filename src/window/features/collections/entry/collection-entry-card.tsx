@@ -33,7 +33,7 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
   const [isDeleting, setDeleting] = useState(false)
   const nameField = useDraft(name, (text) => {
     const typed = text.trim().replace(/\s+/g, ' ')
-    if (typed && typed !== name) saveName(typed)
+    return typed && typed !== name && saveName(typed)
   })
 
   async function applyLookup(result: CollectionLookupResult) {

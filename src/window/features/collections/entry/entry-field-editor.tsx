@@ -23,7 +23,7 @@ function DateInput({ label, value, onSave }: DateInputProps) {
 interface EntryFieldEditorProps {
   field: CollectionField
   value: ParsedFieldValue
-  onSave(value: FieldValue): void
+  onSave(value: FieldValue): unknown
 }
 
 export function EntryFieldEditor({ field, value: { value }, onSave }: EntryFieldEditorProps) {

@@ -7,14 +7,14 @@ const PLACEHOLDERS: Partial<Record<CollectionField['type'], string>> = { tags: '
 interface EntryTextInputProps {
   field: CollectionField
   value: FieldValue
-  onSave(value: FieldValue): void
+  onSave(value: FieldValue): unknown
 }
 
 export function EntryTextInput({ field, value, onSave }: EntryTextInputProps) {
   const shown = Array.isArray(value) ? value.join(', ') : String(value ?? '')
-  const draft = useDraft(shown, (typed) => {
-    if (typed.trim() !== shown) onSave(readTypedValue(field, typed.trim(), value))
-  })
+  const draft = useDraft(shown, (typed) =>
+    typed.trim() === shown ? null : onSave(readTypedValue(field, typed.trim(), value)),
+  )
   return (
     <label className="field">
       <input

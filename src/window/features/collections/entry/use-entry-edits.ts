@@ -19,8 +19,8 @@ interface Edit {
 interface EntryEdits {
   name: string
   valueOf(key: string): ParsedFieldValue
-  saveName(name: string): void
-  saveValue(key: string, value: FieldValue): void
+  saveName(name: string): Promise<void>
+  saveValue(key: string, value: FieldValue): Promise<void> | undefined
 }
 
 /** No field has this key. */
@@ -41,7 +41,7 @@ export function useEntryEdits(
     // A later one of the same field stays.
     const replace = (next?: Edit) => setEdits((last) => (last[key] === edit ? { ...last, [key]: next } : last))
     setEdits((last) => ({ ...last, [key]: edit }))
-    void inTurn(async () => {
+    return inTurn(async () => {
       try {
         await collectionsController.updateEntry(definition, entry, patch)
         await onChanged()
@@ -64,8 +64,8 @@ export function useEntryEdits(
     saveName: (name) => save(NAME, name, { name }),
     saveValue(key, value) {
       const { value: last, invalid } = valueOf(key)
-      if (invalid !== undefined || JSON.stringify(last) !== JSON.stringify(value))
-        save(key, value, { values: { [key]: value } })
+      const isSame = invalid === undefined && JSON.stringify(last) === JSON.stringify(value)
+      return isSame ? undefined : save(key, value, { values: { [key]: value } })
     },
   }
 }

@@ -8,7 +8,7 @@ import {
   type RecurringSeries,
 } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/platform.ts'
-import { IconButton } from '#core/ui/index.ts'
+import { IconButton, useBeforeLeaving } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'
 import {
@@ -66,6 +66,7 @@ export function ExistingItem(props: ExistingItemProps) {
     if (text && text !== shownTitle) await change((now) => changes.retitle(now, text, types))
     setTitle((typed) => (typed === title ? null : typed))
   }
+  useBeforeLeaving(title !== null, commitTitle)
   async function commitTimes() {
     const range = times && readTimes(times)
     if (range && (range.start !== item.start || range.end !== item.end))

@@ -112,7 +112,7 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
   const [isAsking, setAsking] = useState(false)
   const title = useDraft(info.title, (typed) => {
     const text = renamedDescription(info, typed, globalFilter.trim())
-    if (text !== null) void change(info, { text })
+    return text !== null && change(info, { text })
   })
   const close = () => {
     leaveField()
