@@ -63,7 +63,8 @@ test('a tag that is an ordinary word is not found in other notes', () => {
 })
 
 test('tags are found however their parts are joined', () => {
-  const find = createTagMatcher(['machine-learning', 'work/plan', 'ab-c', 'a-bc', 'café', 'c++', 'two words', 'work'])
+  const findIn = createTagMatcher(['machine-learning', 'work/plan', 'ab-c', 'a-bc', 'café', 'c++', 'two words', 'work'])
+  const find = (text: string) => findIn(text.toLowerCase())
   expect([
     find('Machine Learning, machinelearning and work'),
     find('machine  learning or machine, learning'),
@@ -81,14 +82,11 @@ test('tags are found however their parts are joined', () => {
   ])
 })
 
-test('the vault tells which words are special and which tags go with them', async () => {
+test('the vault tells which words are special and which tags go with them', () => {
   const plain = Array.from({ length: 20 }, (): [string] => ['weather report'])
   const garden = Array.from({ length: 6 }, (): [string, string] => ['tulips compost weather', 'garden'])
-  const { initVaultIndex, runHeuristicTagging } = tagger([...plain, ...garden])
-  const note = 'tulips compost weather'
-  expect(runHeuristicTagging(note, '')).toEqual([])
-  await initVaultIndex()
-  expect(brief(runHeuristicTagging(note, ''))).toEqual([
+  const { runHeuristicTagging } = tagger([...plain, ...garden])
+  expect(brief(runHeuristicTagging('tulips compost weather', ''))).toEqual([
     ['tulips', 'tfidf', 0.85],
     ['compost', 'tfidf', 0.85],
     ['garden', 'cooccurrence', 0.8],

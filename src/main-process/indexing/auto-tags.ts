@@ -1,10 +1,9 @@
 import { withoutFrontMatter } from '#shared/markdown'
-import { keepTurnShort } from '../vault/files/index.ts'
 import { computeFinalScores, type AutoTagSuggestion } from './auto-tags/suggestion.ts'
 import { createTagMatcher } from './auto-tags/tag-matcher.ts'
 import { suggestFromEntities, suggestFromHeadings, suggestFromTitle } from './auto-tags/text-suggesters.ts'
 import { VaultStatistics } from './auto-tags/vault-statistics.ts'
-import { isTelling, tokenizeForTags } from './auto-tags/words.ts'
+import { isTelling } from './auto-tags/words.ts'
 
 export { type AutoTagSuggestion } from './auto-tags/suggestion.ts'
 
@@ -19,67 +18,50 @@ interface Accessors {
 const MOST_NOTES = 10_000
 
 /**
- * Suggests tags for notes from their words, without any service. What it knows of the vault stays as it was gathered,
- * until it is reset.
+ * Suggests tags for notes from their words, without any service. What it knows of the vault stays as it was when the
+ * first note came.
  */
 export function createAutoTagger({ getAllTags, getTagsForNote, iterateFtsContent }: Accessors) {
-  let findTags: ((text: string) => string[]) | undefined
+  let findTags: ((lower: string) => string[]) | undefined
   let statistics: VaultStatistics | undefined
-  let gathering: Promise<void> | undefined
-  let latest: VaultStatistics | undefined
 
-  async function gather(): Promise<void> {
+  function readVault(): VaultStatistics {
     const gathered = new VaultStatistics()
-    latest = gathered
-    for (const { path, content } of iterateFtsContent(MOST_NOTES)) {
-      gathered.add(content, getTagsForNote(path))
-      await keepTurnShort()
+    try {
+      for (const { path, content } of iterateFtsContent(MOST_NOTES)) gathered.add(content, getTagsForNote(path))
+    } catch (error) {
+      console.error('[AutoTag] Error reading the vault:', error)
     }
-    for (const _ of gathered.finish()) await keepTurnShort()
-    if (latest === gathered && !gathered.isEmpty) statistics = gathered
+    gathered.finish()
+    return gathered
   }
 
-  function refreshTagVocabulary(): void {
-    findTags = createTagMatcher(
+  function initVaultIndex(): void {
+    findTags ??= createTagMatcher(
       getAllTags()
         .map(({ name }) => name)
         .filter(isTelling),
     )
-  }
-
-  /** Reads the vault's words in short turns; until that is done, notes are tagged without them. */
-  function initVaultIndex(): Promise<void> {
-    gathering ??= gather().catch((error) => {
-      gathering = undefined
-      console.error('[AutoTag] Error reading the vault:', error)
-    })
-    return gathering
+    statistics ??= readVault()
   }
 
   function runHeuristicTagging(text: string, title: string): AutoTagSuggestion[] {
-    if (!findTags) refreshTagVocabulary()
-    void initVaultIndex()
+    initVaultIndex()
     const body = withoutFrontMatter(text)
-    const known = statistics?.suggest(tokenizeForTags(body))
+    const lower = body.toLowerCase()
+    const { distinctive, companions } = statistics!.suggest(lower)
     return [
-      ...findTags!(body).map((tag): AutoTagSuggestion => ({ tag, source: 'propagation', confidence: 0.85 })),
+      ...findTags!(lower).map((tag): AutoTagSuggestion => ({ tag, source: 'propagation', confidence: 0.85 })),
       ...suggestFromHeadings(body),
-      ...(known?.distinctive ?? []),
+      ...distinctive,
       ...suggestFromEntities(body),
-      ...(known?.companions ?? []),
+      ...companions,
       ...suggestFromTitle(title),
     ]
   }
 
   return {
     initVaultIndex,
-    refreshTagVocabulary,
-    resetVaultIndex(): void {
-      findTags = undefined
-      statistics = undefined
-      latest = undefined
-      gathering = undefined
-    },
     runHeuristicTagging,
     /** The best tags for a note, merged. */
     suggestTags: (text: string, title: string): AutoTagSuggestion[] =>

@@ -22,24 +22,22 @@ const MOST_TAGS = 10
 
 /** Merges suggestions of the same tag, which strengthen each other, and keeps the best. */
 export function computeFinalScores(suggestions: readonly AutoTagSuggestion[]): AutoTagSuggestion[] {
-  const groups = new Map<string, AutoTagSuggestion[]>()
+  const groups = new Map<string, { strongest: AutoTagSuggestion; sum: number; weights: number; count: number }>()
   for (const suggestion of suggestions) {
     const tag = suggestion.tag.toLowerCase()
-    groups.set(tag, [...(groups.get(tag) ?? []), suggestion])
+    let group = groups.get(tag)
+    if (!group) groups.set(tag, (group = { strongest: suggestion, sum: 0, weights: 0, count: 0 }))
+    const weight = TAG_SOURCE_WEIGHTS[suggestion.source] ?? OTHER_WEIGHT
+    group.sum += suggestion.confidence * weight
+    group.weights += weight
+    group.count++
+    if (suggestion.confidence > group.strongest.confidence) group.strongest = suggestion
   }
-  return Array.from(groups, ([tag, group]) => {
-    let sum = 0
-    let weights = 0
-    let strongest = group[0]!
-    for (const suggestion of group) {
-      const weight = TAG_SOURCE_WEIGHTS[suggestion.source] ?? OTHER_WEIGHT
-      sum += suggestion.confidence * weight
-      weights += weight
-      if (suggestion.confidence > strongest.confidence) strongest = suggestion
-    }
-    const confidence = Math.min(sum / weights + Math.min(0.1 * group.length, 0.3), 1)
-    return { tag, source: strongest.source, confidence }
-  })
+  return Array.from(groups, ([tag, { strongest, sum, weights, count }]) => ({
+    tag,
+    source: strongest.source,
+    confidence: Math.min(sum / weights + Math.min(0.1 * count, 0.3), 1),
+  }))
     .filter(({ confidence }) => confidence >= LOWEST_SCORE)
     .sort((one, other) => other.confidence - one.confidence)
     .slice(0, MOST_TAGS)

@@ -1,5 +1,8 @@
-const WORDS = /([\p{L}\p{M}\p{N}_]+)/u
-const ONE_WORD = /^[\p{L}\p{M}\p{N}_]+$/u
+import { WordNumbers } from './word-numbers.ts'
+import { readWords, UNDERSCORE } from './words.ts'
+
+const ONE_WORD = /^[\p{L}\p{M}\p{N}]+(?:_+[\p{L}\p{M}\p{N}]+)*$/u
+const NEXT_WORD = /[-/ ]([\p{L}\p{M}\p{N}_]+)/uy
 const JOINT = /[-/]/
 
 interface Known {
@@ -20,11 +23,12 @@ function patternOf(tag: string): string {
  * Finds a user's tags in a text, reading it once however many tags there are: "machine-learning" is found in
  * "machine learning", "machine/learning" and "machinelearning".
  */
-export function createTagMatcher(tags: readonly string[]): (text: string) => string[] {
+export function createTagMatcher(tags: readonly string[]): (lower: string) => string[] {
   /** Tags by their letters alone. */
   const whole = new Map<string, Known[]>()
   /** What the letters of a tag begin with, up to each joint: the text is followed only along these. */
   const beginnings = new Set<string>()
+  const firstWords = new WordNumbers()
   /** Tags with blanks or signs within, which are rare, are looked for one by one. */
   const others: Known[] = []
 
@@ -45,25 +49,31 @@ export function createTagMatcher(tags: readonly string[]): (text: string) => str
     else whole.set(letters, [known])
   }
 
-  return (text) => {
-    if (whole.size === 0 && others.length === 0) return []
-    const lower = text.toLowerCase()
-    const found = new Set<Known>()
-    // Gaps at even places, words at odd ones.
-    const pieces = lower.split(WORDS)
-    for (let first = 1; first < pieces.length; first += 2) {
-      let letters = pieces[first]!
-      let written = letters
-      for (let at = first; beginnings.has(letters);) {
-        for (const known of whole.get(letters) ?? []) {
-          if (!found.has(known) && (at === first || known.pattern.test(written))) found.add(known)
-        }
-        const gap = pieces[at + 1]!
-        if (gap !== '-' && gap !== '/' && gap !== ' ') break
-        at += 2
-        letters += pieces[at]
-        written += gap + pieces[at]
+  readWords([...beginnings].join(' '), UNDERSCORE, (first, second) => firstWords.findOrAdd(first, second))
+
+  /** Adds the tags that begin with the word there. */
+  function follow(lower: string, start: number, end: number, found: Set<Known>): void {
+    let letters = lower.slice(start, end)
+    let written = letters
+    NEXT_WORD.lastIndex = end
+    while (beginnings.has(letters)) {
+      for (const known of whole.get(letters) ?? []) {
+        if (!found.has(known) && (written === letters || known.pattern.test(written))) found.add(known)
       }
+      const next = NEXT_WORD.exec(lower)
+      if (!next) break
+      letters += next[1]
+      written += next[0]
+    }
+  }
+
+  return (lower) => {
+    const found = new Set<Known>()
+    if (whole.size > 0) {
+      readWords(lower, UNDERSCORE, (first, second, start, end) => {
+        if (firstWords.find(first, second) === undefined) return
+        if (lower[start - 1] !== '_' && lower[end] !== '_') follow(lower, start, end, found)
+      })
     }
     for (const known of others) if (known.pattern.test(lower)) found.add(known)
     return [...found].sort((one, other) => one.order - other.order).map(({ tag }) => tag)

@@ -1,5 +1,5 @@
 import type { AutoTagSuggestion } from './suggestion.ts'
-import { bareWord, isTagWord, slugifyTag, tokenizeForTags } from './words.ts'
+import { bareWord, isTagWord, tokenizeForTags } from './words.ts'
 
 /** Suggestions from the words of one note alone. */
 
@@ -9,8 +9,8 @@ const HEADING_CONFIDENCE = [0.9, 0.7, 0.5]
 export function suggestFromHeadings(body: string): AutoTagSuggestion[] {
   const found = new Map<string, AutoTagSuggestion>()
   const add = (text: string, confidence: number) => {
-    const tag = slugifyTag(text)
-    if (tag && !found.has(tag)) found.set(tag, { tag, source: 'heading', confidence })
+    const tag = text.toLowerCase()
+    if (!found.has(tag)) found.set(tag, { tag, source: 'heading', confidence })
   }
   for (const [, marks, title] of body.matchAll(HEADING)) {
     const confidence = HEADING_CONFIDENCE[marks!.length - 1]!
@@ -33,29 +33,27 @@ const ENTITY_STOP_WORDS: ReadonlySet<string> = new Set(
   problem solution result update`.split(/\s+/),
 )
 
-const CAPITALISED = /^\p{Lu}\p{M}*\p{Ll}/u
+/** Capitalised words that follow each other in a sentence; its first word is capitalised in any. */
+const NAMES = /\p{Lu}(?<=[^\s.!?][^\S\n]+\p{Lu})\p{M}*\p{Ll}[^\s.!?]*(?:[^\S\n]+\p{Lu}\p{M}*\p{Ll}[^\s.!?]*)*/gu
+/** From a place within. */
+const SENTENCE = /(?<=([^.!?\n]*))[^.!?\n]*/y
 
-/** Names: capitalised words inside a sentence, taken together while they follow each other. */
+function isInShortSentence(body: string, place: number): boolean {
+  SENTENCE.lastIndex = place
+  const [after, before] = SENTENCE.exec(body)!
+  return (before + after).trim().length < 5
+}
+
 export function suggestFromEntities(body: string): AutoTagSuggestion[] {
   const found = new Map<string, AutoTagSuggestion>()
-  const add = (words: string[]) => {
-    const tag = slugifyTag(words.join(' '))
-    if (!tag || found.has(tag) || words.some((word) => ENTITY_STOP_WORDS.has(word.toLowerCase()))) return
+  const tried = new Set<string>()
+  for (const { 0: name, index } of body.matchAll(NAMES)) {
+    if (tried.has(name) || (name.length === 2 && isInShortSentence(body, index))) continue
+    tried.add(name)
+    const words = name.split(/\s+/).map((word) => bareWord(word).toLowerCase())
+    const tag = words.join('-')
+    if (found.has(tag) || words.some((word) => ENTITY_STOP_WORDS.has(word))) continue
     found.set(tag, { tag, source: 'entity', confidence: words.length > 1 ? 0.7 : 0.6 })
-  }
-  for (const sentence of body.split(/[.!?\n]+/)) {
-    if (sentence.trim().length < 5) continue
-    let phrase: string[] = []
-    // The first word is capitalised in any sentence.
-    for (const word of sentence.trim().split(/\s+/).slice(1)) {
-      if (CAPITALISED.test(word)) {
-        phrase.push(bareWord(word))
-      } else if (phrase.length > 0) {
-        add(phrase)
-        phrase = []
-      }
-    }
-    if (phrase.length > 0) add(phrase)
   }
   return [...found.values()]
 }

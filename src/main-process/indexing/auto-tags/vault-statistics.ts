@@ -1,5 +1,6 @@
 import type { AutoTagSuggestion } from './suggestion.ts'
-import { slugifyTag, tokenizeForTags } from './words.ts'
+import { WordNumbers } from './word-numbers.ts'
+import { readTellingWords } from './words.ts'
 
 /** Words in fewer notes suggest no tags: one note would decide. */
 const FEWEST_NOTES = 5
@@ -7,54 +8,45 @@ const FEWEST_NOTES = 5
 const LOWEST_RATIO = 0.2
 const MOST_DISTINCTIVE = 5
 
-interface Word {
-  text: string
-  /** How many notes hold it. */
-  notes: number
-  /** The tagged ones among them; emptied by `finish`. */
-  tagged: (readonly number[])[]
-  /** The tags that go with it, and at the same places how often. */
-  companions: readonly number[]
-  ratios: readonly number[]
-  /** How often it was met in the current text; 0 between two. */
-  met: number
+/** The user's tags that go with a word, as numbers, and at the same places how often. */
+interface Companions {
+  tags: number[]
+  ratios: number[]
 }
 
-const NONE: never[] = []
+interface TaggedNote {
+  tags: number[]
+  words: Uint32Array
+}
 
-/** A longer word cut out of a text is only a reference into it, and would keep all of it in memory. */
-const copyOf = (word: string): string => Buffer.from(word).toString()
-
-/** How often words occur in the vault, and with which of the user's tags, which are numbers here. */
+/** How often words occur in the vault, and with which of the user's tags. Both are numbers here. */
 export class VaultStatistics {
   private notes = 0
-  private readonly words = new Map<string, Word>()
+  private readonly words = new WordNumbers()
+  /** For each word, how many notes hold it. */
+  private readonly notesWith: number[] = []
+  /** For each word, the last note that holds it; later how often it was met in the current text, 0 between two. */
+  private readonly met: number[] = []
+  private tagged: TaggedNote[] = []
+  private readonly companions: (Companions | undefined)[] = []
   private readonly tagNames: string[] = []
   private readonly tagNumbers = new Map<string, number>()
   /** For each tag, how often it was met in the current count, and with which ratios; 0 between two. */
-  private met = new Uint32Array()
+  private metTags = new Uint32Array()
   private sums = new Float64Array()
 
-  get isEmpty(): boolean {
-    return this.notes === 0
-  }
-
   add(text: string, tagNames: readonly string[]): void {
-    this.notes++
-    const tags = tagNames.map((name) => this.numberOf(name))
-    for (const token of tokenizeForTags(text)) {
-      let word = this.words.get(token)
-      if (!word) {
-        const own = copyOf(token)
-        word = { text: own, notes: 0, tagged: [], companions: NONE, ratios: NONE, met: 0 }
-        this.words.set(own, word)
-      }
-      // Until `finish` this is the last note that holds it.
-      if (word.met === this.notes) continue
-      word.met = this.notes
-      word.notes++
-      if (tags.length > 0) word.tagged.push(tags)
-    }
+    const note = ++this.notes
+    const found: number[] = []
+    readTellingWords(text.toLowerCase(), (first, second) => {
+      const word = this.words.findOrAdd(first, second)
+      if (this.met[word] === note) return
+      this.met[word] = note
+      this.notesWith[word] = (this.notesWith[word] ?? 0) + 1
+      found.push(word)
+    })
+    if (tagNames.length === 0) return
+    this.tagged.push({ tags: tagNames.map((name) => this.numberOf(name)), words: Uint32Array.from(found) })
   }
 
   private numberOf(tagName: string): number {
@@ -63,71 +55,92 @@ export class VaultStatistics {
     return number
   }
 
-  /** Counts the tags of each word; yields between words, since all of them together take long. */
-  *finish(): Generator<void> {
-    const met = (this.met = new Uint32Array(this.tagNames.length))
+  /** Counts the tags of each word. */
+  finish(): void {
+    this.met.fill(0)
+    this.companions.length = this.met.length
+    const metTags = (this.metTags = new Uint32Array(this.tagNames.length))
     this.sums = new Float64Array(this.tagNames.length)
-    for (const word of this.words.values()) {
-      const { notes, tagged } = word
-      word.tagged = NONE
-      word.met = 0
-      if (notes < FEWEST_NOTES || tagged.length === 0) continue
+    for (const [word, notes] of this.taggedNotesByWord()) {
       const found: number[] = []
-      for (const tags of tagged) for (const tag of tags) if (met[tag]!++ === 0) found.push(tag)
-      word.companions = found.filter((tag) => met[tag]! / tagged.length >= LOWEST_RATIO)
-      word.ratios = word.companions.map((tag) => met[tag]! / tagged.length)
-      for (const tag of found) met[tag] = 0
-      yield
+      for (const { tags } of notes) for (const tag of tags) if (metTags[tag]!++ === 0) found.push(tag)
+      const tags = found.filter((tag) => metTags[tag]! / notes.length >= LOWEST_RATIO)
+      if (tags.length > 0) this.companions[word] = { tags, ratios: tags.map((tag) => metTags[tag]! / notes.length) }
+      for (const tag of found) metTags[tag] = 0
     }
+    this.tagged = []
+  }
+
+  private taggedNotesByWord(): Map<number, TaggedNote[]> {
+    const byWord = new Map<number, TaggedNote[]>()
+    for (const note of this.tagged) {
+      for (const word of note.words) {
+        if (this.notesWith[word]! < FEWEST_NOTES) continue
+        const notes = byWord.get(word)
+        if (notes) notes.push(note)
+        else byWord.set(word, [note])
+      }
+    }
+    return byWord
   }
 
   /** Words that are frequent here and rare elsewhere, and tags that the user gives to notes with the same words. */
-  suggest(tokens: readonly string[]): { distinctive: AutoTagSuggestion[]; companions: AutoTagSuggestion[] } {
-    // Looked up once for both, since that takes longest.
-    const words: Word[] = []
-    for (const token of tokens) {
-      const word = this.words.get(token)
-      if (word && word.met++ === 0) words.push(word)
-    }
-    const distinctive = this.distinctiveAmong(words, tokens.length)
-    for (const word of words) word.met = 0
+  suggest(lower: string): { distinctive: AutoTagSuggestion[]; companions: AutoTagSuggestion[] } {
+    const { met } = this
+    const words: number[] = []
+    const places: number[] = []
+    let length = 0
+    readTellingWords(lower, (first, second, start, end) => {
+      length++
+      const word = this.words.find(first, second)
+      if (word === undefined || met[word]!++ > 0) return
+      words.push(word)
+      places.push(start, end)
+    })
+    const textOf = (index: number) => lower.slice(places[2 * index], places[2 * index + 1])
+    const distinctive = this.distinctiveAmong(words, length, textOf)
+    for (const word of words) met[word] = 0
     return { distinctive, companions: this.companionsOf(words) }
   }
 
-  private distinctiveAmong(words: readonly Word[], length: number): AutoTagSuggestion[] {
-    const best: { text: string; score: number }[] = []
-    for (const { text, notes, met } of words) {
-      const score = (met / length) * Math.log(this.notes / notes)
+  private distinctiveAmong(
+    words: readonly number[],
+    length: number,
+    textOf: (index: number) => string,
+  ): AutoTagSuggestion[] {
+    const best: { index: number; score: number }[] = []
+    for (const [index, word] of words.entries()) {
+      const score = (this.met[word]! / length) * Math.log(this.notes / this.notesWith[word]!)
       if (score <= 0.01 || (best.length === MOST_DISTINCTIVE && score <= best.at(-1)!.score)) continue
       const place = best.findIndex((other) => other.score < score)
-      best.splice(place === -1 ? best.length : place, 0, { text, score })
+      best.splice(place === -1 ? best.length : place, 0, { index, score })
       if (best.length > MOST_DISTINCTIVE) best.pop()
     }
-    return best
-      .map(({ text, score }): AutoTagSuggestion => ({
-        tag: slugifyTag(text),
-        source: 'tfidf',
-        confidence: Math.min(0.85, (0.85 * score) / best[0]!.score),
-      }))
-      .filter(({ tag }) => tag.length >= 3)
+    return best.map(({ index, score }) => ({
+      tag: textOf(index),
+      source: 'tfidf',
+      confidence: Math.min(0.85, (0.85 * score) / best[0]!.score),
+    }))
   }
 
-  private companionsOf(words: readonly Word[]): AutoTagSuggestion[] {
-    const { met, sums } = this
+  private companionsOf(words: readonly number[]): AutoTagSuggestion[] {
+    const { metTags, sums } = this
     const close: number[] = []
-    for (const { companions, ratios } of words) {
-      for (let at = 0; at < companions.length; at++) {
-        const tag = companions[at]!
-        if (met[tag]!++ === 0) close.push(tag)
-        sums[tag]! += ratios[at]!
+    for (const word of words) {
+      const known = this.companions[word]
+      if (!known) continue
+      for (let at = 0; at < known.tags.length; at++) {
+        const tag = known.tags[at]!
+        if (metTags[tag]!++ === 0) close.push(tag)
+        sums[tag]! += known.ratios[at]!
       }
     }
     const found: AutoTagSuggestion[] = []
     for (const tag of close) {
-      const average = sums[tag]! / met[tag]!
-      if (met[tag]! >= 2 && average > 0.3)
+      const average = sums[tag]! / metTags[tag]!
+      if (metTags[tag]! >= 2 && average > 0.3)
         found.push({ tag: this.tagNames[tag]!, source: 'cooccurrence', confidence: Math.min(0.8, average) })
-      met[tag] = sums[tag] = 0
+      metTags[tag] = sums[tag] = 0
     }
     return found
   }

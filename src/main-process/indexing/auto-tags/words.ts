@@ -1,3 +1,5 @@
+import { WordNumbers } from './word-numbers.ts'
+
 /** English words that say nothing about a note, and what apostrophes leave of them. */
 const STOP_WORDS = new Set(
   `a about above across after again against all almost along already also although always am among an and another any
@@ -23,19 +25,66 @@ export const isTagWord = (word: string): boolean => word.length >= 3 && isTellin
 
 /** Every task and daily note has one, and no two notes belong together by it. */
 const DATE = /^\d+(?:-+\d+)+$/
+const NINE = 57
+const HYPHEN = 45
+export const UNDERSCORE = 95
 
-/** The words of a text in lower case. Letters of every language count, or "Übung" would suggest "bung". */
-export function tokenizeForTags(text: string): string[] {
-  const words = text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+(?:-+[\p{L}\p{M}\p{N}]+)*/gu) ?? []
-  return words.filter((word) => word.length >= 3 && !STOP_WORDS.has(word) && !DATE.test(word))
+const LETTER = 1
+const OTHER = 2
+/** Of each UTF-16 code met so far. Letters of every language count, or "Übung" would suggest "bung". */
+const kinds = new Uint8Array(0x10000)
+/** Halves of long characters count as letters once `LONG_SIGNS` are gone. */
+const IS_LETTER = /[\p{L}\p{M}\p{N}\p{Cs}]/u
+/** Emojis and the like, which take two UTF-16 codes. */
+const LONG_SIGNS = /[\u{10000}-\u{10ffff}](?<![\p{L}\p{M}\p{N}])/gu
+
+const isLetter = (code: number): boolean =>
+  (kinds[code] ||= IS_LETTER.test(String.fromCharCode(code)) ? LETTER : OTHER) === LETTER
+
+type VisitWord = (firstHash: number, secondHash: number, start: number, end: number) => void
+
+/**
+ * Words of letters and digits, between which the joint may stand. Hashing them as they are read spares making millions
+ * of strings.
+ */
+export function readWords(text: string, joint: number, visit: VisitWord): void {
+  const plain = text.replace(LONG_SIGNS, '  ')
+  for (let start = 0; start < plain.length; start++) {
+    if (!isLetter(plain.charCodeAt(start))) continue
+    let end = start
+    let first = 0
+    let second = 0
+    for (let at = start; at < plain.length; at++) {
+      const code = plain.charCodeAt(at)
+      if (code === joint) continue
+      if (!isLetter(code)) break
+      const joints = at - end
+      first = Math.imul(first ^ code ^ (joints << 16), 0x01000193)
+      second = (Math.imul(second, 0x2c1b3c6d) + code + (joints << 16)) | 0
+      end = at + 1
+    }
+    visit(first, second, start, end)
+    start = end
+  }
 }
 
-export function slugifyTag(text: string): string {
-  return text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}\s/-]/gu, '')
-    .trim()
-    .replace(/\s+/g, '-')
+const stopWords = new WordNumbers()
+readWords([...STOP_WORDS].join(' '), HYPHEN, (first, second) => stopWords.findOrAdd(first, second))
+
+/** The words of a text in lower case that may say something about it. */
+export function readTellingWords(lower: string, visit: VisitWord): void {
+  readWords(lower, HYPHEN, (first, second, start, end) => {
+    if (end - start < 3 || stopWords.find(first, second) !== undefined) return
+    if (lower.charCodeAt(start) <= NINE && DATE.test(lower.slice(start, end))) return
+    visit(first, second, start, end)
+  })
+}
+
+export function tokenizeForTags(text: string): string[] {
+  const lower = text.toLowerCase()
+  const words: string[] = []
+  readTellingWords(lower, (_first, _second, start, end) => words.push(lower.slice(start, end)))
+  return words
 }
 
 /** Drops what surrounds or interrupts a word, such as brackets and emphasis. */
