@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
@@ -90,6 +92,25 @@ test('files that are still being copied find their note under its new name', asy
     const [row] = await yorv.query('SELECT note_path FROM note_attachments')
     return row?.note_path === `${yorv.vault}/Trip.md`
   })
+})
+
+test('a picture that is chosen comes into its note, though the user has gone on to another', async () => {
+  const notes = { 'Plan.md': 'old\n', 'Other.md': 'other\n' }
+  const settings = { 'editor.showToolbar': true, 'editor.showSelectionToolbar': true }
+  yorv = await Driver.start({ notes, settings })
+  const [picture, chosen] = ['boat.png', 'chosen'].map((name) => join(yorv.folder, name))
+  await writeFile(picture!, 'boat')
+  await mkdir(join(yorv.folder, 'bin'))
+  const dialog = `#!/bin/sh\nuntil [ -e '${chosen}' ]; do sleep 0.05; done\necho '${picture}'\n`
+  await writeFile(join(yorv.folder, 'bin/zenity'), dialog, { mode: 0o755 })
+  await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+End')
+  await yorv.page.getByRole('button', { name: 'Insert' }).click()
+  await yorv.page.getByRole('menuitem', { name: 'Image...' }).click()
+  await yorv.page.getByText('Adding...').waitFor()
+  await yorv.openNote('Other', 'other')
+  await writeFile(chosen!, '')
+  await yorv.untilSaved('Plan.md', 'old\n![](attachments/boat.png)\n')
 })
 
 test('who adds files to a protected note is told that the password does not protect them', async () => {

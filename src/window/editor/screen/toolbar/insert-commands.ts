@@ -4,6 +4,7 @@ import { notesController, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
+import { awaitText } from '../../extensions/awaited-text.ts'
 import { breaksBeforeBlock } from '../../extensions/formatting/index.ts'
 import { imageLink } from '../../extensions/search/index.ts'
 import type { MarkdownEditor } from '../markdown-editor.ts'
@@ -45,14 +46,21 @@ graph TD
 export const insertMermaidTemplate = (view: EditorView): boolean =>
   insertBlock(view, DIAGRAM, DIAGRAM.indexOf('graph TD'))
 
-/** The user may take long to choose, and go on to another note meanwhile. */
+/** The user may take long to choose, and go on to another note or rename this one meanwhile. */
 export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   const { path, view } = editor
-  const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
-  if (chosen.success) tellOfOpenFiles(path)
-  if (!chosen.success || editor.path !== path || view.state.readOnly) return
-  view.dispatch(view.state.replaceSelection(`${imageLink(chosen.relativePath)}\n`), { scrollIntoView: true })
-  view.focus()
+  if (view.state.readOnly) return
+  const { to } = view.state.selection.main
+  const finish = awaitText(view, { from: to, to, label: 'Adding...', editNote: notesController.rewrite })
+  let link = ''
+  try {
+    const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
+    if (chosen.success) link = `${imageLink(chosen.relativePath)}\n`
+  } finally {
+    await finish(link)
+  }
+  if (link) tellOfOpenFiles(path)
+  if (editor.path === path) view.focus()
 }
 
 export async function insertNewDrawing(editor: MarkdownEditor): Promise<void> {
