@@ -1,35 +1,103 @@
-import { readFileSync } from 'node:fs'
+import { closeSync, constants, openSync, readFileSync, readSync } from 'node:fs'
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import { isBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildByteFilter, buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
-import type { FindJob, FindNews } from '../vault/find/find-in-files.ts'
+import { pathsOf } from '../vault/find/path-portions.ts'
+import type { FindJob, FindNews } from '../vault/find/search-workers.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { isUtf16, readableText } from '../vault/note-texts/decode-note.ts'
 
+/** Notes are searched together, since most are short. Strings above 128 kB are much slower to make. */
+const ENOUGH_AT_ONCE = 64 * 1024
+
+const buffer = Buffer.allocUnsafeSlow(4 * ENOUGH_AT_ONCE)
+
+interface ReadNote {
+  filePath: string
+  /** Where its bytes end; they begin where those of the one before end. */
+  end: number
+}
+
 const tell = (news: FindNews) => parentPort?.postMessage(news)
 
+/** Reads a whole file, into the buffer if there is room, and answers its bytes. */
+function readInto(start: number, filePath: string): Buffer {
+  // A pipe would block the worker until somebody writes to it.
+  const file = openSync(filePath, constants.O_RDONLY | constants.O_NONBLOCK)
+  try {
+    let end = start
+    for (let read = -1; read !== 0 && end < buffer.length; end += read)
+      read = readSync(file, buffer, end, buffer.length - end, null)
+    const bytes = buffer.subarray(start, end)
+    return end < buffer.length ? bytes : Buffer.concat([bytes, readFileSync(file)])
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** What one note fails by is no reason to leave the others unsearched. */
+function attempt(work: () => void): void {
+  try {
+    work()
+  } catch (error) {
+    tell({ unreadable: errorText(error) })
+  }
+}
+
 /** A pattern may backtrack for ever; here it blocks nothing and can be ended. */
-parentPort?.on('message', ({ request, vault }: FindJob) => {
+parentPort?.on('message', ({ request, vault, paths }: FindJob) => {
   const pattern = buildFindPattern(request)
   const byteFilter = buildByteFilter(request)
   const room = createFindRoom()
   // Resolving each of 100,000 paths would take a good part of the time of reading the files.
   const isPlainlyInside = (path: string) => vault !== null && isBelow(path, vault) && !path.includes('/..')
 
-  for (const filePath of request.filePaths) {
-    if (!hasRoom(room)) break
-    if (!isPlainlyInside(filePath) && !isPathInside(filePath, vault)) continue
-    try {
-      const bytes = readFileSync(filePath)
-      if (byteFilter && !isUtf16(bytes) && !byteFilter.test(bytes.toString('latin1'))) continue
-      const matches = findInText(readableText(bytes), pattern, room)
-      if (matches.length === 0) continue
-      tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
-    } catch (error) {
-      tell({ unreadable: errorText(error) })
+  function searchNote(filePath: string, bytes: Buffer): void {
+    const matches = hasRoom(room) ? findInText(readableText(bytes), pattern, room) : []
+    if (matches.length === 0) return
+    tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
+  }
+
+  function searchNotes(notes: readonly ReadNote[], bytes: Buffer): void {
+    const text = byteFilter ? bytes.toString('latin1', 0, notes.at(-1)?.end) : ''
+    let start = 0
+    let hit = -1
+    for (const { filePath, end } of notes) {
+      if (byteFilter && hit < start) {
+        byteFilter.lastIndex = start
+        hit = byteFilter.exec(text)?.index ?? Infinity
+      }
+      const note = bytes.subarray(start, end)
+      if (!byteFilter || hit < end || isUtf16(note)) attempt(() => searchNote(filePath, note))
+      start = end
     }
   }
+
+  let waiting: ReadNote[] = []
+  let filled = 0
+  function searchWaiting(): void {
+    searchNotes(waiting, buffer)
+    waiting = []
+    filled = 0
+  }
+
+  for (const filePath of pathsOf(paths)) {
+    if (!hasRoom(room)) break
+    if (!isPlainlyInside(filePath) && !isPathInside(filePath, vault)) continue
+    attempt(() => {
+      const bytes = readInto(filled, filePath)
+      if (bytes.buffer === buffer.buffer) {
+        filled += bytes.length
+        waiting.push({ filePath, end: filled })
+      } else {
+        searchWaiting()
+        searchNotes([{ filePath, end: bytes.length }], bytes)
+      }
+    })
+    if (filled >= ENOUGH_AT_ONCE) searchWaiting()
+  }
+  searchWaiting()
   tell({ done: true })
 })

@@ -52,7 +52,7 @@ export function buildByteFilter({
   if (useRegex) return null
   const runs = query.normalize('NFC').split(caseSensitive ? /[^\0-\x7F]+/ : /[^\0-\x7F]+|ss/i)
   const longest = runs.reduce((one, other) => (other.length > one.length ? other : one))
-  return longest ? new RegExp(literal(longest), caseSensitive ? '' : 'i') : null
+  return longest ? new RegExp(literal(longest), caseSensitive ? 'g' : 'gi') : null
 }
 
 const ESCAPED = /\\[.*+?^${}()|[\]\\/]/g

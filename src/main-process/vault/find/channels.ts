@@ -2,6 +2,8 @@ import { z } from 'zod'
 import { parseIpcInput, type Page } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
 import { findInFiles } from './find-in-files.ts'
+import { type PathPortion, portionsOf } from './path-portions.ts'
+import { SearchWorker } from './search-workers.ts'
 
 // Not entry by entry: that makes a copy, of a whole vault's paths.
 const pathsSchema = z.custom<string[]>(
@@ -21,28 +23,28 @@ export function registerFindInFilesHandlers({
   getVaultPath,
 }: Pick<Context, 'channels' | 'getVaultPath'>): void {
   const running = new Map<AbortController, Page>()
-  const lists = new WeakMap<Page, { id: number; paths: string[] }>()
+  const lists = new WeakMap<Page, { id: number; portions: PathPortion[] }>()
 
   channels.handle('add-find-in-files-paths', (page, ...input) => {
     const [id, paths] = parseIpcInput(z.tuple([z.number(), pathsSchema]), input, 'add-find-in-files-paths')
     const list = lists.get(page)
-    if (list?.id !== id) lists.set(page, { id, paths })
-    else for (const path of paths) list.paths.push(path)
+    const portions = portionsOf(paths)
+    if (list?.id === id) list.portions.push(...portions)
+    else lists.set(page, { id, portions })
+    SearchWorker.prepare()
   })
 
   channels.handle('find-in-files', async (page, input) => {
-    const { pathList, ...request } = parseIpcInput(findInFilesSchema, input, 'find-in-files')
-    if (pathList !== undefined) {
-      const list = lists.get(page)
-      if (list?.id !== pathList) throw new Error('The list of files to search was replaced')
-      request.filePaths = list.paths
-    }
+    const { pathList, filePaths, ...request } = parseIpcInput(findInFilesSchema, input, 'find-in-files')
+    const list = lists.get(page)
+    if (pathList !== undefined && list?.id !== pathList) throw new Error('The list of files to search was replaced')
+    const portions = pathList === undefined ? portionsOf(filePaths) : list!.portions
     const search = new AbortController()
     running.set(search, page)
     // Nobody could cancel it once the page has gone.
     const stopWatching = page.onGone(() => search.abort())
     try {
-      return await findInFiles(request, getVaultPath(), search.signal)
+      return await findInFiles(request, portions, getVaultPath(), search.signal)
     } finally {
       stopWatching()
       running.delete(search)

@@ -1,9 +1,11 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { FindInFilesRequest } from '#shared/channels/search.ts'
 import { findInFiles } from './find-in-files.ts'
+import { portionsOf } from './path-portions.ts'
 
 const base = tempFolder()
 
@@ -15,8 +17,8 @@ function note(name: string, text: string | Buffer): string {
 }
 
 async function find(request: Partial<FindInFilesRequest>, signal = new AbortController().signal) {
-  const given = { query: '', useRegex: false, caseSensitive: false, filePaths: [], ...request }
-  return findInFiles(given, join(base, 'vault'), signal)
+  const given = { query: '', useRegex: false, caseSensitive: false, ...request }
+  return findInFiles(given, portionsOf(request.filePaths ?? []), join(base, 'vault'), signal)
 }
 
 test('answers lines, offsets and neighbours, and passes over other files', async () => {
@@ -72,6 +74,23 @@ test('finds text in every encoding', async () => {
   const filePaths = [...texts, ...others].map((bytes, index) => note(`${index}.md`, bytes))
   expect((await find({ query: 'Größen-Maß', filePaths })).totalFiles).toBe(4)
   expect((await find({ query: 'n-M', caseSensitive: true, filePaths })).totalFiles).toBe(1)
+})
+
+test('finds the right notes among many, short and long, and passes over a pipe', async () => {
+  const pipe = join(base, 'vault', 'pipe.md')
+  execFileSync('mkfifo', [pipe])
+  const filePaths = [pipe]
+  const expected: string[] = []
+  for (const [at, length] of [0, 5, 70_000, 3, 300_000, 0, 262_144, 9, 190_000, 2].entries()) {
+    // The word begins at the end of one note and goes on in the next, which is no match.
+    for (const text of [`dle${'x'.repeat(length)}Needle`, `dle${'x'.repeat(length)}nee`]) {
+      const path = note(`long ${at} ${text.length}.md`, text)
+      filePaths.push(path)
+      if (text.endsWith('Needle')) expected.push(path)
+    }
+  }
+  const { results } = await find({ query: 'needle', filePaths })
+  expect(results.map(({ filePath }) => filePath)).toEqual(expected)
 })
 
 test('finds an empty match once at each position, in the last empty line too', async () => {

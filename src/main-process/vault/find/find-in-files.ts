@@ -1,54 +1,15 @@
-import { availableParallelism } from 'node:os'
-import { Worker } from 'node:worker_threads'
-import { processFile } from '#desktop/process-file.ts'
-import type { FileMatches, FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
+import type { FileMatches, FindInFilesResult } from '#shared/channels/search.ts'
 import { buildFindPattern, createFindRoom, hasRoom, takeRoom } from '#shared/search/index.ts'
+import type { PathPortion } from './path-portions.ts'
+import { type FindJob, MOST_WORKERS, SearchWorker } from './search-workers.ts'
 
-export interface FindJob {
-  request: FindInFilesRequest
-  vault: string | null
-}
+/** With the next portion at hand, a worker never waits for the main process. */
+const PORTIONS_AT_HAND = 2
 
-export type FindNews = { found: FileMatches } | { unreadable: string } | { done: true }
-
-/** What a worker has found so far in the files that it was given. */
+/** What a worker has found so far in the portion that it was given. */
 interface Share {
   found: FileMatches[]
   isDone: boolean
-}
-
-const FILES_IN_A_SHARE = 500
-/** Two cores stay free for the window. More workers take longer to start than they save. */
-const MOST_WORKERS = Math.max(1, Math.min(8, availableParallelism() - 2))
-const READY_FOR_MS = 5 * 60_000
-
-/** Starting a worker can take as long as searching a small vault, so they stay ready for the next search. */
-const ready = new Set<Worker>()
-let dismissal: NodeJS.Timeout | undefined
-
-function takeWorker(): Worker {
-  const [worker = startWorker()] = ready
-  ready.delete(worker)
-  worker.ref()
-  return worker
-}
-
-function startWorker(): Worker {
-  const worker = new Worker(processFile('find-in-files'))
-  // Also heard while it waits: an error without a listener would end the main process.
-  worker.on('error', () => ready.delete(worker))
-  return worker
-}
-
-function keepWorker(worker: Worker): void {
-  if (ready.size >= MOST_WORKERS) return void worker.terminate()
-  ready.add(worker)
-  worker.unref()
-  clearTimeout(dismissal)
-  dismissal = setTimeout(() => {
-    for (const idle of ready) void idle.terminate()
-    ready.clear()
-  }, READY_FOR_MS).unref()
 }
 
 /** Each share was searched as if it were the only one: together they may hold more than an answer has room for. */
@@ -64,13 +25,13 @@ function join(shares: readonly Share[]): { results: FileMatches[]; isFull: boole
 
 /** Searches in workers, which the signal ends at once; the answer then holds what was found so far. */
 export async function findInFiles(
-  request: FindInFilesRequest,
+  request: FindJob['request'],
+  portions: readonly PathPortion[],
   vault: string | null,
   signal: AbortSignal,
 ): Promise<FindInFilesResult> {
   const start = performance.now()
   const shares: Share[] = []
-  const shareCount = Math.ceil(request.filePaths.length / FILES_IN_A_SHARE)
   const answer = (): FindInFilesResult => {
     const { results } = join(shares)
     return {
@@ -88,20 +49,14 @@ export async function findInFiles(
     console.warn('[findInFiles] invalid search regex', error)
     return answer()
   }
-  if (signal.aborted || shareCount === 0) return answer()
+  await SearchWorker.allReleased()
+  if (signal.aborted || portions.length === 0) return answer()
 
   return new Promise((resolve, reject) => {
-    const busy = new Map<Worker, (news: FindNews) => void>()
-    const release = (worker: Worker) => {
-      worker.off('message', busy.get(worker)!).off('error', fail)
-      busy.delete(worker)
-    }
+    const workers: SearchWorker[] = []
     const leave = () => {
       signal.removeEventListener('abort', end)
-      for (const worker of busy.keys()) {
-        release(worker)
-        void worker.terminate()
-      }
+      for (const worker of workers) worker.release()
     }
     const end = () => {
       leave()
@@ -115,32 +70,30 @@ export async function findInFiles(
     function goOn(): void {
       const open = shares.findIndex(({ isDone }) => !isDone)
       const done = open < 0 ? shares : shares.slice(0, open)
-      if (done.length === shareCount || join(done).isFull) return end()
+      if (done.length === portions.length || join(done).isFull) return end()
       // With enough matches in later files, only the files before them are still of interest.
       if (join(shares).isFull) return
-      while (busy.size < MOST_WORKERS && shares.length < shareCount) searchNextShare(takeWorker())
+      for (let jobCount = 0; jobCount < PORTIONS_AT_HAND; jobCount++)
+        for (let at = 0; at < MOST_WORKERS && shares.length < portions.length; at++) {
+          const worker = (workers[at] ??= SearchWorker.take(fail))
+          if (worker.jobCount === jobCount) searchNextShare(worker)
+        }
     }
 
-    function searchNextShare(worker: Worker): void {
-      const from = shares.length * FILES_IN_A_SHARE
+    function searchNextShare(worker: SearchWorker): void {
+      const paths = portions[shares.length]!
       const share: Share = { found: [], isDone: false }
       shares.push(share)
-      const hear = (news: FindNews) => {
+      worker.search({ request, vault, paths }, (news) => {
         if ('found' in news) {
           share.found.push(news.found)
         } else if ('unreadable' in news) {
           console.warn('[findInFiles] failed to read file during search', news.unreadable)
         } else {
           share.isDone = true
-          release(worker)
-          keepWorker(worker)
           goOn()
         }
-      }
-      busy.set(worker, hear)
-      worker.on('message', hear).on('error', fail)
-      const filePaths = request.filePaths.slice(from, from + FILES_IN_A_SHARE)
-      worker.postMessage({ request: { ...request, filePaths }, vault } satisfies FindJob)
+      })
     }
 
     signal.addEventListener('abort', end, { once: true })

@@ -1,0 +1,107 @@
+import { availableParallelism } from 'node:os'
+import { Worker } from 'node:worker_threads'
+import { processFile } from '#desktop/process-file.ts'
+import type { FileMatches, FindInFilesRequest } from '#shared/channels/search.ts'
+import type { PathPortion } from './path-portions.ts'
+
+export interface FindJob {
+  request: Pick<FindInFilesRequest, 'query' | 'useRegex' | 'caseSensitive'>
+  vault: string | null
+  paths: PathPortion
+}
+
+export type FindNews = { found: FileMatches } | { unreadable: string } | { done: true }
+
+const cores = availableParallelism()
+/** Two cores stay free for the window; of four or fewer, one. */
+export const MOST_WORKERS = Math.max(1, Math.min(8, cores > 4 ? cores - 2 : cores - 1))
+const READY_FOR_MS = 60_000
+/** A portion is searched within milliseconds, unless the disk is slow or the pattern never ends. */
+const LONGEST_END_MS = 100
+
+/** Starting a worker can take as long as searching a small vault, so they stay ready for the next search. */
+const ready = new Set<SearchWorker>()
+let dismissal: NodeJS.Timeout | undefined
+let releases: Promise<unknown> = Promise.resolve()
+
+export class SearchWorker {
+  // All that it makes is soon done with; without a limit, as much garbage would pile up as most programs hold.
+  private readonly worker = new Worker(processFile('find-in-files'), {
+    resourceLimits: { maxYoungGenerationSizeMb: 6 },
+  })
+  /** One for each job, in their order. */
+  private readonly listeners: ((news: FindNews) => void)[] = []
+  private fail: (error: Error) => void = () => {}
+  private finish = () => {}
+
+  constructor() {
+    this.worker.on('message', (news: FindNews) => {
+      const hear = this.listeners[0]
+      if ('done' in news) this.listeners.shift()
+      hear?.(news)
+      if (this.jobCount === 0) this.finish()
+    })
+    // Also heard while it waits: an error without a listener would end the main process.
+    this.worker.on('error', (error) => {
+      this.fail(error)
+      ready.delete(this)
+    })
+  }
+
+  static take(fail: (error: Error) => void): SearchWorker {
+    const [taken = new SearchWorker()] = ready
+    ready.delete(taken)
+    taken.worker.ref()
+    taken.fail = fail
+    return taken
+  }
+
+  /** For a search that is about to come. */
+  static prepare(): void {
+    if (ready.size === 0) for (let count = 0; count < MOST_WORKERS; count++) new SearchWorker().keep()
+  }
+
+  /** The next search gets the workers of the one before, instead of starting others beside them. */
+  static readonly allReleased = (): Promise<unknown> => releases
+
+  get jobCount(): number {
+    return this.listeners.length
+  }
+
+  search(job: FindJob, hear: (news: FindNews) => void): void {
+    this.listeners.push(hear)
+    this.worker.postMessage(job)
+  }
+
+  /** Nobody hears its answers any more. It stays for the next search if it comes to an end soon. */
+  release(): void {
+    this.fail = () => {}
+    if (this.jobCount === 0) return this.keep()
+    this.listeners.fill(() => {})
+    const release = new Promise<void>((resolve) => {
+      const settle = (isDone: boolean) => {
+        clearTimeout(timeout)
+        this.finish = () => {}
+        this.fail = this.finish
+        if (isDone) this.keep()
+        else void this.worker.terminate()
+        resolve()
+      }
+      const timeout = setTimeout(settle, LONGEST_END_MS, false)
+      this.finish = () => settle(true)
+      this.fail = () => settle(false)
+    })
+    releases = Promise.all([releases, release])
+  }
+
+  private keep(): void {
+    if (ready.size >= MOST_WORKERS) return void this.worker.terminate()
+    ready.add(this)
+    this.worker.unref()
+    clearTimeout(dismissal)
+    dismissal = setTimeout(() => {
+      for (const { worker } of ready) void worker.terminate()
+      ready.clear()
+    }, READY_FOR_MS).unref()
+  }
+}
