@@ -5,7 +5,9 @@ export type DragEnd = 'released' | 'escaped' | 'lost'
 
 /**
  * Call it in `onPointerDown` to start a drag: `move` is called until the pointer is released, also over an iframe.
- * Meanwhile the element has the class `pulled`, and no text is selected. Escape ends the drag, too.
+ * Meanwhile the element has the class `pulled`, its cursor is shown everywhere, and no text is selected: the captured
+ * pointer sees to that, while a style of the page would be worked out again for all that it holds. Escape ends the
+ * drag, too.
  */
 export function followPointer(
   press: PressEvent<HTMLElement | SVGElement>,
@@ -17,19 +19,15 @@ export function followPointer(
   if (!buttons.includes(press.button)) return
   press.preventDefault()
   const element = press.currentTarget
-  const { style } = document.body
   const stop = new AbortController()
   let how: DragEnd = 'lost'
   const leave = () => {
     stop.abort()
     element.classList.remove('pulled')
-    style.cursor = style.userSelect = ''
     end?.(how)
   }
   element.setPointerCapture(press.pointerId)
   element.classList.add('pulled')
-  style.cursor = getComputedStyle(element).cursor
-  style.userSelect = 'none'
   // On the document, since an element that is removed during the drag gets no more events.
   document.addEventListener('pointermove', move, { signal: stop.signal })
   document.addEventListener('pointerup', () => (how = 'released'), { signal: stop.signal, capture: true })
