@@ -94,7 +94,8 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
       if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
       run(item)
     }
-    dispatchEvent(new CustomEvent<MenuRequest>(MENU_EVENT, { detail: { items, ...pointer, choose } }))
+    const loadSubmenu = ({ id }: BridgeMenuItem) => ask('bridge:submenu', id)
+    dispatchEvent(new CustomEvent<MenuRequest>(MENU_EVENT, { detail: { items, ...pointer, choose, loadSubmenu } }))
   })
   on('bridge:question', ({ id, ...question }) => {
     const answer = (button: number) => void ask('bridge:question-answer', id, button)

@@ -65,6 +65,7 @@ export function createBridgeServices({
     'bridge:window-move': (page) => windowOf(page)?.startMove(),
     'bridge:window-resize': (page, edge) => windowOf(page)?.startResize(edge),
     'bridge:menu-choice': (page, id) => menus.chooseMenuItem(page, id),
+    'bridge:submenu': (page, id) => menus.loadSubmenu(page, id),
     'bridge:edit-command': (page, command) => windowOf(page)?.editCommand(command),
     'bridge:saved': pageSaved,
     'bridge:question-answer': answerQuestion,

@@ -10,6 +10,7 @@ type Given = Parameters<typeof registerContextMenuHandlers>[0]
 test.each([
   ['a note', ['note.md'], ['a', 'a/in', 'a/in/deep', 'b2', 'b10']],
   ['a folder', ['a/in'], ['Root', 'b2', 'b10']],
+  ['the only folders of the vault', ['a', 'b2', 'b10'], undefined],
   ['several in one folder', ['a/x.md', 'a/y.md'], ['Root', 'a/in', 'a/in/deep', 'b2', 'b10']],
   ['several of different folders', ['note.md', 'a/in'], ['Root', 'a', 'b2', 'b10']],
 ])('%s can be moved to every folder but its own and those inside it', async (_, names, folders) => {
@@ -27,5 +28,8 @@ test.each([
   await (paths.length > 1
     ? handlers['show-multi-context-menu']!({}, paths)
     : handlers['show-context-menu']!({}, paths[0], !names[0]!.endsWith('.md')))
-  expect(shown.find(({ label }) => /move(Items)?To$/.test(label!))?.submenu?.map(({ label }) => label)).toEqual(folders)
+  const submenu = shown.find(({ label }) => /move(Items)?To$/.test(label!))?.submenu as
+    | (() => Promise<MenuItem[]>)
+    | undefined
+  expect((await submenu?.())?.map(({ label }) => label)).toEqual(folders)
 })

@@ -54,13 +54,17 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     const paths = entries.map(toSlashes)
     const isTarget = (folder: string) =>
       paths.some((path) => dirname(path) !== folder) && !paths.some((path) => isAtOrBelow(folder, path))
-    const order = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-    const inOrder = (await foldersBelow(vault)).sort(order.compare)
-    const submenu = [vault, ...inOrder].filter(isTarget).map((folder) => ({
-      label: toSlashes(relative(vault, folder)) || translate('contextMenu.vaultRoot'),
-      click: choose(`move-to:${folder}`),
-    }))
-    return submenu.length > 0 && { label, submenu }
+    // Below a folder that is none, there is none either.
+    if (!isTarget(vault) && !(await foldersIn(vault)).some(isTarget)) return false
+    const submenu = async () => {
+      const order = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+      const inOrder = (await foldersBelow(vault)).sort(order.compare)
+      return [vault, ...inOrder].filter(isTarget).map((folder) => ({
+        label: toSlashes(relative(vault, folder)) || translate('contextMenu.vaultRoot'),
+        click: choose(`move-to:${folder}`),
+      }))
+    }
+    return { label, submenu }
   }
 
   async function treeMenu(page: Page, path: string, isFolder: boolean, state?: Protection): Promise<MenuItem[]> {
@@ -215,15 +219,17 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
   })
 }
 
-async function foldersBelow(folder: string): Promise<string[]> {
+async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
     console.error('[ContextMenu] Error getting folders:', error)
     return []
   })
-  const folders = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-  const found = folders.map(async ({ name }) => {
-    const path = toSlashes(join(folder, name))
-    return [path, ...(await foldersBelow(path))]
-  })
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map(({ name }) => toSlashes(join(folder, name)))
+}
+
+async function foldersBelow(folder: string): Promise<string[]> {
+  const found = (await foldersIn(folder)).map(async (path) => [path, ...(await foldersBelow(path))])
   return (await Promise.all(found)).flat()
 }

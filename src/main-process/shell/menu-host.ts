@@ -7,16 +7,17 @@ import type { MenuItem } from './menu-template.ts'
  * The page answers with the item's place, since functions do not travel.
  */
 export function createMenuHost() {
-  /** The last menu of each page: an answer to an older one comes too late. */
-  const open = new WeakMap<Page, Map<string, () => void>>()
+  /** The items of each page's last menu: an answer to an older one comes too late. */
+  const open = new WeakMap<Page, Map<string, MenuItem>>()
   /** The menu bar is the same for all, and its items can be chosen again and again. */
-  let bar = new Map<string, () => void>()
+  let bar = new Map<string, MenuItem>()
   let choosing: Page | null = null
 
-  function describe(items: MenuItem[], actions: Map<string, () => void>, prefix = ''): BridgeMenuItem[] {
-    return items.map(({ type, label = '', role, enabled = true, accelerator, submenu, click }, at) => {
+  function describe(items: MenuItem[], known: Map<string, MenuItem>, prefix = ''): BridgeMenuItem[] {
+    return items.map((item, at) => {
+      const { type, label = '', role, enabled = true, accelerator, submenu } = item
       const id = `${prefix}${at}`
-      if (click) actions.set(id, click)
+      known.set(id, item)
       return {
         id,
         separator: type === 'separator',
@@ -24,7 +25,9 @@ export function createMenuHost() {
         role,
         enabled,
         accelerator,
-        submenu: submenu && describe(submenu, actions, `${id}.`),
+        ...(typeof submenu === 'function'
+          ? { hasLateSubmenu: true }
+          : { submenu: submenu && describe(submenu, known, `${id}.`) }),
       }
     })
   }
@@ -32,15 +35,20 @@ export function createMenuHost() {
   return {
     popupMenu(page: Page, items: MenuItem[]) {
       if (!items.length) return
-      const actions = new Map<string, () => void>()
-      open.set(page, actions)
-      page.tellBridge('bridge:menu', describe(items, actions))
+      const known = new Map<string, MenuItem>()
+      open.set(page, known)
+      page.tellBridge('bridge:menu', describe(items, known))
+    },
+    async loadSubmenu(page: Page, id: string): Promise<BridgeMenuItem[]> {
+      const known = open.get(page)
+      const submenu = known?.get(id)?.submenu
+      return known && typeof submenu === 'function' ? describe(await submenu(), known, `${id}.`) : []
     },
     chooseMenuItem(page: Page, id: string) {
-      const action = bar.get(id) ?? open.get(page)?.get(id)
+      const item = bar.get(id) ?? open.get(page)?.get(id)
       if (!bar.has(id)) open.delete(page)
       choosing = page
-      action?.()
+      item?.click?.()
       choosing = null
     },
     /** The page whose user is choosing an item right now. */

@@ -27,7 +27,8 @@ export interface MenuItem {
   role?: MenuRole
   enabled?: boolean
   accelerator?: string
-  submenu?: MenuItem[]
+  /** A function is called once the submenu opens: for one that takes long to put together. */
+  submenu?: MenuItem[] | (() => Promise<MenuItem[]>)
   click?: () => void
 }
 

@@ -36,6 +36,8 @@ export interface BridgeRequests {
   /** Opens the default context menu, after a right click that the page has not handled. */
   'bridge:edit-menu': (clicked: ClickedText) => void
   'bridge:menu-choice': (id: string) => void
+  /** Returns the submenu of an item that came without it. */
+  'bridge:submenu': (id: string) => BridgeMenuItem[]
   'bridge:question-answer': (id: number, button: number) => void
   /** Returns the entries of a folder for the path picker; null if it can't be read. */
   'bridge:list-folder': (folder: string) => PickerEntry[] | null
@@ -97,6 +99,8 @@ export interface BridgeMenuItem {
   enabled: boolean
   accelerator?: string
   submenu?: BridgeMenuItem[]
+  /** The page asks for the submenu once it opens. */
+  hasLateSubmenu?: boolean
 }
 
 /** Asks the window to show a menu. The handler responds with the chosen item. */
@@ -132,4 +136,6 @@ export interface MenuRequest {
   x: number
   y: number
   choose(item: BridgeMenuItem): void
+  /** For an item that came without its submenu. */
+  loadSubmenu(item: BridgeMenuItem): Promise<BridgeMenuItem[]>
 }

@@ -30,7 +30,7 @@ const commands: Record<string, [label: string, keys?: string]> = {
 const mac = navigator.platform.startsWith('Mac')
 const command = mac ? '⌘' : 'Ctrl'
 
-const entriesOf = (items: BridgeMenuItem[], choose: (item: BridgeMenuItem) => void): MenuEntry[] =>
+const entriesOf = (items: BridgeMenuItem[], request: Pick<MenuRequest, 'choose' | 'loadSubmenu'>): MenuEntry[] =>
   items.map((item) => {
     if (item.separator) return 'line'
     const [name, keys] = commands[item.role ?? ''] ?? []
@@ -38,8 +38,10 @@ const entriesOf = (items: BridgeMenuItem[], choose: (item: BridgeMenuItem) => vo
       label: item.label || name || '',
       keys: item.accelerator?.replace(/CmdOrCtrl|CommandOrControl/i, command) ?? keys?.replace('Ctrl', command),
       disabled: !item.enabled,
-      entries: item.submenu && entriesOf(item.submenu, choose),
-      run: () => choose(item),
+      entries: item.hasLateSubmenu
+        ? async () => entriesOf(await request.loadSubmenu(item), request)
+        : item.submenu && entriesOf(item.submenu, request),
+      run: () => request.choose(item),
     }
   })
 
@@ -49,8 +51,8 @@ export function drawForMainProcess(): () => void {
   const listen = <Detail>(name: string, draw: (detail: Detail) => void) =>
     addEventListener(name, (event) => draw((event as CustomEvent<Detail>).detail), { signal: stop.signal })
 
-  listen<MenuRequest>(MENU_EVENT, ({ items, x, y, choose }) => {
-    void showMenu(entriesOf(items, choose), { clientX: x, clientY: y })
+  listen<MenuRequest>(MENU_EVENT, ({ items, x, y, ...request }) => {
+    void showMenu(entriesOf(items, request), { clientX: x, clientY: y })
   })
   listen<QuestionRequest>(QUESTION_EVENT, ({ title, message, buttons, answer }) => {
     // The first button is also the way out, so it stands where the others have "Cancel".

@@ -26,8 +26,8 @@ export interface MenuAction {
   run?(): void
   /** Instead of `run`: the menu stays open for what opens beside the entry, such as a popover. */
   open?(entry: HTMLElement): void
-  /** A submenu. */
-  entries?: MenuEntry[]
+  /** A submenu, or a function that loads it each time it opens. */
+  entries?: MenuEntry[] | (() => Promise<MenuEntry[]>)
 }
 
 export type MenuEntry = MenuAction | { caption: string } | 'line'
@@ -164,6 +164,24 @@ function FloatingMenu({ entries, spot, side, onDone, onBack }: FloatingMenuProps
   )
 }
 
+interface LateMenuProps extends Omit<FloatingMenuProps, 'entries'> {
+  load(): Promise<MenuEntry[]>
+}
+
+/** Appears with its entries, since its place depends on its size. */
+function LateMenu({ load, ...props }: LateMenuProps) {
+  const [entries, setEntries] = useState<MenuEntry[] | null>(null)
+  useEffect(() => {
+    let isOpen = true
+    load().then(
+      (loaded) => isOpen && setEntries(loaded),
+      (error) => console.error('[Menu] A submenu could not be loaded:', error),
+    )
+    return () => void (isOpen = false)
+  }, [load])
+  return entries && <FloatingMenu entries={entries} {...props} />
+}
+
 interface MenuPanelProps {
   entries: MenuEntry[]
   onDone(chosen: MenuAction | null): void
@@ -177,6 +195,17 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   const timer = useRef(0)
   useEffect(() => () => clearTimeout(timer.current), [])
   const typed = useRef({ text: '', at: 0 })
+
+  const submenu = open?.action.entries
+  const besideEntry = open && {
+    spot: open.button.getBoundingClientRect(),
+    side: 'beside' as const,
+    onDone,
+    onBack() {
+      open.button.focus()
+      setOpen(null)
+    },
+  }
 
   const choose = (action: MenuAction, button: HTMLElement) => {
     if (action.entries) setOpen({ action, button })
@@ -242,19 +271,13 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
           )
         })}
       </div>
-      {open?.action.entries && (
-        <FloatingMenu
-          key={open.action.label}
-          entries={open.action.entries}
-          spot={open.button.getBoundingClientRect()}
-          side="beside"
-          onDone={onDone}
-          onBack={() => {
-            open.button.focus()
-            setOpen(null)
-          }}
-        />
-      )}
+      {besideEntry &&
+        submenu &&
+        (typeof submenu === 'function' ? (
+          <LateMenu key={open.action.label} load={submenu} {...besideEntry} />
+        ) : (
+          <FloatingMenu key={open.action.label} entries={submenu} {...besideEntry} />
+        ))}
     </>
   )
 }
