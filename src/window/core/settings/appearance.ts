@@ -121,11 +121,14 @@ function chooseClass(prefix: string, names: string[], name: string) {
   classList.add(prefix + name)
 }
 
-/** All colours change at once: texts that fade on their own could not be read on their new ground meanwhile. */
+/**
+ * All colours change at once: texts that fade on their own could not be read on their new ground meanwhile. No class,
+ * since the next start gets those of this one.
+ */
 function stopFading() {
-  const { classList } = rootElement()
-  classList.add('changes-colors')
-  requestAnimationFrame(() => requestAnimationFrame(() => classList.remove('changes-colors')))
+  const { dataset } = rootElement()
+  dataset.changesColors = ''
+  requestAnimationFrame(() => requestAnimationFrame(() => delete dataset.changesColors))
 }
 
 /** Writes the settings that make the look onto the document; the style sheet does the rest. */
