@@ -4,8 +4,14 @@ import { type JournalCommand, openJournalConnection } from '#shared/database/ind
 import { toBase64 } from '#shared/sync/base64.ts'
 import { guardJournalCommand } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
-import type { PutCapture } from '#sync/engine/codecs/item-capture.ts'
-import { type OutgoingOperation, SyncJournal } from '#sync/engine/journal/index.ts'
+import type { ItemCapture, PutCapture } from '#sync/engine/codecs/item-capture.ts'
+import {
+  type OutgoingOperation,
+  type RunToken,
+  type StagedEntry,
+  type StageHandle,
+  SyncJournal,
+} from '#sync/engine/journal/index.ts'
 import {
   type ChangesPage,
   createdVaultId,
@@ -96,6 +102,27 @@ export function pageOf(changes: SyncChange[], headRevision = changes.at(-1)!.rev
     hasMore: throughCursor < headRevision,
     changes,
   }
+}
+
+/** What is sent for the item, or null. */
+export async function prepareOne(
+  journal: SyncJournal,
+  run: RunToken,
+  itemId: string,
+  operationId: string,
+  candidateId: string,
+): Promise<OutgoingOperation | null> {
+  const [prepared] = await journal.prepare(run, [{ itemId, operationId, candidateId }])
+  return prepared ? journal.pending(run, prepared.operationId) : null
+}
+
+export const acknowledgeOne = (journal: SyncJournal, run: RunToken, operationId: string, receipt: unknown) =>
+  journal.acknowledge(run, [{ operationId, receipt }])
+
+export async function stageOne(journal: SyncJournal, stage: StageHandle, entry: StagedEntry, version: ItemCapture) {
+  const writer = journal.stageWriter(stage)
+  await writer.add(entry, version)
+  await writer.flush()
 }
 
 const decided = ({ request, requestDigest }: OutgoingOperation) => ({

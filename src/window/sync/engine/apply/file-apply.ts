@@ -13,6 +13,7 @@ import type { NotePort } from '../platform/index.ts'
 import type { SyncChange } from '../protocol/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
+import { intentFolder } from './new-files-apply.ts'
 import { mergeVersions } from './merge-versions.ts'
 import type { RenamedFolders } from './renamed-folders.ts'
 import { isSameContent, type VaultFiles } from './vault-files.ts'
@@ -234,7 +235,7 @@ export class FileApply {
 
     const opened = this.#versions.open(itemId, merged ?? incoming)
     const after = opened && { ...measureOf(opened.header)!, bytes: opened.plaintext }
-    const folder = `/.yorv/sync-foundation/${this.#journal.binding.bindingId}/intents/${id}`
+    const folder = intentFolder(this.#journal.binding.bindingId, id)
     const changes: PublicationChange[] = paths.map((path) => ({
       path,
       before: path === sourcePath ? expected : null,

@@ -3,8 +3,11 @@ import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { sharedBindingLease, type SyncBindingLease } from '#shared/sync/service/index.ts'
 import type { FileCodec, ItemCapture } from '../codecs/index.ts'
+import { inParallel } from '../in-parallel.ts'
 import {
+  type DownloadedVersion,
   FoundationJournalError,
+  type NewFile,
   type ResolutionDecision,
   type ReviewCase,
   type RunToken,
@@ -14,9 +17,19 @@ import type { NotePort } from '../platform/index.ts'
 import type { SyncChange, VaultRemote } from '../protocol/index.ts'
 import { assertReview } from './errors.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
+import { NewFilesApply } from './new-files-apply.ts'
 import { RenamedFolders } from './renamed-folders.ts'
 import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
 import { VaultFiles } from './vault-files.ts'
+
+/** The folder is not held for longer than these take: the user's own writes wait meanwhile. */
+const MOST_AT_ONCE = 25
+
+interface NewFilesResult {
+  outcome: 'applied'
+  paths: string[]
+  count: number
+}
 
 export interface ReconcilerOptions {
   journal: SyncJournal
@@ -45,10 +58,12 @@ export class Reconciler {
     this.#options = options
   }
 
-  /** Applies at most one received file. */
-  applyNext(run: RunToken): Promise<ApplyResult> {
+  /** Applies the next received file, or several that are new here. */
+  applyNext(run: RunToken, most = 1): Promise<ApplyResult | NewFilesResult> {
     return this.#queued(run, async () => {
       const { journal, beforeApply } = this.#options
+      const applied = most > 1 ? await this.#applyNew(run, Math.min(most, MOST_AT_ONCE)) : []
+      if (applied.length > 0) return { outcome: 'applied', paths: applied, count: applied.length }
       const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
       if (!change) {
         await journal.settleAgreedDeletions(run)
@@ -69,6 +84,23 @@ export class Reconciler {
         )
       }, paths)
     })
+  }
+
+  /** Returns the paths of the new files that are in place now; none if the next change has to go by itself. */
+  async #applyNew(run: RunToken, most: number): Promise<string[]> {
+    const { journal, root, beforeApply } = this.#options
+    const newFiles = new NewFilesApply({ ...this.#options, folders: this.#folders })
+    const selected = newFiles.select(await journal.newFiles(run, most))
+    if (selected.length < 2) return []
+    await this.#stageAll(run, selected)
+    const opened = await newFiles.open(run, selected)
+    return this.#withFiles(
+      async (files, api) => {
+        await beforeApply?.(run, api)
+        return newFiles.apply(run, files, opened)
+      },
+      opened.map(({ path }) => toAbsoluteVaultPath(root, path)),
+    )
   }
 
   /** Conflicts in the order of their ids. A choice that was cut off is carried out first. */
@@ -131,7 +163,23 @@ export class Reconciler {
   async #stage(run: RunToken, change: SyncChange, transport = this.#options.transport): Promise<void> {
     const { journal } = this.#options
     if (await journal.isIncomingStaged(run, change.revision)) return
-    await journal.stageIncoming(run, change.revision, await this.#download(change, transport))
+    await journal.stageIncoming(run, [{ revision: change.revision, capture: await this.#download(change, transport) }])
+  }
+
+  /** What was downloaded before another one failed is kept. */
+  async #stageAll(run: RunToken, files: readonly NewFile[]): Promise<void> {
+    const { journal, transport } = this.#options
+    const versions: DownloadedVersion[] = []
+    try {
+      await inParallel(
+        files.filter(({ isStaged }) => !isStaged),
+        async ({ change }) => {
+          versions.push({ revision: change.revision, capture: await this.#download(change, transport) })
+        },
+      )
+    } finally {
+      if (versions.length > 0) await journal.stageIncoming(run, versions)
+    }
   }
 
   async #download(change: SyncChange, transport: Pick<VaultRemote, 'download'>): Promise<ItemCapture> {

@@ -1,7 +1,7 @@
 import type { VaultFiles } from './vault-files.ts'
 
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
 /**
  * Only files are received, so a folder that another device has renamed shows in them: they keep their names in a folder

@@ -32,6 +32,8 @@ export interface EngineClient {
   /** Another pass is wanted after the running one. */
   again: boolean
   failures: number
+  /** The last pass got on, but not to the end; the next one starts at once. */
+  hasMore: boolean
   /** Files were still being written. */
   settle: boolean
   /** Nothing is left but what is tried again later. */
@@ -56,6 +58,7 @@ export const createEngineClient = (surroundings: EngineSurroundings): EngineClie
   running: false,
   again: false,
   failures: 0,
+  hasMore: false,
   settle: false,
   waits: false,
   notBefore: 0,

@@ -121,6 +121,11 @@ test.each([
     shows: 'error: busy',
     next: 120_000,
   },
+  {
+    result: Object.assign(new FoundationError('Sync service', 'busy'), { status: 429, retryAfterMs: 20_000 }),
+    shows: 'pending',
+    next: 20_000,
+  },
   { result: new FoundationError('Sync service', 'auth'), shows: 'error: auth', next: null },
 ])('after a pass that ends with $shows the next one waits $next ms', async ({ result, shows, next }) => {
   const { sync, bind, passes, started } = connected()
@@ -136,6 +141,31 @@ test.each([
   else await vi.advanceTimersByTimeAsync(700)
   expect(started).toHaveLength(2)
   expect(shown()).toBe('synced')
+})
+
+test('what is too much for one pass goes on at once', async () => {
+  const { bind, passes, started } = connected()
+  passes.push(
+    { state: 'pending', isFull: true },
+    { state: 'pending', isFull: true, observation: { settling: 1 } as never },
+  )
+  await bind()
+  expect(shown()).toBe('syncing')
+  await vi.advanceTimersByTimeAsync(10)
+  expect([started.length, shown()]).toEqual([3, 'synced'])
+})
+
+test('a note that the user goes on writing slows down no first sync', async () => {
+  const { sync, bind, passes, started, status } = connected()
+  await bind()
+  const isWritten = new FoundationObservationError('listing-changed')
+  passes.push(isWritten, isWritten)
+  Object.defineProperty(status, 'applied', { enumerable: true, get: () => (started.length < 2 ? 0 : 100) })
+  await sync.syncNow()
+  await vi.advanceTimersByTimeAsync(10)
+  expect([started.length, shown()]).toEqual([3, 'pending'])
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([started.length, shown()]).toEqual([4, 'synced'])
 })
 
 test('after a new epoch the folder can be freed', async () => {

@@ -1,5 +1,7 @@
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import type { JournalStatus } from '../journal/index.ts'
 import type { SyncPassResult } from '../passes/results.ts'
+import type { FoundationHttpError } from '../protocol/index.ts'
 import { cancelWake, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
 import { failureCode } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncState } from './foundation-sync-store.ts'
@@ -14,6 +16,10 @@ const FOLLOW_UP_DELAY = 1000
 const WAITING_DELAY = 15_000
 const LONGEST_BACK_OFF = 60_000
 const SUBSCRIPTION_BACK_OFF = 300_000
+
+const TOO_MANY_REQUESTS = 429
+/** For which the user need not know that the service wants one. */
+const LONGEST_PAUSE = 60_000
 
 const HALTING_CODES = new Set(['auth', 'blocked', 'secure_storage_unavailable'])
 const SETTLING_CODES = new Set(['unstable-read', 'listing-changed'])
@@ -66,7 +72,7 @@ export async function refreshSyncStatus(
   if (!isCurrent()) return
   const shown = foundationSyncStore.getState()
   const error = reason ?? blockedReason ?? (fresh ? null : shown.error)
-  let state: FoundationSyncState = 'pending'
+  let state: FoundationSyncState = client.hasMore ? 'syncing' : 'pending'
   if (mode === 'paused') state = 'paused'
   else if (error) state = 'error'
   else if (conflicts > 0) state = 'attention'
@@ -84,15 +90,16 @@ function refreshWorkspace({ surroundings, vaultPath }: EngineClient, result: Syn
   )
 }
 
-const showPending = () => {
+function showPending({ hasMore }: EngineClient): void {
   const { conflicts, error } = foundationSyncStore.getState()
-  if (conflicts === 0 && !error) showStatus({ state: 'pending' })
+  if (conflicts === 0 && !error) showStatus({ state: hasMore ? 'syncing' : 'pending' })
 }
 
 async function finishPass(client: EngineClient, result: SyncPassResult, isCurrent: () => boolean): Promise<void> {
   const { observation, blockedReason, waitingFile, transfer } = result
   if (result.applied > 0) await refreshWorkspace(client, result)
   if (!isCurrent()) return
+  client.hasMore = result.isFull && !blockedReason
   await refreshSyncStatus(client, { fresh: true, reason: blockedReason ?? waitingFile?.code })
   if (isCurrent()) await refreshReviewPage(client)
   if (!isCurrent()) return
@@ -120,17 +127,20 @@ async function finishPass(client: EngineClient, result: SyncPassResult, isCurren
     .catch(() => {})
   if (observation?.settling) {
     client.settle = true
-    showPending()
+    showPending(client)
   } else if (result.state === 'pending' || client.again) {
     client.again = true
-    showPending()
+    showPending(client)
   } else if (result.state === 'caught_up') {
     client.surroundings.caughtUp(client.vaultPath)
   }
 }
 
+const hasProgressed = (before: JournalStatus, after: JournalStatus) =>
+  after.applied > before.applied || after.localPending < before.localPending
+
 /** Throws what the user has to know. A pause is none of it, nor are files that change meanwhile. */
-async function failPass(client: EngineClient, error: unknown): Promise<void> {
+async function failPass(client: EngineClient, before: JournalStatus, error: unknown): Promise<void> {
   const status = await client.lease?.journal.status().catch(() => null)
   // Paused, or fenced out by a new epoch, which the status shows.
   if (status && status.mode !== 'active') {
@@ -142,7 +152,11 @@ async function failPass(client: EngineClient, error: unknown): Promise<void> {
   if ((error as Error | null)?.name === 'FoundationObservationError' && SETTLING_CODES.has(code)) {
     client.again = false
     client.settle = true
-    if (foundationSyncStore.getState().conflicts === 0) showStatus({ state: 'pending', error: null })
+    // A note that the user goes on writing must not slow down a first sync.
+    client.hasMore = status ? hasProgressed(before, status) : false
+    if (foundationSyncStore.getState().conflicts === 0) {
+      showStatus({ state: client.hasMore ? 'syncing' : 'pending', error: null })
+    }
     return
   }
   if (HALTING_CODES.has(code)) {
@@ -150,10 +164,15 @@ async function failPass(client: EngineClient, error: unknown): Promise<void> {
     client.again = false
     throw error
   }
-  client.failures += 1
   client.again = true
-  const { retryAfterMs } = error as { retryAfterMs?: unknown }
+  const { status: answer, retryAfterMs } = error as Partial<FoundationHttpError>
   if (typeof retryAfterMs === 'number') client.notBefore = Date.now() + retryAfterMs
+  // Many notes at once can be more than the service takes in a minute.
+  if (answer === TOO_MANY_REQUESTS && (retryAfterMs ?? Infinity) <= LONGEST_PAUSE) {
+    showPending(client)
+    return
+  }
+  client.failures += 1
   throw error
 }
 
@@ -162,9 +181,11 @@ export async function runSyncPass(client: EngineClient, { force = false, quiet =
   const { lease, generation } = client
   if (!lease || client.haltCode) return
   const isCurrent = currency(client)
-  if ((await lease.journal.status()).mode !== 'active' || !isCurrent()) return
+  const before = await lease.journal.status()
+  if (before.mode !== 'active' || !isCurrent()) return
   client.running = true
   client.again = false
+  client.hasMore = false
   const onSyncing = () => {
     if (isCurrent()) showStatus({ state: 'syncing', error: null })
   }
@@ -175,7 +196,7 @@ export async function runSyncPass(client: EngineClient, { force = false, quiet =
     if (client.generation === generation) await finishPass(client, result, isCurrent)
   } catch (error) {
     if (client.generation !== generation) throw error
-    await failPass(client, error)
+    await failPass(client, before, error)
   } finally {
     client.running = false
     if (client.generation === generation) planNext(client)
@@ -183,10 +204,11 @@ export async function runSyncPass(client: EngineClient, { force = false, quiet =
 }
 
 function planNext(client: EngineClient): void {
-  const { settle, again, failures, waits } = client
+  const { hasMore, settle, again, failures, waits } = client
   client.settle = false
   client.again = false
-  if (settle) wake(client, { delay: SETTLE_DELAY, invalidate: false })
+  if (hasMore) wake(client, { delay: 0, invalidate: false })
+  else if (settle) wake(client, { delay: SETTLE_DELAY, invalidate: false })
   else if (again) wake(client, { delay: failures === 0 ? FOLLOW_UP_DELAY : backOff(failures), invalidate: false })
   else if (waits) wake(client, { delay: WAITING_DELAY, invalidate: false })
 }

@@ -1,4 +1,4 @@
-import type { Scope } from '#shared/database/index.ts'
+import type { Scope, TransactionScope } from '#shared/database/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 
 export type StageSlot = 'setup-local' | 'setup-remote' | 'observation'
@@ -15,6 +15,11 @@ export interface StagedEntry {
   itemId: string
 }
 
+/** With the text of its capture. */
+export interface SealedEntry extends StagedEntry {
+  capture: string
+}
+
 export type CaptureStaging = ReturnType<typeof createCaptureStaging>
 
 const LONGEST_MANIFEST = 16 * 1024 * 1024
@@ -29,7 +34,7 @@ export function assertStage(condition: unknown): asserts condition {
  * Keeps sealed captures while many files are read or downloaded, so that an interrupted preparation goes on where
  * it stopped. Each slot holds one stage, named by its manifest.
  */
-export function createCaptureStaging(db: Scope) {
+export function createCaptureStaging(db: TransactionScope) {
   async function assertCurrent(stage: StageHandle, tx: Scope = db): Promise<void> {
     const rows = await tx.query('SELECT 1 FROM sf_capture_stages WHERE slot=? AND id=?', [stage.slot, stage.id])
     assertStage(rows.length === 1)
@@ -66,14 +71,14 @@ export function createCaptureStaging(db: Scope) {
 
     assert: assertCurrent,
 
-    async entry(stage: StageHandle, key: string): Promise<StagedEntry | null> {
-      const [row] = await db.query<{ source: string | null; itemId: string | null }>(
-        `SELECT c.source_key AS source, c.item_id AS itemId FROM sf_capture_stages s
-        LEFT JOIN sf_staged_captures c ON c.stage_id=s.id AND c.capture_key=? WHERE s.slot=? AND s.id=?`,
-        [key, stage.slot, stage.id],
+    /** All that it holds, by their keys. */
+    async entries(stage: StageHandle, tx: Scope = db): Promise<Map<string, StagedEntry>> {
+      await assertCurrent(stage, tx)
+      const rows = await tx.query<StagedEntry>(
+        'SELECT capture_key AS key, source_key AS source, item_id AS itemId FROM sf_staged_captures WHERE stage_id=?',
+        [stage.id],
       )
-      assertStage(row)
-      return row.itemId === null ? null : { key, source: row.source!, itemId: row.itemId }
+      return new Map(rows.map((entry) => [entry.key, entry]))
     },
 
     async read(stage: StageHandle, { key, source, itemId }: StagedEntry, tx: Scope = db): Promise<string> {
@@ -86,16 +91,21 @@ export function createCaptureStaging(db: Scope) {
       return row.capture_json
     },
 
-    async put(stage: StageHandle, { key, source, itemId }: StagedEntry, capture: string): Promise<void> {
-      assertStage(key.length <= LONGEST_KEY && source.length <= LONGEST_KEY && itemId.length <= LONGEST_ITEM_ID)
-      const { changes } = await db.run(
-        `INSERT INTO sf_staged_captures (stage_id, capture_key, source_key, item_id, capture_json)
-        SELECT id, ?, ?, ?, ? FROM sf_capture_stages WHERE slot=? AND id=?
-        ON CONFLICT (stage_id, capture_key) DO UPDATE SET
-          source_key=excluded.source_key, item_id=excluded.item_id, capture_json=excluded.capture_json`,
-        [key, source, itemId, capture, stage.slot, stage.id],
-      )
-      assertStage(changes === 1)
+    async put(stage: StageHandle, captures: readonly SealedEntry[]): Promise<void> {
+      for (const { key, source, itemId } of captures) {
+        assertStage(key.length <= LONGEST_KEY && source.length <= LONGEST_KEY && itemId.length <= LONGEST_ITEM_ID)
+      }
+      await db.transaction(async (tx) => {
+        await assertCurrent(stage, tx)
+        tx.finish(
+          captures.map(({ key, source, itemId, capture }) => ({
+            sql: `INSERT INTO sf_staged_captures (stage_id, capture_key, source_key, item_id, capture_json)
+            VALUES (?,?,?,?,?) ON CONFLICT (stage_id, capture_key) DO UPDATE SET
+              source_key=excluded.source_key, item_id=excluded.item_id, capture_json=excluded.capture_json`,
+            params: [stage.id, key, source, itemId, capture],
+          })),
+        )
+      })
     },
 
     /** Removes the stage with its captures. */

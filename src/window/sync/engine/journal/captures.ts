@@ -7,7 +7,7 @@ import { control, inRun, isSetUp } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import type { ItemRow, VersionRow } from './rows.ts'
-import { captureFromRow, deserialize, serialize, snapshot } from './stored-capture.ts'
+import { captureFromRow, deserialize, snapshot } from './stored-capture.ts'
 
 /** What an item's next version depends on. All null for an item that does not exist. */
 interface CurrentVersion extends Pick<ItemRow, 'attention' | 'superseded_by'> {
@@ -105,16 +105,6 @@ export async function captureDuringRun(
 ): Promise<number> {
   assertJournal(isUuidV4(itemId), 'invalid-item')
   return inRun(journal, token, (tx) => captureIn(journal, tx, itemId, 'file', version))
-}
-
-export async function stageCapture(
-  journal: JournalContext,
-  stage: StageHandle,
-  entry: StagedEntry,
-  version: ItemCapture,
-): Promise<void> {
-  assertJournal(isUuidV4(entry.itemId), 'invalid-item')
-  await journal.staging.put(stage, entry, serialize(journal, version))
 }
 
 export const stagedCapture = async (journal: JournalContext, stage: StageHandle, entry: StagedEntry) =>

@@ -6,7 +6,9 @@ export type { ItemState } from './item-state.ts'
 export type { RunToken } from './journal-context.ts'
 export { FoundationJournalError } from './journal-error.ts'
 export type { LocalMove, ObservationPage, ObservedItem } from './observations.ts'
-export type { OutgoingOperation } from './outgoing.ts'
+export type { DownloadedVersion } from './received-versions.ts'
+export type { NewFile, NewFilePlace } from './new-files.ts'
+export type { OutgoingOperation, PreparedOperation, ReceivedReceipt } from './outgoing.ts'
 export type {
   Resolution,
   ResolutionChange,
@@ -20,4 +22,5 @@ export type { MetadataCapture } from './review-captures.ts'
 export type { ReviewCase, ReviewMetadata } from './review-cases.ts'
 export type { JournalStatus } from './status.ts'
 export { sameCapture } from './stored-capture.ts'
+export type { StageWriter } from './stage-writer.ts'
 export { SyncJournal } from './sync-journal.ts'

@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest'
-import { accepted, changeOf, deletion, fileCapture, openTestJournal, pageOf, testId } from '#tests/journal-database.ts'
+import {
+  accepted,
+  acknowledgeOne,
+  changeOf,
+  deletion,
+  fileCapture,
+  openTestJournal,
+  pageOf,
+  prepareOne,
+  stageOne,
+  testId,
+} from '#tests/journal-database.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { serialize } from './stored-capture.ts'
 
@@ -28,7 +39,7 @@ async function stage(journal: Journal, manifest: string, files: Record<string, [
     itemId: testId(item),
     version: text === null ? deletion : fileCapture(text, key),
   }))
-  for (const { version, ...entry } of entries) await journal.stageCapture(handle, entry, version)
+  for (const { version, ...entry } of entries) await stageOne(journal, handle, entry, version)
   return { stage: handle, entries: entries.map(({ version: _, ...entry }) => entry) }
 }
 
@@ -89,9 +100,9 @@ test('what was staged serves the next run, unless something has changed', async 
   const again = await journal.observation(next, LIMIT)
   expect([again.token === seen.token, again.stagingToken === seen.stagingToken]).toEqual([false, true])
   expect(await journal.staging.begin('observation', again.stagingToken)).toEqual(first)
-  expect(await journal.staging.entry(first, '/1.md')).toMatchObject({ itemId: testId(1) })
+  expect((await journal.staging.entries(first)).get('/1.md')).toMatchObject({ itemId: testId(1) })
   await journal.staging.begin('observation', 'another state')
-  await expect(journal.staging.entry(first, '/1.md')).rejects.toThrow('Sync staging: stale-or-invalid-stage')
+  await expect(journal.staging.entries(first)).rejects.toThrow('Sync staging: stale-or-invalid-stage')
 })
 
 test('nothing is captured over an item that a change is being applied to', async () => {
@@ -135,10 +146,10 @@ test('a file on its way to the cloud vault keeps its identity', async () => {
   const { journal, run } = await openChecked()
   const local = fileCapture('local', '/remote.md')
   await journal.capture(testId(1), 'file', local)
-  const operation = await journal.prepare(run, testId(1), testId(100), testId(101))
+  const operation = await prepareOne(journal, run, testId(1), testId(100), testId(101))
   const adopt = () => journal.adoptPathIdentity(run, 1, testId(1), 1, local)
   await expect(adopt()).rejects.toThrow('adoption-requires-settled-create')
-  await journal.acknowledge(run, testId(100), accepted(operation!, 2))
+  await acknowledgeOne(journal, run, testId(100), accepted(operation!, 2))
   await expect(adopt()).rejects.toThrow('adoption-source-changed')
   for (const item of [2, 3]) await journal.capture(testId(item), 'file', local)
   const { leaf } = local.pathClaim!

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import {
   accepted,
+  acknowledgeOne,
   changeOf,
   deletion,
   echoOf,
   fileCapture,
   openTestJournal,
   pageOf,
+  prepareOne,
   rejected,
   testId,
 } from '#tests/journal-database.ts'
@@ -22,7 +24,7 @@ async function openWithRun() {
 type Opened = Awaited<ReturnType<typeof openWithRun>>
 
 async function send({ journal, run }: Opened, itemId: string, id: number) {
-  const operation = await journal.prepare(run, itemId, testId(id), testId(id + 1))
+  const operation = await prepareOne(journal, run, itemId, testId(id), testId(id + 1))
   if (!operation) throw new Error('Nothing to send')
   return operation
 }
@@ -41,17 +43,19 @@ test('an operation stays the same until its receipt, which is kept for good', as
   expect(await send(opened, note, 110)).toEqual(operation)
   expect(await journal.outgoing(run, 25, true)).toEqual([note])
   const receipt = accepted(operation, 1)
-  await expect(journal.acknowledge(run, testId(100), accepted(operation, 0))).rejects.toThrow('revision')
-  await journal.acknowledge(run, testId(100), receipt)
-  await journal.acknowledge(run, testId(100), receipt)
-  await expect(journal.acknowledge(run, testId(100), accepted(operation, 2))).rejects.toThrow('contradictory-receipt')
+  await expect(acknowledgeOne(journal, run, testId(100), accepted(operation, 0))).rejects.toThrow('revision')
+  await acknowledgeOne(journal, run, testId(100), receipt)
+  await acknowledgeOne(journal, run, testId(100), receipt)
+  await expect(acknowledgeOne(journal, run, testId(100), accepted(operation, 2))).rejects.toThrow(
+    'contradictory-receipt',
+  )
 
   const second = await send(opened, note, 120)
   expect(second.request.expectedRevision).toBe(1)
   expect(text(second.ciphertext)).toBe('two')
-  await journal.acknowledge(run, testId(120), accepted(second, 2))
+  await acknowledgeOne(journal, run, testId(120), accepted(second, 2))
   expect(await journal.outgoing(run)).toEqual([])
-  expect(await journal.prepare(run, note, testId(130), testId(131))).toBeNull()
+  expect(await prepareOne(journal, run, note, testId(130), testId(131))).toBeNull()
   expect(await journal.status()).toMatchObject({ localPending: 0, transfersPending: 0, observed: 2 })
 })
 
@@ -65,7 +69,7 @@ test.each(['before', 'after'])('one’s own change that comes back %s its receip
     await journal.receive(run, 0, 100, page)
     expect(await journal.status()).toMatchObject({ received: 1, applied: 0 })
   }
-  await journal.acknowledge(run, testId(100), accepted(operation, 1))
+  await acknowledgeOne(journal, run, testId(100), accepted(operation, 1))
   if (when === 'after') await journal.receive(run, 0, 100, page)
   expect(await journal.status()).toMatchObject({ received: 1, applied: 1, caughtUp: true })
 })
@@ -84,7 +88,7 @@ test('deletions go first, and what the cloud vault never had is not deleted ther
   const opened = await openWithRun()
   const { journal, run } = opened
   for (const id of [1, 2, 3]) await journal.capture(testId(id), 'file', fileCapture('text', `/${id}.md`))
-  await journal.acknowledge(run, testId(200), accepted(await send(opened, testId(2), 200), 1))
+  await acknowledgeOne(journal, run, testId(200), accepted(await send(opened, testId(2), 200), 1))
   await journal.capture(testId(2), 'file', deletion)
   await journal.capture(testId(3), 'file', deletion)
   expect(await journal.outgoing(run)).toEqual([testId(2), testId(1)])
@@ -102,7 +106,7 @@ test.each([
   const opened = await openWithRun()
   const { journal, run } = opened
   await journal.capture(note, 'file', fileCapture('one'))
-  await journal.acknowledge(run, testId(100), rejected(await send(opened, note, 100), reason))
+  await acknowledgeOne(journal, run, testId(100), rejected(await send(opened, note, 100), reason))
   await journal.capture(note, 'file', fileCapture('two'))
   expect(await journal.outgoing(run)).toEqual([])
   expect(await journal.status()).toMatchObject({ attention: 1, conflicts: 0, blockedReason, localPending: 1 })
@@ -118,7 +122,7 @@ test.each(['before', 'after'])('a file renamed %s its path is refused is sent ag
   const operation = await send(opened, note, 100)
   const rename = () => journal.capture(note, 'file', fileCapture('one', '/renamed.md'))
   if (when === 'before') await rename()
-  await journal.acknowledge(run, testId(100), rejected(operation, 'path_occupied'))
+  await acknowledgeOne(journal, run, testId(100), rejected(operation, 'path_occupied'))
   if (when === 'after') await rename()
   expect(await journal.outgoing(run)).toEqual([note])
 })
@@ -127,7 +131,7 @@ test('another epoch ends all runs', async () => {
   const opened = await openWithRun()
   const { journal, run } = opened
   await journal.capture(note, 'file', fileCapture('one'))
-  await journal.acknowledge(run, testId(100), rejected(await send(opened, note, 100), 'epoch_mismatch'))
+  await acknowledgeOne(journal, run, testId(100), rejected(await send(opened, note, 100), 'epoch_mismatch'))
   await expect(journal.assertRun(run)).rejects.toThrow('stale-run')
   await expect(journal.beginRun()).rejects.toThrow('binding-not-active')
   await expect(journal.setPaused(true)).rejects.toThrow('rejoin-required')
@@ -141,7 +145,7 @@ test('a pause makes runs stale, and their receipts are asked for again', async (
   await journal.setPaused(true)
   await expect(journal.beginRun()).rejects.toThrow('binding-not-active')
   await journal.setPaused(false)
-  await expect(journal.acknowledge(run, testId(100), accepted(operation, 1))).rejects.toThrow('stale-run')
+  await expect(acknowledgeOne(journal, run, testId(100), accepted(operation, 1))).rejects.toThrow('stale-run')
   const next = await journal.beginRun()
   expect(await journal.pending(next, testId(100))).toEqual(operation)
 })

@@ -1,4 +1,4 @@
-import type { Scope } from '#shared/database/index.ts'
+import type { Scope, Statement, Transaction } from '#shared/database/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import {
@@ -15,8 +15,7 @@ import {
   SYNC_PROTOCOL_ID,
   type SyncChange,
 } from '../protocol/index.ts'
-import { version } from './captures.ts'
-import { ADVANCE_APPLIED, changeRuns, inRun } from './control.ts'
+import { ADVANCE_APPLIED, changeRuns, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasOpenApply, hasPendingOperation, IS_CHANGED, isPostponed, ITEMS_WITH_BASE } from './local-changes.ts'
@@ -74,22 +73,21 @@ export const receiptOf = ({ receipt_json }: OperationRow) =>
   receipt_json === null ? undefined : (JSON.parse(receipt_json) as OperationReceipt)
 
 /** The stored operation with what it sends, checked against the version that it publishes. */
-async function operation(journal: JournalContext, tx: Scope, row: OperationRow): Promise<OutgoingOperation> {
+function operationOf(journal: JournalContext, row: OperationRow & VersionRow): OutgoingOperation {
   const request = requestOf(journal, row)
-  const stored = await version(tx, row.item_id, row.generation)
   const { itemId, operationId, mutation } = request
-  const isSame = itemId === row.item_id && operationId === row.operation_id && mutation.kind === stored.kind
+  const isSame = itemId === row.item_id && operationId === row.operation_id && mutation.kind === row.kind
   assertJournal(isSame, 'damaged-operation')
   const common = { request, requestDigest: row.request_digest, generation: row.generation }
-  const capture = captureFromRow(journal, stored)
+  const capture = captureFromRow(journal, row)
   if (capture.kind === 'delete' || mutation.kind === 'delete') return { ...common, ciphertext: null }
   const { object, metadataCiphertext, pathClaim } = mutation
   assertJournal(
     object.kind === 'candidate' &&
-      object.ciphertextSha256 === stored.ciphertext_sha256 &&
-      object.ciphertextBytes === stored.ciphertext_bytes &&
-      metadataCiphertext === stored.metadata_ciphertext &&
-      JSON.stringify(pathClaim) === stored.path_claim_json,
+      object.ciphertextSha256 === row.ciphertext_sha256 &&
+      object.ciphertextBytes === row.ciphertext_bytes &&
+      metadataCiphertext === row.metadata_ciphertext &&
+      JSON.stringify(pathClaim) === row.path_claim_json,
     'damaged-snapshot',
   )
   return { ...common, ciphertext: capture.ciphertext }
@@ -112,75 +110,116 @@ function mutationOf(current: PublishedVersion, candidateId: string): MutationReq
   }
 }
 
-/** What to send for the item, or null. An operation without a receipt comes again as it was, without the new ids. */
+/** The ids of the operation that is made for an item with something to send. */
+export interface NewOperation {
+  itemId: string
+  operationId: string
+  candidateId: string
+}
+
+export interface PreparedOperation {
+  itemId: string
+  operationId: string
+  kind: 'put' | 'delete'
+  /** An earlier run has made it, and may have sent it. */
+  isKnown: boolean
+}
+
+interface DueItem extends ItemRow, PublishedVersion {
+  is_changed: 0 | 1
+  is_applying: 0 | 1
+  /** Of the operation that waits for its receipt. */
+  sent_id: string | null
+  sent_kind: 'put' | 'delete' | null
+}
+
+function newOperation(
+  journal: JournalContext,
+  item: DueItem,
+  { itemId, operationId, candidateId }: NewOperation,
+): OperationRow {
+  const request_json = canonicalRequestText(
+    {
+      protocol: SYNC_PROTOCOL_ID,
+      scope: journal.binding.scope,
+      operationId,
+      itemId,
+      itemType: item.item_type,
+      expectedRevision: item.base_revision,
+      mutation: mutationOf(item, candidateId),
+    },
+    journal.limits,
+  )
+  return {
+    operation_id: operationId,
+    item_id: itemId,
+    generation: item.generation,
+    request_json,
+    request_digest: sha256Hex(request_json),
+    state: 'pending',
+    receipt_json: null,
+  }
+}
+
+const insertOperation = (row: OperationRow): Statement => ({
+  sql: `INSERT INTO sf_operations (operation_id, item_id, generation, request_json, request_digest)
+    VALUES (?,?,?,?,?)`,
+  params: [row.operation_id, row.item_id, row.generation, row.request_json, row.request_digest],
+})
+
+const hasNews = ({ is_applying, attention, superseded_by, is_changed }: DueItem) =>
+  !is_applying && attention === null && superseded_by === null && is_changed === 1
+
+/**
+ * Stores what is to be sent for the items, those left out that have nothing to send. An operation without a receipt
+ * comes again as it was, without the new ids.
+ */
 export const prepare = (
   journal: JournalContext,
   token: RunToken,
-  itemId: string,
-  operationId: string,
-  candidateId: string,
-): Promise<OutgoingOperation | null> =>
+  wanted: readonly NewOperation[],
+): Promise<PreparedOperation[]> =>
   inRun(journal, token, async (tx) => {
-    const [item] = await tx.query<ItemRow & PublishedVersion & Record<'is_changed' | 'is_applying' | 'is_sent', 0 | 1>>(
+    const rows = await tx.query<DueItem>(
       `SELECT i.item_type, i.base_revision, i.attention, i.superseded_by, v.item_id, v.generation, v.kind,
         v.metadata_ciphertext, v.ciphertext_sha256, v.ciphertext_bytes, v.path_claim_json,
         ${IS_CHANGED} AS is_changed, ${hasOpenApply('i.item_id')} AS is_applying,
-        ${hasPendingOperation('i.item_id')} AS is_sent
-      FROM ${ITEMS_WITH_BASE} WHERE i.item_id=?`,
-      [itemId],
+        (SELECT operation_id FROM sf_operations o WHERE o.item_id=i.item_id AND o.state='pending') AS sent_id,
+        (SELECT request_json->>'$.mutation.kind' FROM sf_operations o WHERE o.item_id=i.item_id AND o.state='pending')
+          AS sent_kind
+      FROM ${ITEMS_WITH_BASE} WHERE i.item_id IN (SELECT value FROM json_each(?))`,
+      [JSON.stringify(wanted.map(({ itemId }) => itemId))],
     )
-    if (!item || item.is_applying) return null
-    if (item.is_sent) {
-      const [sent] = await tx.query<OperationRow>("SELECT * FROM sf_operations WHERE item_id=? AND state='pending'", [
-        itemId,
-      ])
-      return operation(journal, tx, sent!)
+    const items = new Map(rows.map((item) => [item.item_id, item]))
+    const prepared: PreparedOperation[] = []
+    for (const ids of wanted) {
+      const item = items.get(ids.itemId)
+      if (!item || item.is_applying) continue
+      if (item.sent_id !== null) {
+        prepared.push({ itemId: ids.itemId, operationId: item.sent_id, kind: item.sent_kind!, isKnown: true })
+      } else if (hasNews(item)) {
+        tx.finish([insertOperation(newOperation(journal, item, ids))])
+        prepared.push({ itemId: ids.itemId, operationId: ids.operationId, kind: item.kind, isKnown: false })
+      }
     }
-    if (item.attention !== null || item.superseded_by !== null || !item.is_changed) return null
-
-    const request_json = canonicalRequestText(
-      {
-        protocol: SYNC_PROTOCOL_ID,
-        scope: journal.binding.scope,
-        operationId,
-        itemId,
-        itemType: item.item_type,
-        expectedRevision: item.base_revision,
-        mutation: mutationOf(item, candidateId),
-      },
-      journal.limits,
-    )
-    const request_digest = sha256Hex(request_json)
-    const { generation } = item
-    tx.finish([
-      {
-        sql: `INSERT INTO sf_operations (operation_id, item_id, generation, request_json, request_digest)
-          VALUES (?,?,?,?,?)`,
-        params: [operationId, itemId, generation, request_json, request_digest],
-      },
-    ])
-    return operation(journal, tx, {
-      operation_id: operationId,
-      item_id: itemId,
-      generation,
-      request_json,
-      request_digest,
-      state: 'pending',
-      receipt_json: null,
-    })
+    return prepared
   })
 
-export const pending = (
+/** What is sent for an operation without a receipt, or null. */
+export async function pending(
   journal: JournalContext,
   token: RunToken,
   operationId: string,
-): Promise<OutgoingOperation | null> =>
-  inRun(journal, token, async (tx) => {
-    const [row] = await tx.query<OperationRow>("SELECT * FROM sf_operations WHERE operation_id=? AND state='pending'", [
-      operationId,
-    ])
-    return row ? operation(journal, tx, row) : null
-  })
+): Promise<OutgoingOperation | null> {
+  const [row] = await queryInRun<OperationRow & VersionRow>(
+    journal,
+    token,
+    `SELECT * FROM sf_operations o JOIN sf_versions v USING (item_id, generation)
+    WHERE o.operation_id=? AND o.state='pending'`,
+    [operationId],
+  )
+  return row ? operationOf(journal, row) : null
+}
 
 /** Fails unless the change is what the service makes of the request, and of its receipt. */
 export function checkEcho(change: SyncChange, request: MutationRequest, receipt?: OperationReceipt): void {
@@ -217,62 +256,87 @@ async function hasLeftPath(tx: Scope, { item_id, generation }: OperationRow, rea
   return moved.length > 0
 }
 
-/** Settles an operation with the service's receipt. */
+/** The service's answer to an operation, unchecked. */
+export interface ReceivedReceipt {
+  operationId: string
+  receipt: unknown
+}
+
+type SentOperation = OperationRow & Pick<ItemRow, 'base_revision'>
+
+/** Settles one operation. Returns its receipt. */
+async function settle(
+  journal: JournalContext,
+  tx: Transaction,
+  row: SentOperation | undefined,
+  echo: InboxRow | undefined,
+  answer: unknown,
+): Promise<OperationReceipt> {
+  assertJournal(row, 'unknown-operation')
+  const request = requestOf(journal, row)
+  const { expectedRevision, operationId } = request
+  const expected = { scope: journal.binding.scope, operationId, requestDigest: row.request_digest, expectedRevision }
+  const receipt = parseReceipt(answer, expected)
+  const text = JSON.stringify(receipt)
+  if (row.state !== 'pending') {
+    assertJournal(row.receipt_json === text, 'contradictory-receipt')
+    return receipt
+  }
+  assertJournal(row.base_revision === expectedRevision, 'baseline-changed-with-pending-operation')
+  if (echo) checkEcho(JSON.parse(echo.change_json) as SyncChange, request, receipt)
+
+  const isAccepted = receipt.outcome === 'accepted'
+  tx.finish([
+    {
+      sql: 'UPDATE sf_operations SET state=?, receipt_json=? WHERE operation_id=?',
+      params: [receipt.outcome, text, operationId],
+    },
+    {
+      sql: 'UPDATE sf_control SET observed_head=max(observed_head,?)',
+      params: [isAccepted ? receipt.revision : receipt.currentRevision],
+    },
+  ])
+  if (isAccepted) {
+    tx.finish([
+      {
+        sql: `UPDATE sf_items SET base_revision=?, base_generation=?, base_remote_revision=NULL, attention=NULL
+          WHERE item_id=?`,
+        params: [receipt.revision, row.generation, row.item_id],
+      },
+    ])
+    if (echo) tx.finish([{ sql: 'UPDATE sf_inbox SET applied=1 WHERE revision=?', params: [echo.revision] }])
+    return receipt
+  }
+  const attention = (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason
+  tx.finish([{ sql: 'UPDATE sf_items SET attention=? WHERE item_id=?', params: [attention, row.item_id] }])
+  if (receipt.reason === 'epoch_mismatch') await changeRuns(journal, tx, "mode='rejoin'", [])
+  return receipt
+}
+
+/** Settles operations with the service's receipts. */
 export const acknowledge = (
   journal: JournalContext,
   token: RunToken,
-  operationId: string,
-  answer: unknown,
-): Promise<OperationReceipt> =>
+  received: readonly ReceivedReceipt[],
+): Promise<OperationReceipt[]> =>
   inRun(journal, token, async (tx) => {
-    const [row] = await tx.query<OperationRow & Pick<ItemRow, 'base_revision'>>(
-      'SELECT o.*, i.base_revision FROM sf_operations o JOIN sf_items i USING (item_id) WHERE o.operation_id=?',
-      [operationId],
+    const ids = JSON.stringify(received.map(({ operationId }) => operationId))
+    const sent = await tx.query<SentOperation>(
+      `SELECT o.*, i.base_revision FROM sf_operations o JOIN sf_items i USING (item_id)
+      WHERE o.operation_id IN (SELECT value FROM json_each(?))`,
+      [ids],
     )
-    assertJournal(row, 'unknown-operation')
-    const request = requestOf(journal, row)
-    const { expectedRevision } = request
-    const expected = { scope: journal.binding.scope, operationId, requestDigest: row.request_digest, expectedRevision }
-    const receipt = parseReceipt(answer, expected)
-    const text = JSON.stringify(receipt)
-    if (row.state !== 'pending') {
-      assertJournal(row.receipt_json === text, 'contradictory-receipt')
-      return receipt
+    const echoes = await tx.query<InboxRow>(
+      'SELECT * FROM sf_inbox WHERE operation_id IN (SELECT value FROM json_each(?))',
+      [ids],
+    )
+    const receipts: OperationReceipt[] = []
+    for (const { operationId, receipt } of received) {
+      const isOfIt = (row: { operation_id: string }) => row.operation_id === operationId
+      receipts.push(await settle(journal, tx, sent.find(isOfIt), echoes.find(isOfIt), receipt))
     }
-    assertJournal(row.base_revision === expectedRevision, 'baseline-changed-with-pending-operation')
-    const [echo] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE operation_id=?', [operationId])
-    if (echo) checkEcho(JSON.parse(echo.change_json) as SyncChange, request, receipt)
-
-    const settle = {
-      sql: 'UPDATE sf_operations SET state=?, receipt_json=? WHERE operation_id=?',
-      params: [receipt.outcome, text, operationId],
-    }
-    if (receipt.outcome === 'accepted') {
-      tx.finish([
-        settle,
-        {
-          sql: `UPDATE sf_items SET base_revision=?, base_generation=?, base_remote_revision=NULL, attention=NULL
-            WHERE item_id=?`,
-          params: [receipt.revision, row.generation, row.item_id],
-        },
-        { sql: 'UPDATE sf_control SET observed_head=max(observed_head,?)', params: [receipt.revision] },
-      ])
-      if (echo) {
-        tx.finish([
-          { sql: 'UPDATE sf_inbox SET applied=1 WHERE revision=?', params: [echo.revision] },
-          { sql: ADVANCE_APPLIED },
-        ])
-      }
-    } else {
-      await tx.run(settle.sql, settle.params)
-      await tx.run('UPDATE sf_items SET attention=? WHERE item_id=?', [
-        (await hasLeftPath(tx, row, receipt.reason)) ? null : receipt.reason,
-        row.item_id,
-      ])
-      await tx.run('UPDATE sf_control SET observed_head=max(observed_head,?)', [receipt.currentRevision])
-      if (receipt.reason === 'epoch_mismatch') await changeRuns(journal, tx, "mode='rejoin'", [])
-    }
-    return receipt
+    if (echoes.length > 0) tx.finish([{ sql: ADVANCE_APPLIED }])
+    return receipts
   })
 
 export const retryRejected = (journal: JournalContext, token: RunToken, itemId: string): Promise<void> =>

@@ -22,30 +22,48 @@ function isVersionOf(change: SyncChange, { kind }: ItemCapture, stored: CaptureS
   )
 }
 
-/** Keeps the downloaded content of a received change until it can be applied. */
+/** The downloaded content of a received change. */
+export interface DownloadedVersion {
+  revision: number
+  capture: ItemCapture
+}
+
+/** Keeps downloaded contents until they can be applied. */
 export async function stageIncoming(
   journal: JournalContext,
   run: RunToken,
-  revision: number,
-  capture: ItemCapture,
+  versions: readonly DownloadedVersion[],
 ): Promise<void> {
-  const stored = snapshot(journal, capture)
-  const text = JSON.stringify({ kind: capture.kind, ...stored } satisfies JournalCapture)
-  await inRun(journal, run, async (tx) => {
-    const [received] = await tx.query<InboxRow>('SELECT * FROM sf_inbox WHERE revision=? AND applied=0', [revision])
-    assertJournal(received, 'incoming-not-pending')
-    assertJournal(isVersionOf(JSON.parse(received.change_json) as SyncChange, capture, stored), 'incoming-mismatch')
-    const [staged] = await tx.query<CapturedIncoming>(INCOMING_CAPTURE, [revision])
-    if (staged) {
-      assertJournal(staged.capture_json === text, 'incoming-mismatch')
-      return
+  const texts = versions.map(({ revision, capture }) => {
+    const stored = snapshot(journal, capture)
+    return {
+      revision,
+      capture,
+      stored,
+      text: JSON.stringify({ kind: capture.kind, ...stored } satisfies JournalCapture),
     }
-    tx.finish([
-      {
-        sql: 'INSERT INTO sf_incoming (revision, item_id, kind, fingerprint, capture_json) VALUES (?,?,?,?,?)',
-        params: [revision, received.item_id, capture.kind, stored.fingerprint, text],
-      },
-    ])
+  })
+  await inRun(journal, run, async (tx) => {
+    const rows = await tx.query<InboxRow & { staged_json: string | null }>(
+      `SELECT c.*, r.capture_json AS staged_json FROM sf_inbox c LEFT JOIN sf_incoming r USING (revision)
+      WHERE c.applied=0 AND c.revision IN (SELECT value FROM json_each(?))`,
+      [JSON.stringify(versions.map(({ revision }) => revision))],
+    )
+    for (const { revision, capture, stored, text } of texts) {
+      const received = rows.find((row) => row.revision === revision)
+      assertJournal(received, 'incoming-not-pending')
+      assertJournal(isVersionOf(JSON.parse(received.change_json) as SyncChange, capture, stored), 'incoming-mismatch')
+      if (received.staged_json !== null) {
+        assertJournal(received.staged_json === text, 'incoming-mismatch')
+        continue
+      }
+      tx.finish([
+        {
+          sql: 'INSERT INTO sf_incoming (revision, item_id, kind, fingerprint, capture_json) VALUES (?,?,?,?,?)',
+          params: [revision, received.item_id, capture.kind, stored.fingerprint, text],
+        },
+      ])
+    }
   })
 }
 
@@ -67,6 +85,27 @@ export async function stagedVersion(
 export async function incoming(journal: JournalContext, run: RunToken, revision: number): Promise<ItemCapture | null> {
   const [row] = await queryInRun<CapturedIncoming>(journal, run, INCOMING_CAPTURE, [revision])
   return row ? deserialize(journal, row.capture_json) : null
+}
+
+/** The ciphertexts of downloaded versions, by their revisions. */
+export async function incomingContents(
+  journal: JournalContext,
+  run: RunToken,
+  revisions: readonly number[],
+): Promise<Map<number, Uint8Array>> {
+  const rows = await queryInRun<CapturedIncoming & { revision: number }>(
+    journal,
+    run,
+    'SELECT revision, capture_json FROM sf_incoming WHERE revision IN (SELECT value FROM json_each(?))',
+    [JSON.stringify(revisions)],
+  )
+  return new Map(
+    rows.map(({ revision, capture_json }) => {
+      const capture = deserialize(journal, capture_json)
+      assertJournal(capture.kind === 'put', 'damaged-snapshot')
+      return [revision, capture.ciphertext]
+    }),
+  )
 }
 
 export async function isIncomingStaged(journal: JournalContext, run: RunToken, revision: number): Promise<boolean> {

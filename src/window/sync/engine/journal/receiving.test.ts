@@ -1,6 +1,16 @@
 import { expect, test } from 'vitest'
 import type { CheckpointItem, SyncChange } from '../protocol/index.ts'
-import { accepted, changeOf, deletion, fileCapture, openTestJournal, pageOf, testId } from '#tests/journal-database.ts'
+import {
+  accepted,
+  acknowledgeOne,
+  changeOf,
+  deletion,
+  fileCapture,
+  openTestJournal,
+  pageOf,
+  prepareOne,
+  testId,
+} from '#tests/journal-database.ts'
 
 const put = (revision: number, item: number, parent = 0) =>
   changeOf(revision, testId(item), fileCapture(`${revision}`, `/${item}.md`), parent)
@@ -43,7 +53,7 @@ test('a checkpoint replaces the changes that it skips', async () => {
   const { journal, handle } = await openTestJournal()
   const run = await journal.beginRun()
   await journal.capture(testId(2), 'file', fileCapture('own', '/2.md'))
-  const operation = await journal.prepare(run, testId(2), testId(100), testId(101))
+  const operation = await prepareOne(journal, run, testId(2), testId(100), testId(101))
   await journal.receive(run, 0, 100, pageOf([put(1, 1)]))
   const gone = changeOf(71, testId(2), deletion, 2)
   const items = checkpointOf(
@@ -56,7 +66,7 @@ test('a checkpoint replaces the changes that it skips', async () => {
   const receive = (list = items, head = 80) => journal.receiveCheckpoint(run, 1, head, list)
 
   await expect(receive()).rejects.toThrow('checkpoint-pending-receipt')
-  await journal.acknowledge(run, testId(100), accepted(operation!, 2))
+  await acknowledgeOne(journal, run, testId(100), accepted(operation!, 2))
   await expect(receive(checkpointOf(put(70, 1, 30)))).rejects.toThrow('checkpoint-missing-identity')
   await expect(receive(items, 79.5)).rejects.toThrow('checkpoint')
   await expect(receive([...items.slice(0, -1), ...checkpointOf(put(70, 99))])).rejects.toThrow(

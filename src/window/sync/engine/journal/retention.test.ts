@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { accepted, changeOf, fileCapture, openTestJournal, pageOf, testId } from '#tests/journal-database.ts'
+import {
+  accepted,
+  acknowledgeOne,
+  changeOf,
+  fileCapture,
+  openTestJournal,
+  pageOf,
+  prepareOne,
+  testId,
+} from '#tests/journal-database.ts'
 import { deserialize, serialize } from './stored-capture.ts'
 
 const DAY = 86_400_000
@@ -25,8 +34,8 @@ test('old versions lose their content once nothing has needed it for long', asyn
   handle.exec('UPDATE sf_items SET base_revision=1, base_generation=2')
   expect(await pass(31 * DAY)).toMatchObject({ marked: 0, compacted: 1 })
   expect(contents()).toEqual(['', btoa('two'), btoa('three')])
-  const operation = await journal.prepare(run, note, testId(100), testId(101))
-  await journal.acknowledge(run, testId(100), accepted(operation!, 2))
+  const operation = await prepareOne(journal, run, note, testId(100), testId(101))
+  await acknowledgeOne(journal, run, testId(100), accepted(operation!, 2))
   expect(await pass(40 * DAY)).toMatchObject({ marked: 1, compacted: 0 })
   expect(await pass(69 * DAY)).toMatchObject({ compacted: 0 })
   expect(await pass(70 * DAY)).toMatchObject({ compacted: 1 })

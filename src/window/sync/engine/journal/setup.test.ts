@@ -6,6 +6,7 @@ import {
   deletion,
   fileCapture,
   openTestJournal,
+  stageOne,
   testBinding as binding,
   testId,
 } from '#tests/journal-database.ts'
@@ -72,7 +73,7 @@ async function approve(journal: SyncJournal, plan: SetupPlan, texts: Record<stri
   const stage = await journal.beginSetupPreparation(plan, prior)
   for (const { path, itemId } of plan.files) {
     const text = texts[path]!
-    await journal.stageCapture(stage, { key: path, source: sha256Hex(text), itemId }, fileCapture(text, path))
+    await stageOne(journal, stage, { key: path, source: sha256Hex(text), itemId }, fileCapture(text, path))
   }
   await expect(journal.setPaused(false)).rejects.toThrow('setup-not-active')
   return journal.prepareSetup(plan, stage, prior)
@@ -155,9 +156,9 @@ test.each(['checkpoint', 'history'])('the cloud vault’s files are taken in fro
     journal.activateSetup(plan.digest, found, stage, source === 'checkpoint' ? checkpoint : undefined)
   await expect(activate()).rejects.toThrow('stale-or-invalid-stage')
   const entry = { key: '1', source: sha256Hex(JSON.stringify(put)), itemId: kept }
-  await journal.stageCapture(stage, entry, { ...remote, ciphertext: new TextEncoder().encode('damage') })
+  await stageOne(journal, stage, entry, { ...remote, ciphertext: new TextEncoder().encode('damage') })
   await expect(activate()).rejects.toThrow('incoming-mismatch')
-  await journal.stageCapture(stage, entry, remote)
+  await stageOne(journal, stage, entry, remote)
   await expect(activate(changes.slice(1))).rejects.toThrow('setup-remote-changed')
   expect(await journal.status()).toMatchObject({ mode: 'paused', setup: 'prepared', received: 0 })
 

@@ -11,13 +11,14 @@ import {
   preserveApplyObservation,
   requireApplyReview,
 } from './apply-outcome.ts'
-import { capture, captureDuringRun, stageCapture, stagedCapture } from './captures.ts'
+import { capture, captureDuringRun, stagedCapture } from './captures.ts'
 import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
 import { fileHeads } from './file-heads.ts'
 import { fileApplyScope, item } from './item-state.ts'
 import { isPathTaken, itemFingerprints } from './item-fingerprints.ts'
-import type { JournalContext } from './journal-context.ts'
+import type { StageHandle } from './capture-staging.ts'
+import type { JournalContext, RunToken } from './journal-context.ts'
 import { captureObservation, localMoveReceipt, observation } from './observations.ts'
 import { openJournal } from './open-journal.ts'
 import {
@@ -32,7 +33,8 @@ import {
 } from './outgoing.ts'
 import { adoptPathIdentity, filePathOwners, unpublishedAtPath } from './path-identity.ts'
 import { hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
-import { incoming, isIncomingStaged, readyIncoming, stageIncoming } from './received-versions.ts'
+import { commitNewFiles, type NewFilePlace, newFiles, prepareNewFiles } from './new-files.ts'
+import { incoming, incomingContents, isIncomingStaged, readyIncoming, stageIncoming } from './received-versions.ts'
 import {
   assertResolution,
   commitResolution,
@@ -41,6 +43,7 @@ import {
   requireResolutionReview,
   resolution,
 } from './resolutions.ts'
+import { StageWriter } from './stage-writer.ts'
 import { compactHistory, dueRecoveryArtifacts, recoveredPaths, recoveryArtifactsRemoved } from './retention.ts'
 import {
   beginSetupPreparation,
@@ -83,8 +86,8 @@ function functionsOf(journal: JournalContext) {
 
     capture: of(capture),
     captureDuringRun: of(captureDuringRun),
-    stageCapture: of(stageCapture),
     stagedCapture: of(stagedCapture),
+    stageWriter: (stage: StageHandle) => new StageWriter(journal, stage),
 
     receive: of(receive),
     receiveCheckpoint: of(receiveCheckpoint),
@@ -118,6 +121,11 @@ function functionsOf(journal: JournalContext) {
     stageIncoming: of(stageIncoming),
     isIncomingStaged: of(isIncomingStaged),
     incoming: of(incoming),
+    incomingContents: of(incomingContents),
+    newFiles: of(newFiles),
+    prepareNewFiles: <Place extends NewFilePlace>(run: RunToken, places: readonly Place[]) =>
+      prepareNewFiles(journal, run, places),
+    commitNewFiles: of(commitNewFiles),
     applyIntent: of(applyIntent),
     prepareApply: of(prepareApply),
     assertApply: of(assertApply),

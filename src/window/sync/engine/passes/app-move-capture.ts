@@ -94,7 +94,7 @@ export class AppMoveCapture {
     if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(listing.found, true)) {
       throw new FoundationAppMoveError('rename-observation-changed')
     }
-    await journal.captureObservation(run, page.token, capturing.finish(), SYNC_TREE_LIMITS.maxEntries, localMoves)
+    await journal.captureObservation(run, page.token, await capturing.finish(), SYNC_TREE_LIMITS.maxEntries, localMoves)
   }
 
   /**

@@ -160,7 +160,7 @@ export class AttachmentItems {
       const ciphertext = await transport.download(change)
       ;({ capture } = codec.open(this.#identity(change.itemId), change, ciphertext))
     }
-    await journal.stageIncoming(run, change.revision, capture)
+    await journal.stageIncoming(run, [{ revision: change.revision, capture }])
     return capture
   }
 

@@ -1,5 +1,5 @@
 import type { FileCodec } from '../codecs/index.ts'
-import type { ObservedItem, RunToken, StagedEntry, StageHandle, SyncJournal } from '../journal/index.ts'
+import type { ObservedItem, RunToken, StagedEntry, StageHandle, StageWriter, SyncJournal } from '../journal/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 
 export interface CapturingOptions {
@@ -17,7 +17,7 @@ export class Capturing {
   readonly #run: RunToken
   readonly #manifest: string
   readonly #entries: StagedEntry[] = []
-  #stage: StageHandle | null = null
+  #opened: { stage: StageHandle; staged: Map<string, StagedEntry>; writer: StageWriter } | null = null
 
   constructor(options: CapturingOptions, run: RunToken, manifest: string) {
     this.#options = options
@@ -33,34 +33,38 @@ export class Capturing {
     const { journal } = this.#options
     const entry = { key: path, source: 'delete', itemId }
     await journal.assertRun(this.#run)
-    await journal.stageCapture(await this.#begin(), entry, { kind: 'delete' })
+    await (await this.#open()).writer.add(entry, { kind: 'delete' })
     this.#entries.push(entry)
   }
 
   /** Returns the file's item: the one it had, the one staged for it before, or a new one. */
   async put(path: string, bytes: Uint8Array, known?: Pick<ObservedItem, 'itemId' | 'lastMetadataCiphertext'>) {
     const { journal, codec, newId } = this.#options
-    const stage = await this.#begin()
+    const { staged: earlier, writer } = await this.#open()
     const source = sha256Hex(bytes)
-    const staged = await journal.staging.entry(stage, path)
+    const staged = earlier.get(path)
     const itemId = known?.itemId ?? staged?.itemId ?? newId()
     const entry = { key: path, source, itemId }
     await journal.assertRun(this.#run)
     if (staged?.source !== source || staged.itemId !== itemId) {
       const capture = codec.seal({ scope: journal.binding.scope, itemId }, path, bytes, known?.lastMetadataCiphertext)
-      await journal.stageCapture(stage, entry, capture)
+      await writer.add(entry, capture)
       await breathe()
     }
     this.#entries.push(entry)
     return itemId
   }
 
-  finish(): { stage: StageHandle | null; entries: StagedEntry[] } {
-    return { stage: this.#stage, entries: this.#entries }
+  async finish(): Promise<{ stage: StageHandle | null; entries: StagedEntry[] }> {
+    await this.#opened?.writer.flush()
+    return { stage: this.#opened?.stage ?? null, entries: this.#entries }
   }
 
-  async #begin(): Promise<StageHandle> {
-    this.#stage ??= await this.#options.journal.staging.begin('observation', this.#manifest)
-    return this.#stage
+  async #open() {
+    if (this.#opened) return this.#opened
+    const { journal } = this.#options
+    const stage = await journal.staging.begin('observation', this.#manifest)
+    const staged = await journal.staging.entries(stage)
+    return (this.#opened = { stage, staged, writer: journal.stageWriter(stage) })
   }
 }

@@ -1,4 +1,5 @@
-import type { RunToken, SyncJournal } from '../journal/index.ts'
+import { inParallel } from '../in-parallel.ts'
+import type { PreparedOperation, ReceivedReceipt, RunToken, SyncJournal } from '../journal/index.ts'
 import { parseReservation, type VaultRemote } from '../protocol/index.ts'
 
 const LONGEST_PAGE = 100
@@ -9,7 +10,7 @@ export interface DeliveryOptions {
   newId: () => string
 }
 
-/** Carries single operations to the service, and pages of changes back. */
+/** Carries operations to the service, and pages of changes back. */
 export class Delivery {
   readonly #options: DeliveryOptions
 
@@ -18,33 +19,60 @@ export class Delivery {
   }
 
   /**
-   * Publishes the item's latest version. The operation is in the journal before anything is sent, so an interrupted
-   * one is asked for by its id.
+   * Publishes the latest versions of some items, several at once. All operations are in the journal before anything is
+   * sent, so an interrupted one is asked for by its id. `fail` throws for a failure that is not about one item alone.
+   * Returns how many have a receipt.
    */
-  async send(run: RunToken, itemId: string): Promise<'idle' | 'accepted' | 'rejected'> {
-    const { journal, transport, newId } = this.#options
-    const operationId = newId()
-    const operation = await journal.prepare(run, itemId, operationId, newId())
-    if (!operation) return 'idle'
-    const { request, requestDigest, ciphertext } = operation
-    const acknowledge = async (receipt: unknown) =>
-      (await journal.acknowledge(run, request.operationId, receipt)).outcome
+  async send(
+    run: RunToken,
+    itemIds: readonly string[],
+    fail: (itemId: string, error: unknown) => Promise<void>,
+  ): Promise<number> {
+    const { journal, newId } = this.#options
+    const wanted = itemIds.map((itemId) => ({ itemId, operationId: newId(), candidateId: newId() }))
+    const operations = await journal.prepare(run, wanted)
+    const receipts: ReceivedReceipt[] = []
+    const publish = async ({ operationId, itemId, isKnown }: PreparedOperation) => {
+      try {
+        receipts.push({ operationId, receipt: await this.#publish(run, operationId, isKnown) })
+      } catch (error) {
+        await fail(itemId, error)
+      }
+    }
+    try {
+      // A file may take the place of a deleted one.
+      for (const kind of ['delete', 'put'] as const) {
+        await inParallel(
+          operations.filter((operation) => operation.kind === kind),
+          publish,
+        )
+      }
+    } finally {
+      if (receipts.length > 0) await journal.acknowledge(run, receipts)
+    }
+    return receipts.length
+  }
 
-    // Nobody can have sent an operation that did not exist until now.
-    if (request.operationId !== operationId) {
-      const receipt = await transport.receipt(request.scope, request.operationId, requestDigest)
+  /** Returns the receipt, unchecked. */
+  async #publish(run: RunToken, operationId: string, isKnown: boolean): Promise<unknown> {
+    const { journal, transport } = this.#options
+    const operation = await journal.pending(run, operationId)
+    if (!operation) throw new Error('Missing durable operation')
+    const { request, requestDigest, ciphertext } = operation
+    if (isKnown) {
+      const receipt = await transport.receipt(request.scope, operationId, requestDigest)
       await journal.assertRun(run)
-      if (receipt !== null) return acknowledge(receipt)
+      if (receipt !== null) return receipt
     }
     if (request.mutation.kind === 'put') {
       if (!ciphertext) throw new Error('Missing durable upload snapshot')
       const reservation = parseReservation(await transport.reserve(request), request)
       await journal.assertRun(run)
-      if ('receipt' in reservation) return acknowledge(reservation.receipt)
+      if ('receipt' in reservation) return reservation.receipt
       await transport.upload(request, ciphertext)
       await journal.assertRun(run)
     }
-    return acknowledge(await transport.publish(request))
+    return transport.publish(request)
   }
 
   async receive(run: RunToken, limit = LONGEST_PAGE): Promise<void> {

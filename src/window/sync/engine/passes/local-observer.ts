@@ -116,7 +116,7 @@ export class LocalObserver {
     if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(scan.listing.found, true)) {
       throw new FoundationObservationError('listing-changed')
     }
-    await journal.captureObservation(run, scan.page.token, capturing.finish(), this.#limits.maxEntries)
+    await journal.captureObservation(run, scan.page.token, await capturing.finish(), this.#limits.maxEntries)
     stamps.commit(generation, new Set(scan.listedFiles.keys()), compared)
     settle.keepOnly((path) => scan.listedFiles.has(pathIdentityKey(path)))
     return { ...scan.result, changed: capturing.count }

@@ -138,7 +138,7 @@ export class RecordItems {
     const staged = await journal.incoming(run, change.revision)
     if (staged) return staged
     const { capture } = codec.open(this.#identity(change.itemId), change, await transport.download(change))
-    await journal.stageIncoming(run, change.revision, capture)
+    await journal.stageIncoming(run, [{ revision: change.revision, capture }])
     return capture
   }
 

@@ -28,6 +28,8 @@ export interface ObservationResult {
 export interface SyncPassResult {
   /** "waiting" when nothing could be done before an item that failed, or whose content is on its way. */
   state: 'caught_up' | 'pending' | 'attention' | 'waiting'
+  /** The pass has done as much as one may, and there can be more. */
+  isFull: boolean
   /** The file that failed and is tried again later. */
   waitingFile?: WaitingFile
   /** Ends with the long transfer that has the line. */

@@ -7,6 +7,9 @@ import type { ObservationResult, SyncPassResult } from './results.ts'
 
 const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
 
+/** Operations that one transaction of the journal stores, and later settles. */
+const SENT_TOGETHER = 50
+
 const MAX_REPORTED_APPLIED_PATHS = 500
 
 /** The service takes no uploads for now; everything else goes on. */
@@ -17,13 +20,16 @@ export interface ApplyOutcome {
   outcome: 'idle' | 'waiting' | 'applied' | 'review'
   /** The sync paths touched. */
   paths?: readonly string[]
+  /** How many changes, if several. */
+  count?: number
 }
 
 export interface SyncRunnerOptions {
   journal: SyncJournal
   transport: PatientRemote
   newId: () => string
-  applyNext(run: RunToken): Promise<ApplyOutcome>
+  /** Of files that are new here, it may apply several at once. */
+  applyNext(run: RunToken, most: number): Promise<ApplyOutcome>
   observe(run: RunToken): Promise<ObservationResult>
   /** Throws when account or folder have changed. */
   assertCurrent(): Promise<unknown>
@@ -134,6 +140,7 @@ class SyncPass {
     if (this.#blockedCode || journal.attention > 0) state = 'attention'
     return {
       state,
+      isFull: this.#isFull(),
       blockedReason: this.#blockedCode ?? journal.blockedReason ?? undefined,
       receivedPages: this.#receivedPages,
       sent: this.#sent,
@@ -145,6 +152,15 @@ class SyncPass {
       waitingFile: this.#postponed.failure() ?? undefined,
       transfer: this.#options.transport.underway ?? undefined,
     }
+  }
+
+  #isFull(): boolean {
+    const { receivePages, publications, applications } = SYNC_CYCLE_LIMITS
+    return (
+      this.#receivedPages >= receivePages ||
+      this.#attempted.size >= publications ||
+      this.#applied + this.#reviews >= applications
+    )
   }
 
   /** Whether all that is left waits for an item that is tried again later, or depends on one. */
@@ -221,7 +237,7 @@ class SyncPass {
       }
       if (result.outcome === 'idle' || result.outcome === 'waiting') return
       if (result.outcome === 'review') this.#reviews += 1
-      else this.#applied += 1
+      else this.#applied += result.count ?? 1
       this.#remember(result.paths ?? [])
     }
   }
@@ -232,7 +248,8 @@ class SyncPass {
    */
   async #applyNext(): Promise<ApplyOutcome | null> {
     try {
-      return await this.#options.applyNext(this.#run)
+      const left = SYNC_CYCLE_LIMITS.applications - this.#applied - this.#reviews
+      return await this.#options.applyNext(this.#run, left)
     } catch (error) {
       if (await this.#passOver(error)) return null
       if (!isHttpError(error, 'history_retired') || this.#rejoinedHistory) throw error
@@ -255,20 +272,24 @@ class SyncPass {
   async #send(pendingOnly: boolean): Promise<void> {
     const budget = SYNC_CYCLE_LIMITS.publications - this.#attempted.size
     if (budget <= 0) return
-    for (const itemId of await this.#options.journal.outgoing(this.#run, budget, pendingOnly)) {
-      if (this.#attempted.has(itemId)) continue
-      this.#attempted.add(itemId)
+    const outgoing = await this.#options.journal.outgoing(this.#run, budget, pendingOnly)
+    const due = outgoing.filter((itemId) => !this.#attempted.has(itemId))
+    for (let start = 0; start < due.length; start += SENT_TOGETHER) {
+      const together = due.slice(start, start + SENT_TOGETHER)
+      for (const itemId of together) this.#attempted.add(itemId)
       this.#notify()
       await this.#fence()
-      try {
-        if ((await this.#delivery.send(this.#run, itemId)) !== 'idle') this.#sent += 1
-      } catch (error) {
-        if (!(error instanceof FoundationHttpError)) throw error
-        error.itemId = itemId
-        if (BLOCKED_UPLOAD_CODES.has(error.code)) this.#blockedCode ??= error.code
-        else if (!(await this.#passOver(error))) throw error
-      }
+      this.#sent += await this.#delivery.send(this.#run, together, (itemId, error) =>
+        this.#sendingFailed(itemId, error),
+      )
     }
+  }
+
+  async #sendingFailed(itemId: string, error: unknown): Promise<void> {
+    if (!(error instanceof FoundationHttpError)) throw error
+    error.itemId = itemId
+    if (BLOCKED_UPLOAD_CODES.has(error.code)) this.#blockedCode ??= error.code
+    else if (!(await this.#passOver(error))) throw error
   }
 
   /** The journal refuses to look at the folder before it knows all changes of the service. */

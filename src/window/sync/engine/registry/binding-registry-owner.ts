@@ -28,7 +28,7 @@ export interface BindingJournalHandle {
 }
 
 /** A run asks at each of its steps. The main process compares the folder at every file call, too. */
-const INSPECTION_HOLDS_MS = 200
+export const INSPECTION_HOLDS_MS = 200
 
 const refuse = (code: string): never => {
   throw new FoundationBindingError(code)

@@ -1,1 +1,1 @@
-export { BindingRegistryOwner } from './binding-registry-owner.ts'
+export { BindingRegistryOwner, INSPECTION_HOLDS_MS } from './binding-registry-owner.ts'

@@ -8,6 +8,7 @@ import {
 } from '#shared/sync/binding/index.ts'
 import { FileLease } from '../apply/index.ts'
 import { VaultCatalogue, VaultRemote } from '../protocol/index.ts'
+import { INSPECTION_HOLDS_MS } from '../registry/index.ts'
 import {
   ConnectionPreview,
   createSetupPlan,
@@ -49,6 +50,7 @@ export async function openConnectionPreview(
   const requests = new AbortController()
   const codecs = createCodecs(scope, context)
   let closing: Promise<void> | null = null
+  let inspectedAt = -Infinity
   let approval: { digest: string; entry: Promise<RegistryEntry> } | null = null
 
   const assertOpen = () => {
@@ -59,7 +61,10 @@ export async function openConnectionPreview(
   async function assertCurrent(): Promise<void> {
     try {
       assertOpen()
+      const now = performance.now()
+      if (now - inspectedAt < INSPECTION_HOLDS_MS) return
       const isSameFolder = sameSyncRoot(await inspect(), root)
+      inspectedAt = now
       assertOpen()
       if (!isSameFolder) throw new FoundationAccountError('preview-root-changed')
     } catch (error) {

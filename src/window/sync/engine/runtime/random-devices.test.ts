@@ -164,7 +164,13 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
   for (const other of others) await other.connect({ kind: 'existing', scope })
   const words = new Set(['start'])
   const log: string[] = []
-  const stopFaults = service.play({ fault: { kind: 'cut-answer' }, chance: 0.03, seed })
+  service.play({ fault: { kind: 'cut-answer' }, chance: 0.03, seed })
+  service.play({ fault: { kind: 'cut-request' }, chance: 0.01, seed: seed + 1 })
+  service.play({
+    fault: { kind: 'refuse', status: 429, code: 'too_many', retryAfter: 1 },
+    chance: 0.01,
+    seed: seed + 2,
+  })
 
   const folders = ['', 'Garden/', 'Garden/Beds/', 'House/']
   for (let step = 0; step < STEPS; step++) {
@@ -173,6 +179,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
     const name = files.length > 0 ? pick(files) : null
     const kind = pick([
       'create',
+      'import',
       'append',
       'append',
       'append',
@@ -197,6 +204,17 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       const old = existsSync(join(device.folder, path)) ? device.read(path) : ''
       device.write(path, `${old}${word}\n`)
       words.add(word)
+    } else if (kind === 'import') {
+      // So many that several are always under way, whatever happens next.
+      for (let part = 0; part < 12; part++) {
+        const path = spelledName(
+          device.folder,
+          `${pick(folders)}Import ${pick([step, step, step % 3])}/Part ${part}.md`,
+        )
+        if (existsSync(join(device.folder, path))) continue
+        device.write(path, `${word}x${part}\n`)
+        words.add(`${word}x${part}`)
+      }
     } else if (kind === 'append' && name) {
       device.write(name, `${device.read(name)}${word}\n`)
       words.add(word)
@@ -224,14 +242,14 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
     }
   }
 
-  stopFaults()
+  service.stopFaults()
   const history: string[] = []
   for (const device of devices) {
     device.isOffline = false
     await device.running
   }
   let isQuiet = false
-  const end = Date.now() + 30_000
+  const end = Date.now() + 180_000
   for (let round = 0; !isQuiet && Date.now() < end; round++) {
     isQuiet = true
     for (const device of devices) {

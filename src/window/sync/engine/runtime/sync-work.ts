@@ -103,10 +103,10 @@ export function createSyncWork(options: SyncWorkOptions) {
   }
 
   /** Files first, since attachments and captures refer to them. */
-  async function applyNext(run: RunToken): Promise<ApplyOutcome> {
+  async function applyNext(run: RunToken, most: number): Promise<ApplyOutcome> {
     let outcome: ApplyOutcome = { outcome: 'idle' }
     for (const items of [options.reconcile, options.attachments, options.records]) {
-      outcome = await items.applyNext(run)
+      outcome = await items.applyNext(run, most)
       if (outcome.outcome === 'applied' || outcome.outcome === 'review') return outcome
     }
     return outcome

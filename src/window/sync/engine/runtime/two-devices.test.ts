@@ -119,8 +119,8 @@ test('each note costs few calls to the main process', async () => {
     return (device.callCount() - earlier) / count
   }
   await b.sync()
-  expect(await callsOf(a)).toBeLessThan(14)
-  expect(await callsOf(b)).toBeLessThan(36)
+  expect(await callsOf(a)).toBeLessThan(8)
+  expect(await callsOf(b)).toBeLessThan(12)
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 

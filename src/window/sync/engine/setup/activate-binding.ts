@@ -48,33 +48,35 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   }
 
   const descriptor = await readDescriptor()
-  const interrupted = await journal.staging.existing('setup-remote')
-  const stage = interrupted ?? (await journal.staging.begin('setup-remote', plan.digest))
+  const stage =
+    (await journal.staging.existing('setup-remote')) ?? (await journal.staging.begin('setup-remote', plan.digest))
   // A change is known by its revision, and by all that it says.
   const entryOf = (change: SyncChange): StagedEntry => ({
     key: String(change.revision),
     source: jsonDigest(change),
     itemId: change.itemId,
   })
+  const earlier = await journal.staging.entries(stage)
   const staged = new Set<number>()
-  const snapshot = await downloadRemoteSnapshot({
+  const writer = journal.stageWriter(stage)
+  const contents: Parameters<typeof downloadRemoteSnapshot>[0] = {
     ...open,
     descriptor,
     scanner,
     limits: { ...PREVIEW_LIMITS, files: scanner.limits },
     async load(change) {
-      if (!interrupted) return null
       const entry = entryOf(change)
-      if (!isSameJson(await journal.staging.entry(stage, entry.key), entry)) return null
+      if (!isSameJson(earlier.get(entry.key), entry)) return null
       const capture = await journal.stagedCapture(stage, entry)
       require(capture.kind === 'put', 'setup-capture-mismatch')
       staged.add(change.revision)
       return capture.ciphertext
     },
     async save(change, capture) {
-      if (!staged.has(change.revision)) await journal.stageCapture(stage, entryOf(change), capture)
+      if (!staged.has(change.revision)) await writer.add(entryOf(change), capture)
     },
-  })
+  }
+  const snapshot = await writer.during(() => downloadRemoteSnapshot(contents))
   const isApproved = isSameJson(snapshot.items, remote.items) && isSameJson(snapshot.states, remote.states ?? [])
   require(isApproved && isSameJson(await readDescriptor(), descriptor), 'remote-changed')
 

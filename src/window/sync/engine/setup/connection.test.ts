@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createRootFileAccess, inspectSyncRoot } from '#main/vault/files/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
 import { FOUNDATION_FILE_LIMITS, type SyncBinding } from '#shared/sync/binding/index.ts'
-import { journalDatabase } from '#tests/journal-database.ts'
+import { acknowledgeOne, journalDatabase, prepareOne } from '#tests/journal-database.ts'
 import { newSyncAccount } from '#tests/sync-credentials.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -104,11 +104,11 @@ async function newDevice({ account, requestOptions }: Account, vaultKey: Uint8Ar
 async function deliver({ journal, transport }: { journal: SyncJournal; transport: VaultRemote }) {
   const run = await journal.beginRun()
   for (const itemId of await journal.outgoing(run, 100)) {
-    const operation = (await journal.prepare(run, itemId, randomUUID(), randomUUID()))!
+    const operation = (await prepareOne(journal, run, itemId, randomUUID(), randomUUID()))!
     const { request, ciphertext } = operation
     parseReservation(await transport.reserve(request), request)
     await transport.upload(request, ciphertext!)
-    await journal.acknowledge(run, request.operationId, await transport.publish(request))
+    await acknowledgeOne(journal, run, request.operationId, await transport.publish(request))
   }
 }
 

@@ -1,6 +1,7 @@
 import { SYNC_TREE_LIMITS, type SyncTreeScanner, type TreeLimits } from '#shared/sync/tree/index.ts'
 import type { AttachmentCodec, FileCodec, ItemIdentity, PutCapture, RecordCodec } from '../codecs/index.ts'
 import { ENVELOPE_OVERHEAD } from '../codecs/index.ts'
+import { inParallel } from '../in-parallel.ts'
 import {
   CHECKPOINT_PAGE_LIMIT,
   type CheckpointItem,
@@ -10,7 +11,6 @@ import {
   type SyncChange,
   type VaultRemote,
 } from '../protocol/index.ts'
-import { inParallel } from './in-parallel.ts'
 import type { RemoteFileItem, RemoteStateItem } from './preview-record.ts'
 import { FoundationRemoteSnapshotError } from './setup-errors.ts'
 

@@ -2,9 +2,9 @@ import type { FileApi } from '#shared/files/index.ts'
 import { pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { SyncTreeScanner } from '#shared/sync/tree/index.ts'
-import type { FileCodec } from '../codecs/index.ts'
-import type { StageHandle, SyncJournal } from '../journal/index.ts'
-import { inParallel } from './in-parallel.ts'
+import type { FileCodec, ItemCapture } from '../codecs/index.ts'
+import { inParallel } from '../in-parallel.ts'
+import type { StagedEntry, StageHandle, SyncJournal } from '../journal/index.ts'
 import { isSameJson } from './json-digest.ts'
 import { FoundationSetupError } from './setup-errors.ts'
 import { assertPlanBinding, parseSetupPlanText, type PlannedFile, type SetupPlan } from './setup-plan.ts'
@@ -14,6 +14,13 @@ interface SetupPreparationOptions {
   codec: FileCodec
   withFiles: <Result>(work: (files: FileApi) => Promise<Result>) => Promise<Result>
   assertCurrent: () => Promise<void>
+}
+
+interface FileToSeal {
+  itemId: string
+  sealedPath: string
+  bytes: number
+  sha256: string
 }
 
 function require(condition: unknown, code: string): asserts condition {
@@ -45,40 +52,43 @@ export class SetupPreparation {
     return withFiles(async (files) => {
       const before = await scanner.snapshot(files)
       require(before.digest === local.digest, 'local-changed')
-      await inParallel(plan.files.entries(), async ([index, planned]) => {
+      const staged = await journal.staging.entries(stage)
+      const writer = journal.stageWriter(stage)
+      const stageFile = async ([index, planned]: [number, PlannedFile]) => {
         const listed = before.files[index]
         require(listed?.path === planned.path, 'local-changed')
         // A file that the cloud vault has is the same only under the same spelling.
         const remote = remotes.get(planned.itemId)
         const isAlike = remote !== undefined && pathIdentityKey(remote) === pathIdentityKey(planned.path)
-        const sealedPath = isAlike ? remote : planned.path
-        await this.#stageFile(stage, planned, sealedPath, listed, () => scanner.read(files, planned.path))
-      })
+        const file = { ...planned, ...listed, sealedPath: isAlike ? remote : planned.path }
+        const entry = { key: planned.path, source: listed.sha256, itemId: planned.itemId }
+        if (isSameJson(staged.get(entry.key), entry)) await this.#checkStaged(stage, entry, file)
+        else await writer.add(entry, await this.#seal(file, () => scanner.read(files, planned.path)))
+      }
+      await writer.during(() => inParallel(plan.files.entries(), stageFile))
       require((await scanner.snapshot(files)).digest === before.digest, 'local-changed')
       await assertCurrent()
       return journal.prepareSetup(plan, stage, previousDigest)
     })
   }
 
-  async #stageFile(
-    stage: StageHandle,
-    { path, itemId }: PlannedFile,
-    sealedPath: string,
-    { bytes, sha256 }: { bytes: number; sha256: string },
+  async #checkStaged(stage: StageHandle, entry: StagedEntry, { sealedPath, sha256, bytes }: FileToSeal): Promise<void> {
+    const { journal, codec } = this.#options
+    const capture = await journal.stagedCapture(stage, entry)
+    const identity = { scope: journal.binding.scope, itemId: entry.itemId }
+    const header = capture.kind === 'put' ? codec.describe(identity, capture.metadataCiphertext) : null
+    const isSame = header?.path === sealedPath && header.plaintextSha256 === sha256 && header.plaintextBytes === bytes
+    require(isSame, 'setup-capture-mismatch')
+  }
+
+  async #seal(
+    { itemId, sealedPath, sha256, bytes }: FileToSeal,
     read: () => Promise<Uint8Array>,
-  ): Promise<void> {
+  ): Promise<ItemCapture> {
     const { journal, codec, assertCurrent } = this.#options
-    const identity = { scope: journal.binding.scope, itemId }
-    const entry = { key: path, source: sha256, itemId }
-    if (isSameJson(await journal.staging.entry(stage, path), entry)) {
-      const capture = await journal.stagedCapture(stage, entry)
-      const header = capture.kind === 'put' ? codec.describe(identity, capture.metadataCiphertext) : null
-      const isSame = header?.path === sealedPath && header.plaintextSha256 === sha256 && header.plaintextBytes === bytes
-      return require(isSame, 'setup-capture-mismatch')
-    }
     const plaintext = await read()
     require(plaintext.length === bytes && sha256Hex(plaintext) === sha256, 'local-changed')
     await assertCurrent()
-    await journal.stageCapture(stage, entry, codec.seal(identity, sealedPath, plaintext))
+    return codec.seal({ scope: journal.binding.scope, itemId }, sealedPath, plaintext)
   }
 }

@@ -1,4 +1,5 @@
-const AT_ONCE = 4
+/** As many as a browser sends to one service. */
+const AT_ONCE = 6
 
 /** Does the work for some items at once. The first failure is thrown when no other work is under way any more. */
 export async function inParallel<Item>(items: Iterable<Item>, work: (item: Item) => Promise<void>): Promise<void> {

@@ -1,0 +1,111 @@
+import { pathIdentityKey } from '#shared/paths/index.ts'
+import type { FileCodec } from '../codecs/index.ts'
+import { inParallel } from '../in-parallel.ts'
+import type { NewFile, NewFilePlace, RunToken, SyncJournal } from '../journal/index.ts'
+import { folderOf, type RenamedFolders } from './renamed-folders.ts'
+import { type FileMeasure, isSameContent, type VaultFiles } from './vault-files.ts'
+
+/** Of the contents that are held at once. */
+const MOST_BYTES = 2_000_000
+
+export interface NewFilesApplyOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  newId: () => string
+  folders: RenamedFolders
+}
+
+/** A received file, decrypted. */
+interface OpenedFile extends FileMeasure {
+  revision: number
+  path: string
+  bytes: Uint8Array
+}
+
+/**
+ * Brings received files into the vault, several at once, of which this device has known nothing. Each goes the way of
+ * `FileApply`: intent, staged content, move into place, commit. A file with which anything is not that simple is left
+ * to it, and so is what was begun here and not finished.
+ */
+export class NewFilesApply {
+  readonly #options: NewFilesApplyOptions
+
+  constructor(options: NewFilesApplyOptions) {
+    this.#options = options
+  }
+
+  /** The first of the files, as far as none depends on another: on its path, or on how it spells a folder. */
+  select(files: readonly NewFile[]): NewFile[] {
+    /** Null for files. */
+    const spellings = new Map<string, string | null>()
+    let bytes = 0
+    const end = files.findIndex(({ change }) => {
+      const path = this.#pathOf(change)
+      let isApart = !spellings.has(pathIdentityKey(path))
+      spellings.set(pathIdentityKey(path), null)
+      for (let folder = folderOf(path); folder; folder = folderOf(folder)) {
+        const key = pathIdentityKey(folder)
+        isApart &&= !spellings.has(key) || spellings.get(key) === folder
+        spellings.set(key, folder)
+      }
+      bytes += change.ciphertextBytes
+      return !isApart || bytes > MOST_BYTES
+    })
+    return end < 0 ? [...files] : files.slice(0, end)
+  }
+
+  #pathOf({ itemId, metadataCiphertext }: NewFile['change']): string {
+    const { journal, codec } = this.#options
+    return codec.describe({ scope: journal.binding.scope, itemId }, metadataCiphertext).path
+  }
+
+  /** Decrypts files whose contents were downloaded. */
+  async open(run: RunToken, files: readonly NewFile[]): Promise<OpenedFile[]> {
+    const { journal, codec } = this.#options
+    const contents = await journal.incomingContents(
+      run,
+      files.map(({ change }) => change.revision),
+    )
+    return files.map(({ change }) => {
+      const identity = { scope: journal.binding.scope, itemId: change.itemId }
+      const { header, plaintext } = codec.openSnapshot(identity, change, contents.get(change.revision)!)
+      const { path, plaintextBytes: byteLength, plaintextSha256: sha256 } = header
+      return { revision: change.revision, path, bytes: plaintext, byteLength, sha256 }
+    })
+  }
+
+  /** Returns the paths of the files that are in place now. */
+  async apply(run: RunToken, files: VaultFiles, opened: readonly OpenedFile[]): Promise<string[]> {
+    const { journal, newId, folders } = this.#options
+    const free: (OpenedFile & NewFilePlace)[] = []
+    await inParallel(opened, async (file) => {
+      const path = await files.localSpelling(file.path).catch(() => null)
+      if (path === null || (await files.exists(path))) return
+      await folders.prepare(files, path)
+      free.push({ ...file, path, id: newId() })
+    })
+    if (free.length === 0) return []
+    const placed: NewFilePlace[] = []
+    await inParallel(await journal.prepareNewFiles(run, free), async (file) => {
+      // What has stopped it is told when it is tried again.
+      if (await this.#place(run, files, file).catch(() => false)) placed.push(file)
+    })
+    if (placed.length === 0) return []
+    return (await journal.commitNewFiles(run, placed)).map(({ path }) => path)
+  }
+
+  async #place(run: RunToken, files: VaultFiles, file: OpenedFile & NewFilePlace): Promise<boolean> {
+    const { journal } = this.#options
+    const stage = `${intentFolder(journal.binding.bindingId, file.id)}/incoming`
+    await files.create(stage, file.bytes)
+    await journal.assertRun(run)
+    if (!(await files.tryMove(stage, file.path))) {
+      await files.createFolderOf(file.path)
+      await files.move(stage, file.path)
+    }
+    return isSameContent(await files.measurePlaced(file.path), file)
+  }
+}
+
+/** Where the files of an intent wait, and stay. */
+export const intentFolder = (bindingId: string, id: string) => `/.yorv/sync-foundation/${bindingId}/intents/${id}`
