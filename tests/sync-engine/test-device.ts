@@ -106,7 +106,7 @@ export async function testDevice() {
       const run = await device.receive()
       const outcomes: string[] = []
       for (;;) {
-        const { outcome } = await running.reconciler.applyNext(run)
+        const { outcome } = await running.reconciler.applyNext(run, 100)
         if (outcome === 'idle' || outcome === 'waiting') return outcomes
         outcomes.push(outcome)
       }

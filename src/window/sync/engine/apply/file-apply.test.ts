@@ -3,6 +3,8 @@ import { testDevice } from '#tests/sync-engine/test-device.ts'
 
 const A = 'c0000000-0000-4000-8000-00000000000a'
 const B = 'c0000000-0000-4000-8000-00000000000b'
+const C = 'c0000000-0000-4000-8000-00000000000c'
+const D = 'c0000000-0000-4000-8000-00000000000d'
 const TWO = 'First.\n\nSecond.\n'
 
 type Device = Awaited<ReturnType<typeof testDevice>>
@@ -56,6 +58,15 @@ const cases: Record<string, Case> = {
     there: (device) => device.publish(A, '', null),
     outcome: 'review',
     notes: { '/Notes/Plan.md': 'Here.' },
+  },
+  'several new notes': {
+    there(device) {
+      device.publish(B, '/Notes/New.md', 'One.')
+      device.publish(C, '/Other/New.md', 'Two.')
+      device.publish(D, '/Other/Newer.md', 'Three.')
+    },
+    outcome: 'applied',
+    notes: { '/Notes/New.md': 'One.', '/Notes/Plan.md': TWO, '/Other/New.md': 'Two.', '/Other/Newer.md': 'Three.' },
   },
   'a new note whose place is taken': {
     here: (device) => device.write('/Notes/New.md', 'Here.'),

@@ -74,8 +74,10 @@ export class FileApply {
     const item = await this.#currentItem(run, change, incoming)
     if (item === 'busy') return { outcome: 'waiting' }
 
-    const intent =
-      (await this.#journal.applyIntent(run, change.itemId)) ?? (await this.#decide(run, change, item, incoming))
+    const begun = await this.#journal.applyIntent(run, change.itemId)
+    const isMisplaced = begun !== null && (await this.#isMisplaced(begun))
+    if (isMisplaced) await this.#journal.withdrawApply(run, begun.id)
+    const intent = begun && !isMisplaced ? begun : await this.#decide(run, change, item, incoming)
     if (intent.state === 'review') return reviewed(intent)
     try {
       return await this.execute(run, intent)
@@ -83,6 +85,12 @@ export class FileApply {
       if (isUnsupported(error)) return this.#review(run, intent, 'unsupported_path')
       throw error
     }
+  }
+
+  /** Whether the folder of a new file has got another letter case since, also by a user who renamed it meanwhile. */
+  async #isMisplaced({ state, sourcePath, targetPath }: ApplyIntent): Promise<boolean> {
+    if (state !== 'prepared' || sourcePath !== null || targetPath === null) return false
+    return (await this.#files.localSpelling(targetPath).catch(() => targetPath)) !== targetPath
   }
 
   /** The local state of the received item. A file that lies at its path, never published, becomes that item. */

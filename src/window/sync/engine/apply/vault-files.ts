@@ -78,6 +78,8 @@ export class VaultFiles {
   }
 
   async createFolderOf(path: string): Promise<void> {
+    // The folder may have got another letter case just now. Sync stops where two differ only in that.
+    if ((await this.localSpelling(path)) !== path) throw new FoundationFileApplyError('unsupported-entry')
     const { folder } = splitPath(path)
     if (folder) await this.#at(path, () => this.#files.mkdir(this.absolute(folder)))
   }

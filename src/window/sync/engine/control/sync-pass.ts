@@ -97,9 +97,14 @@ function showPending({ hasMore }: EngineClient): void {
 
 async function finishPass(client: EngineClient, result: SyncPassResult, isCurrent: () => boolean): Promise<void> {
   const { observation, blockedReason, waitingFile, transfer } = result
-  if (result.applied > 0) await refreshWorkspace(client, result)
-  if (!isCurrent()) return
   client.hasMore = result.isFull && !blockedReason
+  if (result.applied > 0) {
+    const refreshed = refreshWorkspace(client, result)
+    // The next pass need not wait for it.
+    if (client.hasMore) refreshed.catch((error: unknown) => console.warn('[foundation] Refreshing failed', error))
+    else await refreshed
+  }
+  if (!isCurrent()) return
   await refreshSyncStatus(client, { fresh: true, reason: blockedReason ?? waitingFile?.code })
   if (isCurrent()) await refreshReviewPage(client)
   if (!isCurrent()) return

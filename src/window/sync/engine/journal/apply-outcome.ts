@@ -107,6 +107,15 @@ export const setRemoteBase = (itemId: string, revision: number): Statement => ({
   params: [revision, revision, itemId],
 })
 
+/** Gives up an intent whose file is not in place, so that another can be made. */
+export const withdrawApply = (journal: JournalContext, run: RunToken, id: string): Promise<void> =>
+  inRun(journal, run, async (tx) => {
+    const { changes } = await tx.run("UPDATE sf_apply_intents SET state='superseded' WHERE id=? AND state='prepared'", [
+      id,
+    ])
+    assertJournal(changes === 1, 'apply-not-pending')
+  })
+
 async function moveToReview(tx: Scope, id: string, reason: ReviewReason): Promise<void> {
   const { changes } = await tx.run(
     "UPDATE sf_apply_intents SET state='review', reason=? WHERE id=? AND state IN ('prepared','review')",

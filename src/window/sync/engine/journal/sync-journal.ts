@@ -10,6 +10,7 @@ import {
   commitApply,
   preserveApplyObservation,
   requireApplyReview,
+  withdrawApply,
 } from './apply-outcome.ts'
 import { capture, captureDuringRun, stagedCapture } from './captures.ts'
 import { receiveCheckpoint } from './checkpoints.ts'
@@ -131,6 +132,7 @@ function functionsOf(journal: JournalContext) {
     assertApply: of(assertApply),
     commitApply: of(commitApply),
     requireApplyReview: of(requireApplyReview),
+    withdrawApply: of(withdrawApply),
     preserveApplyObservation: of(preserveApplyObservation),
     applyObservations: of(applyObservations),
     settleAgreedDeletions: of(settleAgreedDeletions),

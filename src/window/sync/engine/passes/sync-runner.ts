@@ -7,6 +7,9 @@ import type { ObservationResult, SyncPassResult } from './results.ts'
 
 const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
 
+/** While one pass after the other receives files, the folder is looked at only so often. */
+const OBSERVATION_PAUSE_MS = 5000
+
 /** Operations that one transaction of the journal stores, and later settles. */
 const SENT_TOGETHER = 50
 
@@ -45,6 +48,7 @@ export class SyncRunner {
   readonly #options: SyncRunnerOptions
   readonly #postponed = new PostponedItems()
   #active: Promise<SyncPassResult> | null = null
+  #observedAt = -Infinity
   /** Up to where the changes were known when refused paths were last tried again. */
   #retriedAt = -1
 
@@ -67,7 +71,12 @@ export class SyncRunner {
     this.#postponed.release(!this.#options.transport.underway)
     this.#options.journal.postpone(this.#postponed.ids())
     await this.#retryOccupiedPaths(run)
-    return new SyncPass(this.#options, run, this.#postponed, onActivity).run()
+    const observe = (token: RunToken) => {
+      this.#observedAt = performance.now()
+      return this.#options.observe(token)
+    }
+    const isObserved = performance.now() - this.#observedAt < OBSERVATION_PAUSE_MS
+    return new SyncPass({ ...this.#options, observe }, run, this.#postponed, isObserved, onActivity).run()
   }
 
   /** A path that was taken may be free now that the cloud vault has changed. */
@@ -85,6 +94,7 @@ class SyncPass {
   readonly #run: RunToken
   readonly #delivery: Delivery
   readonly #postponed: PostponedItems
+  readonly #isObserved: boolean
   readonly #attempted = new Set<string>()
   readonly #start = Date.now()
   #onActivity: (() => void) | undefined
@@ -99,8 +109,16 @@ class SyncPass {
   #stopped = false
   #rejoinedHistory = false
 
-  constructor(options: SyncRunnerOptions, run: RunToken, postponed: PostponedItems, onActivity?: () => void) {
+  /** `isObserved` says that the folder was looked at a moment ago. */
+  constructor(
+    options: SyncRunnerOptions,
+    run: RunToken,
+    postponed: PostponedItems,
+    isObserved: boolean,
+    onActivity?: () => void,
+  ) {
     this.#options = options
+    this.#isObserved = isObserved
     this.#run = run
     this.#postponed = postponed
     this.#onActivity = onActivity
@@ -124,7 +142,8 @@ class SyncPass {
 
   async #applyAndObserve(): Promise<void> {
     if (!this.#stopped) await this.#apply()
-    if (!this.#stopped) await this.#observe()
+    const isFull = this.#applied + this.#reviews >= SYNC_CYCLE_LIMITS.applications
+    if (!this.#stopped && !(isFull && this.#isObserved)) await this.#observe()
   }
 
   async #result(): Promise<SyncPassResult> {

@@ -208,6 +208,43 @@ test('each device keeps the letter case and Unicode form of its names', async ()
   await Promise.all([a, b, c].map(({ runtime }) => runtime.close()))
 })
 
+test('a folder whose letter case the user changes while new notes come into it stays one', async () => {
+  const session = await newSession(service)
+  const notes = Object.fromEntries(Array.from({ length: 9 }, (_, index) => [`Garden/Note ${index}.md`, `${index}`]))
+  const a = await connect(session, notes, newVault('Garden'))
+  await a.sync()
+  let moves = 0
+  const b = await connect(
+    session,
+    { 'Garden/Here.md': 'here' },
+    { kind: 'existing', scope: a.entry.binding.scope },
+    {
+      openFiles: async ({ canonicalPath }) => ({
+        fs: null as never,
+        exclusive: (work) =>
+          runOwnedFileWork(
+            canonicalPath,
+            (files) =>
+              work({
+                ...files,
+                async renameNoReplace(from, to) {
+                  if ((moves += 1) === 5) renameSync(join(canonicalPath, 'Garden'), join(canonicalPath, 'GARDEN'))
+                  return files.renameNoReplace!(from, to)
+                },
+              }),
+            () => {},
+          ),
+        close: async () => {},
+      }),
+    },
+  )
+  expect((await b.sync()).state).toBe('caught_up')
+  expect(Object.keys(read(b.folder))).toEqual(
+    ['Here.md', ...Object.keys(notes).map((name) => name.slice(7))].map((name) => `GARDEN/${name}`),
+  )
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
 test('notes made apart whose names differ in letter case are a conflict, and lie beside each other on no device', async () => {
   const session = await newSession(service)
   const a = await connect(session, {}, newVault('Apart'))
