@@ -61,6 +61,8 @@ export function registerIndexingHandlers({
 
   const isSemantic = () => indexing.isVectorStoreReady() && indexing.isEmbeddingModelReady()
 
+  channels.handle('prepare-search', () => indexing.reader.prepare(isSemantic()))
+
   channels.handle('semantic-search', async (_page, query, limit) => {
     const count = limit || 10
     try {

@@ -41,14 +41,15 @@ const best = (where: string, isTogether: 0 | 1) => `
 
 /**
  * Two searches for notes, and one for their texts around the telling words: with all words, a snippet of a long note
- * takes longer than the search. The plus sign has the words looked up once, and not for each note.
+ * takes longer than the search. Unless those texts are a table of their own, and by the plus sign, the words would be
+ * looked up again for each note.
  */
 const togetherThenAny = (where: string) => `
   SELECT path, title, coalesce(snippet, (SELECT substr(c2, 1, 200) FROM notes_fts_content AS whole WHERE whole.id = found.id))
     AS snippet, rank, ${MODIFIED}, isTogether
-  FROM (WITH hit AS MATERIALIZED (${best(where, 1)} UNION ALL ${best(where, 0)})
-    SELECT * FROM hit LEFT JOIN
-      (SELECT rowid AS id, ${SNIPPET} FROM notes_fts WHERE notes_fts MATCH ? AND +rowid IN (SELECT id FROM hit)) USING (id)
+  FROM (WITH hit AS MATERIALIZED (${best(where, 1)} UNION ALL ${best(where, 0)}), around AS MATERIALIZED
+      (SELECT rowid AS id, ${SNIPPET} FROM notes_fts WHERE notes_fts MATCH ? AND +rowid IN (SELECT id FROM hit))
+    SELECT * FROM hit LEFT JOIN around USING (id)
   ) AS found ORDER BY isTogether DESC, rank`
 
 /** Those of given notes, whose paths are a list in JSON, that match an expression. */

@@ -33,6 +33,7 @@ export function createSearchController(options: SearchControllerOptions = {}) {
     searchContent: (query: string, limit = 50, folder?: string | null) =>
       SearchContentService.call(db(), query, limit, folder),
     searchTitles: (query: string, limit = 50) => SearchModel.searchTitles(db(), query, limit),
+    prepareSearch: () => (options.prepareSearch ?? port().prepareSearch)?.(),
     semanticSearch: (query: string, limit = 5) =>
       SemanticSearchService.call(options.semanticSearch ?? port().semanticSearch, query, limit),
     getIndexQueueLength: async (): Promise<number> =>

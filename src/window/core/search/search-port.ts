@@ -17,6 +17,8 @@ export interface SearchPort {
   findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult>
   /** While the user still types: the files of the next search. */
   prepareFindInFiles?(filePaths: string[]): void
+  /** While the user still types. */
+  prepareSearch?(): void
   semanticSearch?(query: string, limit: number): Promise<HybridSearchResult[]>
   /** Notes that wait for the index. */
   getIndexQueueLength?(): Promise<number>
@@ -50,6 +52,11 @@ const bridgePort: SearchPort = {
   },
   findInFiles,
   prepareFindInFiles,
+  // The search itself reports its errors.
+  prepareSearch: () =>
+    void findAppBridge()
+      ?.prepareSearch?.()
+      .catch(() => {}),
   semanticSearch: async (query, limit) => (await findAppBridge()?.semanticSearch?.(query, limit)) ?? [],
   getIndexQueueLength: async () => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0,
   isAvailable: () => findAppBridge() !== undefined,

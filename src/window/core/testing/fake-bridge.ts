@@ -197,6 +197,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     },
     indexNoteContent: async () => true,
     indexNotes: async () => true,
+    prepareSearch: async () => {},
     semanticSearch: async () => [],
     findInFiles: async (request) => {
       const room = createFindRoom()

@@ -140,6 +140,8 @@ export default function Search({ onClose }: SearchProps) {
   const isFiltered = isSearchFilterActive(filter)
   const indexVersion = useIndexVersion()
 
+  useEffect(() => searchController.prepareSearch(), [])
+
   const isTooShort = !query.trim() || query.length < 2
   const { data: content, loading } = useDebouncedAsync(
     async () => {
