@@ -155,20 +155,19 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
     return next
   }
 
-  const storeSuggestions = connection.transaction(
-    (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]) => {
-      const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
-      for (const { path, tags, modified } of suggested) {
-        const rejected = new Set(index.getRejectedAutoTags(path))
-        index.upsertAutoTags(
-          path,
-          tags.filter(({ tag }) => !rejected.has(tag)),
-        )
-        // A note that was saved again meanwhile is indexed again, too.
-        if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
-      }
-    },
-  )
+  async function writeSuggestions(notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): Promise<void> {
+    const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
+    for (const { path, tags, modified } of suggested) {
+      await keepTurnShort()
+      const rejected = new Set(index.getRejectedAutoTags(path))
+      index.upsertAutoTags(
+        path,
+        tags.filter(({ tag }) => !rejected.has(tag)),
+      )
+      // A note that was saved again meanwhile is indexed again, too.
+      if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
+    }
+  }
 
   return {
     /** Returns how many notes it took from the front of the list, and which of them can be found now. */
@@ -190,7 +189,7 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
       return { taken, indexed }
     },
     /** The last step of a note's indexing. */
-    storeSuggestions: (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): void =>
-      storeSuggestions(notes, suggested),
+    storeSuggestions: (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): Promise<void> =>
+      scope.transaction(() => writeSuggestions(notes, suggested)),
   }
 }

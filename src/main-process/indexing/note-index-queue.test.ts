@@ -13,7 +13,7 @@ test('a note that comes while the queue is about to rest is indexed', async () =
         found.push(...notes.map(({ title }) => title))
         return { taken: notes.length, indexed: [] }
       },
-      storeSuggestions() {},
+      async storeSuggestions() {},
     },
     tagger: { suggestTags: async () => [] },
     readAhead: { read: async () => new Map(), rest: async () => {} },

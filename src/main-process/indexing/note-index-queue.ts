@@ -1,9 +1,9 @@
-import { getTransactionScope, giveMemoryBack, type Connection } from '../database/index.ts'
+import { giveMemoryBack, type Connection } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import type { Checkpoints } from './checkpoints.ts'
 import type { EntryToIndex, IndexedNote, NoteIndexer } from './index-notes.ts'
 import type { NoteAhead, ReadAhead } from './read-ahead.ts'
-import type { TagSuggester } from './tag-suggestions.ts'
+import type { SuggestedTags, TagSuggester } from './tag-suggestions.ts'
 
 interface Options {
   connection: Connection
@@ -15,8 +15,10 @@ interface Options {
 
 /** Notes that are locked and written together; more would delay a save of one of them, fewer cost more each. */
 const NOTES_AT_ONCE = 400
-/** Suggested tags are stored in a single turn. */
-const NOTES_IN_A_TURN = 50
+/** Their suggested tags are stored in one transaction, which takes some 30 ms. */
+const NOTES_TAGGED_AT_ONCE = 200
+/** Storing tags takes as long as suggesting them, but not for the same notes: neither should wait for the other. */
+const REQUESTS_AHEAD = 25
 
 /** More than anybody saves at once. */
 const FEW_NOTES = 8
@@ -114,28 +116,30 @@ export class NoteIndexQueue {
   }
 
   private async suggestTags(): Promise<void> {
-    const { connection, indexer, tagger, checkpoints } = this.options
-    const isBulk = this.indexed.size > FEW_NOTES
+    const { indexer, tagger, checkpoints } = this.options
+    const notes = [...this.indexed.values()]
+    const isBulk = notes.length > FEW_NOTES
+    const suggesting: Promise<SuggestedTags[]>[] = []
 
-    const next = () => {
-      const notes = firstOf(this.indexed, NOTES_IN_A_TURN).map(([, note]) => note)
-      for (const { path } of notes) this.indexed.delete(path)
-      const suggested = tagger.suggestTags(notes).catch((error) => {
+    const askForMore = (from: number) => {
+      const some = notes.slice(from, from + NOTES_TAGGED_AT_ONCE)
+      const suggested = tagger.suggestTags(some).catch((error) => {
         console.error('[AutoTag] Error suggesting tags:', error)
-        return notes.map((note) => ({ ...note, tags: [] }))
+        return some.map((note) => ({ ...note, tags: [] }))
       })
-      return { notes, suggested }
+      suggesting.push(suggested)
+      return from + some.length
     }
 
-    const mayGoOn = () => this.indexed.size > 0 && this.waiting.size === 0
-    for (let current = mayGoOn() ? next() : null; current;) {
-      const { notes } = current
-      const suggested = await current.suggested
-      // The worker goes on with these while the last ones are stored.
-      current = mayGoOn() ? next() : null
+    for (let stored = 0, asked = 0; stored < notes.length && this.waiting.size === 0; stored += NOTES_TAGGED_AT_ONCE) {
+      while (asked < notes.length && suggesting.length < REQUESTS_AHEAD) asked = askForMore(asked)
+      const suggested = await suggesting.shift()!
+      const some = notes.slice(stored, stored + NOTES_TAGGED_AT_ONCE)
+      // Those that are left when other notes come have their turn again after them.
+      for (const { path } of some) this.indexed.delete(path)
       try {
-        await getTransactionScope(connection).step(() => indexer.storeSuggestions(notes, suggested))
-        if (isBulk) await checkpoints.wrote(notes.length)
+        await indexer.storeSuggestions(some, suggested)
+        if (isBulk) await checkpoints.wrote(some.length)
       } catch (error) {
         console.error('[AutoTag] Error storing tags:', error)
       }

@@ -8,12 +8,6 @@ const FEWEST_NOTES = 5
 const LOWEST_RATIO = 0.2
 const MOST_DISTINCTIVE = 5
 
-/** The user's tags that go with a word, as numbers, and at the same places how often. */
-interface Companions {
-  tags: number[]
-  ratios: number[]
-}
-
 interface TaggedNote {
   tags: number[]
   words: Uint32Array
@@ -28,7 +22,13 @@ export class VaultStatistics {
   /** For each word, the last note that holds it; later how often it was met in the current text, 0 between two. */
   private readonly met: number[] = []
   private tagged: TaggedNote[] = []
-  private readonly companions: (Companions | undefined)[] = []
+  /** For each word, how rare it is. */
+  private rarities = new Float64Array()
+  /** The tags that go with each word, one word after the other, and at the same places how often. */
+  private readonly companions: number[] = []
+  private readonly ratios: number[] = []
+  /** For each word, where its companions begin; those of the next word come right after them. */
+  private companionStarts = new Uint32Array()
   private readonly tagNames: string[] = []
   private readonly tagNumbers = new Map<string, number>()
   /** For each tag, how often it was met in the current count, and with which ratios; 0 between two. */
@@ -58,15 +58,23 @@ export class VaultStatistics {
   /** Counts the tags of each word. */
   finish(): void {
     this.met.fill(0)
-    this.companions.length = this.met.length
+    this.rarities = Float64Array.from(this.notesWith, (notes) => Math.log(this.notes / notes))
+    this.companionStarts = new Uint32Array(this.notesWith.length + 1)
     const metTags = (this.metTags = new Uint32Array(this.tagNames.length))
     this.sums = new Float64Array(this.tagNames.length)
-    for (const [word, notes] of this.taggedNotesByWord()) {
+    const byWord = this.taggedNotesByWord()
+    for (let word = 0; word < this.notesWith.length; word++) {
+      const notes = byWord.get(word) ?? []
       const found: number[] = []
       for (const { tags } of notes) for (const tag of tags) if (metTags[tag]!++ === 0) found.push(tag)
-      const tags = found.filter((tag) => metTags[tag]! / notes.length >= LOWEST_RATIO)
-      if (tags.length > 0) this.companions[word] = { tags, ratios: tags.map((tag) => metTags[tag]! / notes.length) }
-      for (const tag of found) metTags[tag] = 0
+      for (const tag of found) {
+        const ratio = metTags[tag]! / notes.length
+        metTags[tag] = 0
+        if (ratio < LOWEST_RATIO) continue
+        this.companions.push(tag)
+        this.ratios.push(ratio)
+      }
+      this.companionStarts[word + 1] = this.companions.length
     }
     this.tagged = []
   }
@@ -110,7 +118,7 @@ export class VaultStatistics {
   ): AutoTagSuggestion[] {
     const best: { index: number; score: number }[] = []
     for (const [index, word] of words.entries()) {
-      const score = (this.met[word]! / length) * Math.log(this.notes / this.notesWith[word]!)
+      const score = (this.met[word]! / length) * this.rarities[word]!
       if (score <= 0.01 || (best.length === MOST_DISTINCTIVE && score <= best.at(-1)!.score)) continue
       const place = best.findIndex((other) => other.score < score)
       best.splice(place === -1 ? best.length : place, 0, { index, score })
@@ -124,15 +132,13 @@ export class VaultStatistics {
   }
 
   private companionsOf(words: readonly number[]): AutoTagSuggestion[] {
-    const { metTags, sums } = this
+    const { companions, ratios, companionStarts, metTags, sums } = this
     const close: number[] = []
     for (const word of words) {
-      const known = this.companions[word]
-      if (!known) continue
-      for (let at = 0; at < known.tags.length; at++) {
-        const tag = known.tags[at]!
+      for (let at = companionStarts[word]!; at < companionStarts[word + 1]!; at++) {
+        const tag = companions[at]!
         if (metTags[tag]!++ === 0) close.push(tag)
-        sums[tag]! += known.ratios[at]!
+        sums[tag]! += ratios[at]!
       }
     }
     const found: AutoTagSuggestion[] = []
