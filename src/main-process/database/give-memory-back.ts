@@ -1,9 +1,10 @@
-import { Session } from 'node:inspector'
 import { returnFreedMemory } from '#desktop/system/native.ts'
 import type { Connection } from './types.ts'
 
 /** Unlike the function "gc", this also moves what is left together, so that whole pages become free. */
 async function collectGarbage(): Promise<void> {
+  // Loading it takes longer than a start should wait.
+  const { Session } = await import('node:inspector')
   const session = new Session()
   session.connect()
   // To disconnect within the callback would block the process for good.
