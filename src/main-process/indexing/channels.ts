@@ -61,7 +61,7 @@ export function registerIndexingHandlers({
 
   const isSemantic = () => indexing.isVectorStoreReady() && indexing.isEmbeddingModelReady()
 
-  channels.handle('prepare-search', () => indexing.reader.prepare(isSemantic()))
+  channels.handle('prepare-search', () => indexing.reader.prepare())
 
   channels.handle('semantic-search', async (_page, query, limit) => {
     const count = limit || 10

@@ -106,7 +106,7 @@ export const assistantChannels = {
   indexNotes: request<(notes: readonly { path: string; title: string }[]) => boolean>()('index-notes'),
   getIndexQueueLength: request<() => number>()('get-index-queue-length'),
   resetAIData: request<() => boolean>()('reset-ai-data'),
-  /** While the user still types: reads what the first search would wait for. */
+  /** While the user still types: the first search would wait for its worker to start. */
   prepareSearch: request<() => void>()('prepare-search'),
   semanticSearch: request<(query: string, limit?: number) => SemanticSearchResult[]>()('semantic-search'),
   getSimilarNotes: request<(path: string, limit?: number) => SimilarNote[]>()('get-similar-notes'),
