@@ -1,8 +1,5 @@
-import type { Connection } from '../database/index.ts'
-import { createFullTextRepository } from '../database/repositories/full-text.ts'
-import { createTagsRepository, type TagSuggestion } from '../database/repositories/tags.ts'
-import { createAutoTagger } from './auto-tags.ts'
-import { readNoteForIndexing } from './read-note.ts'
+import type { TagSuggestion } from '../database/repositories/tags.ts'
+import type { TagSuggestionJobs } from './tag-suggestion-jobs.ts'
 import { callJobs } from '#desktop/worker-jobs.ts'
 
 export interface SuggestedTags {
@@ -14,29 +11,6 @@ export interface SuggestedTags {
 
 type Suggest = (notes: readonly { path: string; title: string }[]) => Promise<SuggestedTags[]>
 
-export type TagSuggestionJobs = ReturnType<typeof createTagSuggestionJobs>
-
-export function createTagSuggestionJobs(connection: Connection) {
-  const tagger = createAutoTagger({ ...createTagsRepository(connection), ...createFullTextRepository(connection) })
-
-  function suggest(path: string, title: string): SuggestedTags | null {
-    try {
-      const note = readNoteForIndexing(path)
-      return note && { path, modified: note.modified, tags: tagger.suggestTags(note.text, title) }
-    } catch (error) {
-      console.error(`[AutoTag] Error for ${title}:`, error)
-      return null
-    }
-  }
-
-  return {
-    learnWords: tagger.initVaultIndex,
-    /** Notes that cannot be read are left out. */
-    suggestTags: (notes: readonly { path: string; title: string }[]): SuggestedTags[] =>
-      notes.map(({ path, title }) => suggest(path, title)).filter((found) => found !== null),
-  }
-}
-
 export interface TagSuggester {
   suggestTags: Suggest
   /** Many notes are about to come. */
@@ -45,7 +19,7 @@ export interface TagSuggester {
   rest?(): Promise<void>
 }
 
-/** In workers: learning the vault's words takes seconds at each start, and using them as long as indexing a note. */
+/** In workers, which start with the first note: learning the words of a large vault takes a second. */
 export function createTagSuggester(databaseFile: string) {
   const start = () => callJobs<TagSuggestionJobs>('tag-suggestions', databaseFile, ['learnWords', 'suggestTags'])
   const worker = start()
