@@ -9,6 +9,8 @@ import { build } from 'vite'
 import { aliases } from './aliases.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
+// Another value in the user's own environment would build the libraries' development versions.
+process.env.NODE_ENV = 'production'
 
 /** Native packages, and those that find their own files beside them: they stay in node_modules. */
 const external = [

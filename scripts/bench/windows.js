@@ -110,6 +110,8 @@ export async function indexedProgram(count) {
   await first.request('runtime:db:run', migrated, [])
   await first.request('runtime:store-vault-path', vault)
   await first.stop()
+  // What came in like a page saved nothing at the end, as a window that hangs.
+  rmSync(join(data, 'window-hung'), { force: true })
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   writeFileSync(join(data, 'settings.json'), JSON.stringify({ 'advanced.lastSeenWhatsNew': version }))
   await withPage(program, 1000, async (page) => {
