@@ -9,6 +9,9 @@ import { followTaskSettings } from './follow-task-settings.ts'
 import { createIndexing } from './indexing.ts'
 import { createTaskBroadcasts } from './task-broadcasts.ts'
 
+/** Loading the model keeps several cores busy, which the first window needs to open. Until then searches go by words. */
+const MODEL_AFTER_MS = 1500
+
 export function createIndexingSubject(given: Context) {
   const { pages, windows, index, getSetting, getVaultPath, platformDataFolder } = given
   const embeddings = createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder, 'models')))
@@ -24,6 +27,8 @@ export function createIndexingSubject(given: Context) {
     isWordIndexSound: indexing.isWordIndexSound,
     renewDamagedChunkWords: indexing.renewDamagedChunkWords,
   })
+
+  let warmUp: NodeJS.Timeout | undefined
 
   return {
     indexing,
@@ -45,11 +50,15 @@ export function createIndexingSubject(given: Context) {
         indexing.setOnIndexingComplete((many) => pages.main()?.send('indexing-complete', { many }))
       },
       'embedding model'() {
-        if (getSetting('ai.semanticSearch', true)) void indexing.warmUpEmbeddings()
+        if (getSetting('ai.semanticSearch', true))
+          warmUp = setTimeout(() => void indexing.warmUpEmbeddings(), MODEL_AFTER_MS)
       },
     },
     stop: {
-      embeddings: () => indexing.stopEmbeddingProcess('Application closing'),
+      embeddings() {
+        clearTimeout(warmUp)
+        indexing.stopEmbeddingProcess('Application closing')
+      },
       'index readers': indexing.closeReaders,
     },
   }

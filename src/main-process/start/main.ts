@@ -12,6 +12,19 @@ const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
 const waiting: LaunchArguments[] = []
 let take = (later: LaunchArguments): boolean | void => void waiting.push(later)
 
+/** Two turns of the event loop: only the second one brings what has come in meanwhile. */
+const answerOthers = () => new Promise((resolve) => setImmediate(setImmediate, resolve))
+
+/** Piece by piece, since the browser asks for the first window's page all the while, and loading one piece blocks. */
+async function loadProgram() {
+  const pieces = [() => import('../database/index.ts'), () => import('./core.ts'), () => import('./subjects.ts')]
+  for (const load of pieces) {
+    await load()
+    await answerOthers()
+  }
+  return import('./program.ts')
+}
+
 async function start() {
   const folder = openDataFolder()
   const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
@@ -22,7 +35,7 @@ async function start() {
   const { openFirstWindow } = await import('./first-window.ts')
   const firstWindow = await openFirstWindow(launch, folder)
   try {
-    const { startProgram } = await import('./program.ts')
+    const { startProgram } = await loadProgram()
     return await startProgram(launch, firstWindow)
   } catch (error) {
     await firstWindow.desktop.close()
