@@ -1,5 +1,5 @@
 import { editNoteText, type NoteEdit, type NoteText } from '#shared/notes/index.ts'
-import { createSerialQueue } from '#shared/serial-queue.ts'
+import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 
 export interface NoteWriter {
@@ -18,8 +18,8 @@ const versionWriter: NoteWriter = {
   mostAttempts: 50,
 }
 
-/** Rewrites of one window never refuse each other. */
-const inTurn = createSerialQueue()
+/** Rewrites of one note by one window never refuse each other. */
+const inTurn = createKeyedQueues()
 
 /**
  * The one way in which a window changes a note that is there, open or not. What editors hold is saved before, the edit
@@ -27,7 +27,7 @@ const inTurn = createSerialQueue()
  * new text, null when the edit left the note alone; fails when something could not be saved.
  */
 export const rewriteNote = (path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> =>
-  inTurn(() => rewriteNow(path, edit, writer))
+  inTurn.run(path, () => rewriteNow(path, edit, writer))
 
 async function rewriteNow(path: string, edit: NoteEdit, writer: NoteWriter): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })

@@ -44,6 +44,9 @@ export function unchangedNotesText(notes: readonly UnchangedNote[]): string {
   return `Could not change every task in ${list}${reasons.size === 1 ? `: ${[...reasons][0]}` : ''}`
 }
 
+/** While one note is flushed to the disk, others are read and written. */
+const NOTES_AT_ONCE = 8
+
 /** Changes tasks of many notes. Each note is written once, and one that fails keeps no other from being changed. */
 export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackEvent }: ChangeNotesOptions) {
   async function editCards(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
@@ -60,6 +63,21 @@ export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackE
     return edits.flatMap((edit) => (ids.has(edit.task.id) ? [{ ...edit, repeating: false }] : []))
   }
 
+  async function changeNote(path: string, wanted: readonly TaskEdit[]) {
+    let edited: EditedTask[] = []
+    let error: unknown = new Error(TASK_GONE)
+    try {
+      edited = await (isBoardCard(wanted[0]!.task) ? editCards : editTasks)(path, wanted)
+    } catch (failure) {
+      error = failure
+    }
+    if (edited.length === wanted.length) return { edited }
+    console.error(`[tasksController] ${wanted[0]!.change.delete ? 'delete' : 'mutate'} failed, rolling back:`, error)
+    const done = new Set(edited.map(({ task }) => task))
+    const unchanged = { path, tasks: wanted.flatMap(({ task }) => (done.has(task) ? [] : [task])), error }
+    return { edited, unchanged }
+  }
+
   return async function changeTasks(
     edits: readonly TaskEdit[],
     source: string,
@@ -71,22 +89,14 @@ export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackE
       if (others) others.push(edit)
       else notes.set(path, [edit])
     }
-    const changed: EditedTask[] = []
-    const unchanged: UnchangedNote[] = []
-    for (const [path, wanted] of notes) {
-      let edited: EditedTask[] = []
-      let error: unknown = new Error(TASK_GONE)
-      try {
-        edited = await (isBoardCard(wanted[0]!.task) ? editCards : editTasks)(path, wanted)
-        changed.push(...edited)
-      } catch (failure) {
-        error = failure
-      }
-      if (edited.length === wanted.length) continue
-      console.error(`[tasksController] ${wanted[0]!.change.delete ? 'delete' : 'mutate'} failed, rolling back:`, error)
-      const done = new Set(edited.map(({ task }) => task))
-      unchanged.push({ path, tasks: wanted.flatMap(({ task }) => (done.has(task) ? [] : [task])), error })
+    const results: { edited: EditedTask[]; unchanged?: UnchangedNote }[] = []
+    const waiting = [...notes].entries()
+    const work = async () => {
+      for (const [at, [path, wanted]] of waiting) results[at] = await changeNote(path, wanted)
     }
+    await Promise.all(Array.from({ length: NOTES_AT_ONCE }, work))
+    const changed = results.flatMap(({ edited }) => edited)
+    const unchanged = results.flatMap((result) => result.unchanged ?? [])
     for (const { task, change, repeating } of changed) {
       if (change.status === 'done' && task.status !== 'done') trackEvent('task_marked_done', { source, repeating })
     }

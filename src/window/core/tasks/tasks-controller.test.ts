@@ -80,6 +80,18 @@ test('finishing a repeating task writes two lines and tells everybody', async ()
   expect(told).toEqual(['Water', 'Water', 'Rest'])
 })
 
+test('a change of many notes at once reaches each of them, and the lists only now and then', async () => {
+  const notes = Array.from({ length: 30 }, (_, at) => `${at}.md`)
+  await openVault(Object.fromEntries(notes.map((path) => [path, `- [ ] Task ${path}`])))
+  const redrawn = vi.fn()
+  const stop = tasksStore.subscribe(redrawn)
+  expect(await tasks.bulkMutate([...tasksStore.getState().tasks.keys()], { status: 'done' })).toEqual([])
+  stop()
+  expect(new Set(Object.values(statuses()))).toEqual(new Set(['done']))
+  expect(notes.filter((path) => !note(path)!.startsWith('- [x] Task'))).toEqual([])
+  expect(redrawn.mock.calls.length).toBeLessThan(notes.length)
+})
+
 test('in a daily note, a repeating task without a date goes on after the day of the note', async () => {
   const path = 'Daily Notes - Yorv/2025-03-05.md'
   await openVault({ [path]: '- [ ] Water 🔁 every week\n- [ ] Sweep 🔁 every day' })

@@ -124,7 +124,7 @@ function createTasksController(options: TasksControllerOptions) {
 
   /** Returns the tasks that are as they were; the user has been told of their notes. */
   async function changeMany(edits: readonly TaskEdit[], source: string) {
-    const { changed, unchanged } = await changeTasks(edits, source)
+    const { changed, unchanged } = await store.getState().gatherChanges(() => changeTasks(edits, source))
     if (unchanged.length) options.showFailure(unchangedNotesText(unchanged))
     return { changed, failed: unchanged.flatMap(({ tasks }) => tasks.map(({ id }) => id)) }
   }

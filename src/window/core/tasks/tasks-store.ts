@@ -10,6 +10,8 @@ export interface TasksState {
   setTasks(tasks: ReadonlyMap<string, ActionItem>): void
   /** Null takes a task out. */
   changeTasks(changes: Iterable<readonly [id: string, task: ActionItem | null]>): void
+  /** While this work changes many tasks, the lists follow a few times a second; once it is done, they show it all. */
+  gatherChanges<Result>(work: () => Promise<Result>): Promise<Result>
   upsertTask(task: ActionItem): void
   removeTaskFromStore(id: string): void
   setLoading(isLoading: boolean): void
@@ -19,17 +21,48 @@ export interface TasksState {
 
 const EMPTY = { tasks: new Map<string, ActionItem>(), isLoadingTasks: false, digestBadge: false }
 
+/** Drawing long lists anew takes longer than changing a note. */
+const GATHER_MS = 200
+
 const createTasksStore = () =>
-  create<TasksState>((set, get) => ({
-    ...EMPTY,
-    setTasks: (tasks) => set({ tasks }),
-    changeTasks: (changes) => set(({ tasks }) => ({ tasks: withTaskChanges(tasks, changes) })),
-    upsertTask: (task) => get().changeTasks([[task.id, task]]),
-    removeTaskFromStore: (id) => get().changeTasks([[id, null]]),
-    setLoading: (isLoadingTasks) => set({ isLoadingTasks }),
-    setDigestBadge: (digestBadge) => set({ digestBadge }),
-    reset: () => set(EMPTY),
-  }))
+  create<TasksState>((set, get) => {
+    const waiting = new Map<string, ActionItem | null>()
+    let works = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
+
+    function show() {
+      clearTimeout(timer)
+      timer = undefined
+      if (waiting.size) set(({ tasks }) => ({ tasks: withTaskChanges(tasks, waiting) }))
+      waiting.clear()
+    }
+
+    return {
+      ...EMPTY,
+      setTasks: (tasks) => set({ tasks }),
+      changeTasks(changes) {
+        for (const [id, task] of changes) waiting.set(id, task)
+        if (works === 0) show()
+        else timer ??= setTimeout(show, GATHER_MS)
+      },
+      async gatherChanges(work) {
+        works++
+        try {
+          return await work()
+        } finally {
+          if (--works === 0) show()
+        }
+      },
+      upsertTask: (task) => get().changeTasks([[task.id, task]]),
+      removeTaskFromStore: (id) => get().changeTasks([[id, null]]),
+      setLoading: (isLoadingTasks) => set({ isLoadingTasks }),
+      setDigestBadge: (digestBadge) => set({ digestBadge }),
+      reset() {
+        waiting.clear()
+        set(EMPTY)
+      },
+    }
+  })
 
 export type TasksStore = ReturnType<typeof createTasksStore>
 
