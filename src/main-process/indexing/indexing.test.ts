@@ -130,9 +130,12 @@ test('whoever waits for the database need not wait for a whole group of notes', 
   const connection = index.getDb()
   const count = () => connection.prepare('SELECT count(*) FROM notes_fts').pluck().get()
   while (!connection.inTransaction) await nextTurn()
-  const found = await getTransactionScope(connection).step(count)
+  const due = connection.prepare('SELECT count(*) FROM notes WHERE indexed_modified IS NULL').pluck()
+  const [found, left] = await getTransactionScope(connection).step(() => [count(), due.get()])
   expect(found).toBeGreaterThan(0)
   expect(found).toBeLessThan(150)
+  // Should the program end here, the next start indexes them all.
+  expect(left).toBe(150)
   await complete
   expect(count()).toBe(150)
   await whenFound()
