@@ -1,12 +1,9 @@
-import { createSerialQueue } from '#shared/serial-queue.ts'
 import { FoundationHttpError, type MutationRequest, type ObjectRevision, VaultRemote } from '../protocol/index.ts'
 
 /** Longer transfers go on by themselves. */
 const PATIENCE_MS = 10_000
 /** Contents that need not wait until a long transfer is done. */
 const SMALL_BYTES = 100_000
-/** Contents up to here share the line, however slow it is; larger ones go one after the other. */
-const SHARING_BYTES = 20_000
 
 /** Thrown for a content that is on its way, or has to wait until another one is through. */
 export const TRANSFER_UNDERWAY = 'transfer_underway'
@@ -20,7 +17,6 @@ interface Transfer {
 export class PatientRemote extends VaultRemote {
   /** Those that took long, until their result is asked for. */
   readonly #transfers = new Map<string, Transfer>()
-  readonly #inTurn = createSerialQueue()
 
   /** Ends with the long transfer that has the line; null if none has. */
   get underway(): Promise<unknown> | null {
@@ -30,17 +26,12 @@ export class PatientRemote extends VaultRemote {
 
   override upload(request: MutationRequest, ciphertext: Uint8Array): Promise<void> {
     const { operationId, itemId } = request
-    return this.#share(itemId, operationId, ciphertext.length, () => super.upload(request, ciphertext))
+    return this.#carry(itemId, operationId, ciphertext.length, () => super.upload(request, ciphertext))
   }
 
   override download(object: ObjectRevision): Promise<Uint8Array> {
     const { itemId, revision, ciphertextBytes } = object
-    return this.#share(itemId, `${itemId} ${revision}`, ciphertextBytes, () => super.download(object))
-  }
-
-  #share<Result>(itemId: string, key: string, bytes: number, start: () => Promise<Result>): Promise<Result> {
-    const carry = () => this.#carry(itemId, key, bytes, start)
-    return bytes > SHARING_BYTES ? this.#inTurn(carry) : carry()
+    return this.#carry(itemId, `${itemId} ${revision}`, ciphertextBytes, () => super.download(object))
   }
 
   async #carry<Result>(itemId: string, key: string, bytes: number, start: () => Promise<Result>): Promise<Result> {

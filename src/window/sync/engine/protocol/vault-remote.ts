@@ -1,4 +1,5 @@
 import { requireUuidV4, type SyncScope, validateSyncScope } from '#shared/sync/binding/index.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import { CHECKPOINT_PAGE_LIMIT, type CheckpointPage, parseCheckpointPage } from './checkpoint.ts'
 import { FoundationHttpError } from './http-error.ts'
@@ -13,6 +14,9 @@ import {
   type RequestOptions,
   SyncRequests,
 } from './sync-requests.ts'
+
+/** Contents up to here share the line, however slow it is; larger ones go one after the other. */
+const SHARING_BYTES = 20_000
 
 const JSON_TYPE = { 'content-type': 'application/json' }
 const BYTES_TYPE = { 'content-type': 'application/octet-stream' }
@@ -49,6 +53,7 @@ export class VaultRemote {
   readonly #scope: SyncScope
   readonly #limits: ProtocolLimits
   readonly #requests: SyncRequests
+  readonly #inTurn = createSerialQueue()
 
   constructor(binding: VaultRemoteBinding, limits: ProtocolLimits, options: RequestOptions) {
     this.#accountId = binding.accountId
@@ -93,7 +98,7 @@ export class VaultRemote {
     require(mutation.kind === 'put' && mutation.object.kind === 'candidate', 'candidate_required')
     const bytes = new Uint8Array(ciphertext)
     requireContent(bytes, mutation.object)
-    const answer = await this.#requests.json({
+    const exchange = {
       path: `/candidates/${mutation.object.id}?epoch=${this.#scope.epoch}`,
       maxBytes: JSON_BODY_LIMIT,
       method: 'PUT',
@@ -104,7 +109,8 @@ export class VaultRemote {
       },
       body: bytes,
       contentBytes: bytes.length,
-    })
+    }
+    const answer = await this.#carry(bytes.length, () => this.#requests.json(exchange))
     requireState(answer, ['uploaded', 'published'])
   }
 
@@ -149,9 +155,14 @@ export class VaultRemote {
   async download(object: ObjectRevision): Promise<Uint8Array> {
     const { ciphertextBytes } = object
     const path = this.#objectPath(object)
-    const bytes = await this.#requests.bytes({ path, maxBytes: ciphertextBytes, contentBytes: ciphertextBytes })
+    const exchange = { path, maxBytes: ciphertextBytes, contentBytes: ciphertextBytes }
+    const bytes = await this.#carry(ciphertextBytes, () => this.#requests.bytes(exchange))
     requireContent(bytes, object)
     return bytes
+  }
+
+  #carry<Result>(bytes: number, work: () => Promise<Result>): Promise<Result> {
+    return bytes > SHARING_BYTES ? this.#inTurn(work) : work()
   }
 
   #objectPath({ itemId, revision, ciphertextBytes }: ObjectRevision): string {

@@ -139,7 +139,8 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     codec,
     attachmentCodec,
     recordCodec,
-    transport,
+    /** For contents that are waited for, however long they take. */
+    transport: new VaultRemote(...remote),
     reconcile,
     withFiles,
     assertCurrent,

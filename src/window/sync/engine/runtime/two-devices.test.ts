@@ -10,7 +10,7 @@ import {
   unlinkSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runOwnedFileWork } from '#main/vault/files/index.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
@@ -346,6 +346,24 @@ test('a file that the line does not carry waits under its name, and the others g
   expect(read(b.folder)).toEqual({ ...notes, 'Four.md': 'four' })
   isBroken.download = false
   expect(await b.sync()).toMatchObject({ state: 'caught_up', waitingFile: undefined })
+  expect(read(b.folder)).toEqual(read(a.folder))
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('a slow line keeps no device from being connected', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'One.md': 'one', 'Two.md': 'two' }, newVault('Slow'))
+  await a.sync()
+  const { platform } = devicePlatform(service, newDeviceData())
+  const slowFetch: typeof fetch = async (url, options) => {
+    const answer = await platform.fetch(url, options)
+    if (String(url).includes('/revisions/')) await vi.advanceTimersByTimeAsync(60_000)
+    return answer
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const target = { kind: 'existing', scope: a.entry.binding.scope } as const
+  const b = await connect(session, {}, target, { fetch: slowFetch }).finally(() => vi.useRealTimers())
+  expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual(read(a.folder))
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
