@@ -139,8 +139,8 @@ function createNotesController(options: NotesControllerOptions) {
     document.activeElement instanceof HTMLElement &&
     document.activeElement.isContentEditable
 
-  function dropRecords(path: string): void {
-    appStore.setState(({ notes }) => ({ notes: removeNotes(notes, path) }))
+  function dropRecords(paths: readonly string[]): void {
+    appStore.setState(({ notes }) => ({ notes: removeNotes(notes, paths) }))
   }
 
   /** The last text is saved before, and nothing is written while the file is on its way. */
@@ -199,9 +199,9 @@ function createNotesController(options: NotesControllerOptions) {
         notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)),
       })),
     /** Another program has deleted the file. */
-    removePath(path: string): void {
-      const closing = tabsBelow(path).filter(({ id }) => !isWrittenIn(id))
-      dropRecords(path)
+    removePaths(paths: readonly string[]): void {
+      const closing = new Set(paths.flatMap(tabsBelow).filter(({ id }) => !isWrittenIn(id)))
+      dropRecords(paths)
       for (const { id } of closing) state().closeTab(id)
     },
     renameInStore(oldPath: string, newPath: string): void {
@@ -297,7 +297,7 @@ function createNotesController(options: NotesControllerOptions) {
           const { success } = await NoteFileService.destroy(db, fs, path, deleteEntry)
           if (!success) return false
           if (closeTabs) for (const { id } of tabsBelow(path)) state().closeTab(id)
-          dropRecords(path)
+          dropRecords([path])
           return true
         }, path)
         if (deleted && refresh) rescanInBackground(vaultPath)

@@ -87,7 +87,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
         log.push(`changed ${changes.map(({ path, activate }) => path + (activate ? '!' : ''))}`)
         records = noteRecords.applyFileChanges(records, changes)
       },
-      removePath: (path) => void (records = removeNotes(records, path)),
+      removePaths: (paths) => void (records = removeNotes(records, paths)),
       renameInStore: (from, to) =>
         void (records = records.map((record) => (record.path === from ? { ...record, path: to } : record))),
       refreshVault: async () => void log.push('list all'),
@@ -216,6 +216,16 @@ test('a list undoes nothing that happens while it is read', async () => {
   ])
 })
 
+test('what a deleted folder held leaves the list in one step', async () => {
+  const names = ['/v/f/a.md', '/v/f/b.md', '/v/f', '/v/c.md']
+  const { send, paths, logged } = start(names.concat('/v/d.md').map((path) => entry(path, 1000, path === '/v/f')))
+  await settle()
+  logged()
+  for (const path of names) send('deleted', { path })
+  await settle(300)
+  expect([paths(), logged()]).toEqual([['/v/d.md'], ['tasks']])
+})
+
 test('notes that arrive while another one goes are indexed', async () => {
   const { held, release } = hold()
   // The vault itself lacks nothing in the index.
@@ -227,8 +237,8 @@ test('notes that arrive while another one goes are indexed', async () => {
   await settle(300)
   send('deleted', { path: '/v/old.md' })
   release()
-  await settle()
-  expect(logged()).toEqual(['tasks', 'index /v/a.md', 'index /v/b.md'])
+  await settle(300)
+  expect(logged().toSorted()).toEqual(['index /v/a.md', 'index /v/b.md', 'tasks'])
 })
 
 test('a note that another program deletes and makes anew is as new as its file', async () => {

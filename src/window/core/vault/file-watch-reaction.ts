@@ -37,7 +37,7 @@ export interface FileWatchDependencies {
     | 'mergeNotes'
     | 'reconcileNotes'
     | 'applyFileChanges'
-    | 'removePath'
+    | 'removePaths'
     | 'renameInStore'
     | 'refreshVault'
     | 'moveToBucket'
@@ -53,6 +53,8 @@ export interface FileWatchDependencies {
 }
 
 const BATCH_MS = 300
+/** A deletion shows soon; a whole folder's come over a second or more. */
+const DELETED_BATCH_MS = 100
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
 const MISSING = 'The vault folder is gone. Yorv goes on by itself once it is back.'
@@ -119,8 +121,10 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   const readings = new Set<Set<string>>()
   const added = new Map<string, Described>()
   const changed = new Map<string, { entry: Described; activate: boolean }>()
+  const deleted = new Set<string>()
   let addTimer: ReturnType<typeof setTimeout> | null = null
   let changeTimer: ReturnType<typeof setTimeout> | null = null
+  let deleteTimer: ReturnType<typeof setTimeout> | undefined
 
   const fail = (error: unknown) => {
     if (!isLive) return
@@ -286,6 +290,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
 
   async function flushAdded(): Promise<void> {
     await untilListed()
+    flushDeleted()
     const paths = [...added.values()].filter(({ isDirectory }) => !isDirectory).map(({ path }) => path)
     try {
       const rows = paths.length ? await events.findNotes(paths) : []
@@ -354,11 +359,21 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     }
   }
 
-  function fileDeleted({ path }: { path: string }): void {
-    invalidate(path)
-    notes.removePath(path)
+  function flushDeleted(): void {
+    clearTimeout(deleteTimer)
+    deleteTimer = undefined
+    if (!deleted.size) return
+    const paths = [...deleted]
+    deleted.clear()
+    notes.removePaths(paths)
     dependencies.reloadTasks()
     dependencies.refreshTags()
+  }
+
+  function fileDeleted({ path }: { path: string }): void {
+    invalidate(path)
+    deleted.add(path)
+    deleteTimer ??= setTimeout(flushDeleted, DELETED_BATCH_MS)
   }
 
   function renameRecords(oldPath: string, newPath: string): void {
@@ -382,7 +397,10 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   function noteMoved({ oldPath, newPath }: NoteMove): void {
-    if (newPath === null) return fileDeleted({ path: oldPath })
+    if (newPath === null) {
+      fileDeleted({ path: oldPath })
+      return flushDeleted()
+    }
     renameRecords(oldPath, newPath)
     knownRows.delete(oldPath)
   }
@@ -414,6 +432,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     for (const remove of removers) remove()
     if (addTimer) clearTimeout(addTimer)
     if (changeTimer) clearTimeout(changeTimer)
+    clearTimeout(deleteTimer)
     events.stopWatching().catch(() => {})
   }
 }

@@ -1,11 +1,11 @@
-import { isBelow, pathBaseName } from '#shared/paths/index.ts'
+import { isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { TextMap } from '../lib/text-map.ts'
 
 /** How a list came from the one before, for callers that keep something made of the whole list. */
 export type NoteListChange =
   | { added: readonly NoteRecord[] }
-  | { removed: string }
+  | { removed: readonly string[] }
   | { renamed: { from: string; to: string } }
 
 /** Where each path stood when it was noted. Entries before it may have gone since: `gone` of them at most. */
@@ -135,10 +135,23 @@ function without(notes: NoteRecord[], places: readonly number[]): NoteRecord[] {
   return gone.size ? notes.filter((_, at) => !gone.has(at)) : notes
 }
 
-/** Takes out a path with everything below it. */
-export function removeNotes(notes: NoteRecord[], path: string): NoteRecord[] {
-  const left = without(notes, placesFrom(notes, path))
-  return left === notes ? notes : derive(notes, left, { removed: path })
+/** Takes out paths with everything below them, in one walk through all notes at most. */
+export function removeNotes(notes: NoteRecord[], paths: readonly string[]): NoteRecord[] {
+  const places = new Set<number>()
+  const folders = new Set<string>()
+  for (const path of paths) {
+    const own = placeOf(notes, path)
+    if (own >= 0) places.add(own)
+    if (notes[own]?.isDirectory !== false) folders.add(path)
+  }
+  if (folders.size) {
+    const shortest = Math.min(...Array.from(folders, ({ length }) => length))
+    const isGone = (folder: string): boolean =>
+      folder.length >= shortest && (folders.has(folder) || isGone(pathDirName(folder)))
+    notes.forEach(({ path }, at) => isGone(pathDirName(path)) && places.add(at))
+  }
+  const left = without(notes, [...places])
+  return left === notes ? notes : derive(notes, left, { removed: paths })
 }
 
 const SHOWN_WITHOUT = /(?!^)(?:\.excalidraw\.md|\.excalidraw|\.md|\.markdown)$/i

@@ -25,7 +25,7 @@ function update(
     for (const note of after)
       if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(vaultFileOf(note))
   } else if ('added' in change) for (const note of change.added) index.add(vaultFileOf(note))
-  else if ('removed' in change) index.remove(change.removed)
+  else if ('removed' in change) for (const path of change.removed) index.remove(path)
   else index.rename(change.renamed.from, change.renamed.to)
 }
 

@@ -29,6 +29,6 @@ test('the lists follow every change of the vault', async () => {
 
   notes = changeNote(notes, '/v/c.md', { quick_capture: false })
   expect((await names())[1]).toBe('')
-  notes = removeNotes(notes, '/v/9.md')
+  notes = removeNotes(notes, ['/v/9.md'])
   expect((await names())[2]).toBe('0.md 1.md 2.md 3.md 4.md 5.md 6.md 7.md')
 })
