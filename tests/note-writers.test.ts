@@ -72,6 +72,18 @@ test('what another program wrote while the user typed is kept as a copy', async 
   expect(await Promise.all(names.map((name) => yorv.read(name)))).toEqual(['theirs\n'])
 })
 
+test('what is typed follows a note whose folder another program has renamed', async () => {
+  yorv = await Driver.start({ notes: { 'Work/Plan.md': 'old\n' } })
+  await open('Plan', 'old')
+  await yorv.type('one ')
+  await rename(join(yorv.vault, 'Work'), join(yorv.vault, 'Garden'))
+  await yorv.type('two ')
+  await yorv.untilSaved('Garden/Plan.md', 'one two old\n')
+  await yorv.type('three ')
+  await yorv.untilSaved('Garden/Plan.md', 'one two three old\n')
+  expect(await readdir(yorv.vault)).not.toContain('Work')
+})
+
 test('a vault that is gone is not made anew, and gets the text once it is back', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv

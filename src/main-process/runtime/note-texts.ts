@@ -18,6 +18,9 @@ export function registerNoteTexts({ channels, pages, protection, indexing, getVa
       pages.broadcast('note-written', { path, version })
       if (size <= LARGEST_INDEXED_NOTE) indexing.indexNoteContent(path, noteBaseName(path))
     },
+    // Before the answer to the page that writes, which then tries again at the new place.
+    noteMoved: (path, newPath) =>
+      pages.broadcast('file-renamed', { oldPath: forwardSlashPath(path), newPath: forwardSlashPath(newPath) }),
   })
 
   channels.handle('runtime:notes:read', async (_page, path, { known, settled } = {}) => {

@@ -18,6 +18,7 @@ let note: string
 let sessions: ReturnType<typeof createProtectionSessions>
 const saveEditors = vi.fn(async (_path: string) => {})
 const noteChanged = vi.fn()
+const noteMoved = vi.fn()
 
 beforeEach(async () => {
   parent = await mkdtemp(join(tmpdir(), 'yorv-note-texts-'))
@@ -26,7 +27,7 @@ beforeEach(async () => {
   await mkdir(vault)
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   sessions = createProtectionSessions(files, () => vault)
-  connectNoteTexts({ getVaultPath: () => vault, protection: sessions, saveEditors, noteChanged })
+  connectNoteTexts({ getVaultPath: () => vault, protection: sessions, saveEditors, noteChanged, noteMoved })
   keepVaultFolder(() => vault)
 })
 afterEach(async () => {
@@ -185,7 +186,7 @@ test.each(['new.md', 'Secret/new.md.yorv-lock'])('%s that arrives in the last mo
       return sessions.hooksOver(access).writeProtectedFile(...given)
     },
   })
-  connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, saveEditors, noteChanged })
+  connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, saveEditors, noteChanged, noteMoved })
   expect(await writeNoteText(path, 'mine', { expected: null })).toMatchObject({ current: { text: 'theirs' } })
   expect((await readNoteText(path))?.text).toBe('theirs')
 })
@@ -207,6 +208,27 @@ test('a vault that is gone, or whose disk is, takes no text', async () => {
   await writeFile(join(vault, 'b.md'), '')
   await rm(note)
   expect([await save(version), await save(null)]).toEqual([{ current: null }, { version: expect.any(String) }])
+})
+
+test('whoever writes to a note that another program has moved is told of its new place', async () => {
+  const folder = join(vault, 'Work')
+  const path = join(folder, 'b.md')
+  await mkdir(folder)
+  await writeFile(path, 'old')
+  const { version } = (await readNoteText(path))!
+  const places = [join(vault, 'b.md'), join(folder, 'c.md'), join(vault, 'New', 'b.md')]
+  const save = () => writeNoteText(path, 'new', { expected: version })
+  for (const place of places) {
+    await rename(...(place.includes('New') ? ([folder, join(vault, 'New')] as const) : ([path, place] as const)))
+    expect(await save()).toEqual({ current: null })
+    expect(noteMoved.mock.lastCall).toEqual([path, place])
+    expect(await writeNoteText(place, 'old', { expected: null })).toMatchObject({ current: { version } })
+    if (place !== places.at(-1)) await rename(place, path)
+  }
+  // A backup by another program, and a note of the same name, are not the one that was written in.
+  await rename(places.at(-1)!, join(vault, 'b.md~'))
+  await writeFile(join(vault, 'b.md'), 'old')
+  expect([await save(), noteMoved.mock.calls.length]).toEqual([{ current: null }, 3])
 })
 
 test("a file that was moved into place for us is no other program's", async () => {

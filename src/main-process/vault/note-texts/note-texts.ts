@@ -12,8 +12,10 @@ import {
 import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import { errorCode, errorWithCode } from '#shared/result.ts'
 import { createLocalFileSystem, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
+import { isPathInside } from '../is-path-inside.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
+import { findMovedFile } from './find-moved-file.ts'
 
 /** What start-up lends to all who read and write notes. Without it there are only the files. */
 export interface NoteTextServices {
@@ -23,6 +25,8 @@ export interface NoteTextServices {
   saveEditors(path: string): Promise<void>
   /** The note was there before, and now holds another text. */
   noteChanged(path: string, version: string, size: number): void
+  /** Another program has moved the note, of which nobody here knows yet. */
+  noteMoved(path: string, newPath: string): void
 }
 
 let services: NoteTextServices | null = null
@@ -168,6 +172,15 @@ function assertVaultIsThere(): void {
   if (vault && (!existsSync(vault) || readdirSync(vault).length === 0)) throw vaultGone()
 }
 
+/** Editors that are told of the new place write there, and make no second note at the old one. */
+async function tellIfMovedHeld(path: string, expected: string): Promise<void> {
+  const vault = services?.getVaultPath()
+  if (!vault || !isPathInside(path, vault)) return
+  const newPath = await findMovedFile(vault, path, (candidate) => versionOf(candidate) === expected)
+  // Some programs move the old file aside just before they put a new one in its place.
+  if (newPath && versionOf(path) === null) services?.noteMoved(path, newPath)
+}
+
 /** The note as it stands on the disk; null when there is none, or none but the known version. Fails for one that is locked. */
 export const readNoteText = (path: string, known?: string): Promise<NoteText | null> =>
   withLockedFileAccess([path], () => (known && versionOf(path) === known ? null : readHeld(path)), { exclusive: false })
@@ -192,7 +205,10 @@ export function writeNoteText(
     check?.()
     if (versionOf(path) !== expected) {
       const current = await readHeld(path)
-      if (!current) assertVaultIsThere()
+      if (!current) {
+        assertVaultIsThere()
+        if (expected) await tellIfMovedHeld(path, expected)
+      }
       return { current }
     }
     if (expected === null) return createHeld(path, text)
