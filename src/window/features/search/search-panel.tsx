@@ -66,11 +66,13 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
   const takesPart = (section: Section) => (isTagScoped ? section === 'tags' : sections.has(section))
   const search = { ...usePassingNotes(filter), sort }
   const wordsFor = (section: Section) => (takesPart(section) ? words : '')
-  const files = useFileResults({ ...search, query: wordsFor('files') })
+  const { files, loading: isNaming } = useFileResults({ ...search, query: wordsFor('files') })
   const { tags, tagNotes } = useTagResults({ ...search, query: wordsFor('tags') })
   const content = useContentResults({ ...search, query: wordsFor('content') })
   // Hundreds of lines are drawn without holding up the next key.
   const matches = useDeferredValue(content.files)
+  const isDrawn = useDeferredValue(content.result) === content.result
+  const isSearching = isNaming || content.loading || !isDrawn
   const matchCount = matches.reduce((total, file) => total + file.matchCount, 0)
 
   const [folded, setFolded] = useState({ of: content.result, files: NONE_FOLDED })
@@ -124,7 +126,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
             autoFocus
           />
           <span className={styles.inField}>
-            {content.loading && <Spinner />}
+            {isSearching && <Spinner />}
             <IconButton
               small
               icon={X}
@@ -161,7 +163,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
         {words && (
           <div className={styles.flow}>
             <span className="hint number" role="status">
-              {content.loading ? 'Searching...' : countOf(count, 'result', 'results')}
+              {isSearching ? 'Searching...' : countOf(count, 'result', 'results')}
             </span>
             {count > 1 && (
               <span className={`end ${styles.sort}`} title="Sort search results">
@@ -257,7 +259,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
             ))}
           </SearchResultSection>
         )}
-        {words && !count && !content.loading && (
+        {words && !count && !isSearching && (
           <EmptyState icon={SearchX} title={`No results for "${words}"`}>
             {isFiltered ? (
               <>

@@ -76,6 +76,26 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
   await page.getByText('Closed').waitFor()
 })
 
+test('the panel says how much it found only once that is to be seen', async () => {
+  await show('panel')
+  const { page } = bench
+  const field = page.getByRole('textbox', { name: 'Search vault' })
+  await field.fill('nowhere')
+  await page.getByText('0 results', { exact: true }).waitFor()
+  await page.evaluate(() => {
+    const told: string[] = []
+    const status = document.querySelector('main [role="status"]')!
+    new MutationObserver(() => {
+      told.push(`${status.textContent}, ${document.querySelectorAll('[data-result]').length} rows`)
+      document.body.dataset.told = told.join('; ')
+    }).observe(status, { characterData: true, childList: true, subtree: true })
+  })
+  await field.fill('master')
+  await page.getByRole('button', { name: 'HARBOUR master' }).waitFor()
+  await page.getByText('1 result', { exact: true }).waitFor()
+  expect(await page.evaluate(() => document.body.dataset.told)).toBe('Searching..., 0 rows; 1 result, 2 rows')
+})
+
 const ranked = (name: string, source: SemanticSearchResult['source']): SemanticSearchResult => ({
   path: `/vault/${name}.md`,
   title: name,

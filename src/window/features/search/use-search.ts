@@ -56,18 +56,19 @@ interface Search extends PassingNotes {
 
 const NOTHING: never[] = []
 
-export function useFileResults({ query, sort, notes, passes }: Search): NoteRecord[] {
-  const [found, setFound] = useState<NoteRecord[]>(NOTHING)
+/** Until the names were looked through, the files are those of the query before. */
+export function useFileResults({ query, sort, notes, passes }: Search): { files: NoteRecord[]; loading: boolean } {
+  const [found, setFound] = useState({ query: '', files: NOTHING as NoteRecord[] })
   const unlockedRoots = appStore((state) => state.unlockedProtectedRoots)
   useEffect(() => {
     if (!query) return
     let isWanted = true
     void findByName(notes, { query, sort, passes, unlockedRoots }, () => isWanted).then((files) => {
-      if (isWanted) setFound(files)
+      if (isWanted) setFound({ query, files })
     })
     return () => void (isWanted = false)
   }, [query, sort, notes, passes, unlockedRoots])
-  return query ? found : NOTHING
+  return query ? { files: found.files, loading: found.query !== query } : { files: NOTHING, loading: false }
 }
 
 const modifiedIn = (notes: readonly NoteRecord[]) => (path: string) => Number(findNote(notes, path)?.modified ?? 0) || 0
