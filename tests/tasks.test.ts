@@ -66,6 +66,21 @@ test('late tasks move to today together, and a task that can not be written come
   expect(await accessibilityFaults(page)).toEqual([])
 })
 
+test('tasks that were ticked right before the end are done in their notes', async () => {
+  const late = addDaysToDate(today, -2)
+  const names = Array.from({ length: 20 }, (_, index) => `Step ${index}.md`)
+  const notes = Object.fromEntries(names.map((name) => [name, `- [ ] Walk 📅 ${late}\n`]))
+  yorv = await Driver.start({ notes: { ...notes, 'Rest.md': `- [ ] Sleep 📅 ${today}\n` } })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await page.getByRole('button', { name: 'Select all' }).click()
+  await page.getByRole('toolbar', { name: 'Selected tasks' }).getByRole('button', { name: 'done' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Sleep' }).getByRole('checkbox', { name: 'Mark done' }).click()
+  await yorv.quit()
+  expect(await yorv.read('Rest.md')).toBe(`- [x] Sleep 📅 ${today} ✅ ${today}\n`)
+  for (const name of names) expect(await yorv.read(name)).toBe(`- [x] Walk 📅 ${late} ✅ ${today}\n`)
+})
+
 test('many tasks change only after a question, a card on its board, and a marked task keeps its mark', async () => {
   const late = addDaysToDate(today, -2)
   const lines = Array.from({ length: 21 }, (_, index) => `- [ ] Step ${index} #Task 📅 ${late}\n`).join('')

@@ -1,3 +1,4 @@
+export { finishBeforeLeaving } from './finish-before-leaving.ts'
 export { createNewestOnly, createNewestRequest } from './newest-only.ts'
 export { formatDuration, formatRelativeTime, relativeAgeLabel } from './relative-time.ts'
 export { taskProgressOf, type TaskProgress } from './task-progress.ts'

@@ -1,5 +1,6 @@
 import { editNoteText, type NoteEdit, type NoteText } from '#shared/notes/index.ts'
 import { createKeyedQueues } from '#shared/serial-queue.ts'
+import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 
 export interface NoteWriter {
@@ -27,7 +28,7 @@ const inTurn = createKeyedQueues()
  * new text, null when the edit left the note alone; fails when something could not be saved.
  */
 export const rewriteNote = (path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> =>
-  inTurn.run(path, () => rewriteNow(path, edit, writer))
+  finishBeforeLeaving(inTurn.run(path, () => rewriteNow(path, edit, writer)))
 
 async function rewriteNow(path: string, edit: NoteEdit, writer: NoteWriter): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })

@@ -13,6 +13,7 @@ import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/ind
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { kanbanController } from '../kanban/kanban-controller.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
+import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
 import { getRuntime } from '../context/runtime-context.ts'
@@ -115,12 +116,13 @@ function createTasksController(options: TasksControllerOptions) {
     return followNote(made.path, content)
   }
 
-  const changeTasks = createNoteChanges({
+  const changeNotes = createNoteChanges({
     vaultDir,
     editTasks: createEditTasks({ store, vaultDir, rewriteTasks }),
     setCardStatuses: options.setCardStatuses,
     trackEvent: report,
   })
+  const changeTasks: typeof changeNotes = (edits, source) => finishBeforeLeaving(changeNotes(edits, source))
 
   /** Returns the tasks that are as they were; the user has been told of their notes. */
   async function changeMany(edits: readonly TaskEdit[], source: string) {

@@ -1,4 +1,4 @@
-import { redo, undo } from '@codemirror/commands'
+import { cursorDocEnd, cursorDocStart, redo, undo } from '@codemirror/commands'
 import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { changeBetween } from '#shared/notes/text-changes.ts'
@@ -244,7 +244,12 @@ class CellEditor {
       if (key === 'z' || key === 'y') this.#travel(cell, event.shiftKey || key === 'y' ? redo : undo)
       // The browser would take the whole note, and leave the cell.
       else if (key === 'a' && !event.shiftKey) selectInCell(cell, 0, cell.textContent.length)
-      else if (key === 'f' || (key === 'h' && !event.shiftKey))
+      // The browser would leave the cell without moving the editor's cursor.
+      else if ((key === 'home' || key === 'end') && !event.shiftKey) {
+        this.leave(cell)
+        this.#view.focus()
+        ;(key === 'home' ? cursorDocStart : cursorDocEnd)(this.#view)
+      } else if (key === 'f' || (key === 'h' && !event.shiftKey))
         return runScopeHandlers(this.#view, event, 'search-panel')
       else {
         const marker = markers.get(event.shiftKey ? `shift-${key}` : key)

@@ -78,6 +78,18 @@ describe('writing in cells', () => {
     expect(await text()).toBe('x\n\n|a|b|\n|:--|--:|\n| **1** | 3 |\n\nnext\ny')
   })
 
+  test('keeps what was typed when a key leads to the end of the note', async () => {
+    await open(`x\n\n${table}\n\ny`)
+    await cell(1, 1).click()
+    await type('3')
+    await press('Control+End')
+    await type('!')
+    await cell(1, 1).click()
+    await press('Control+Home')
+    await type('?')
+    expect(await text()).toBe('?x\n\n|a|b|\n|:--|--:|\n| **1** | 3 |\n\ny!')
+  })
+
   test('leaves a row that was only visited as it is', async () => {
     await open(table)
     await cell(0, 0).click()

@@ -1,5 +1,6 @@
 import { ChevronRight, FileSymlink } from 'lucide-react'
 import { useRef, useState, type MouseEvent, type ReactNode } from 'react'
+import { finishBeforeLeaving } from '#core/lib/index.ts'
 import { namesakeFolder } from '#core/notes/index.ts'
 import {
   isBoardCard,
@@ -63,7 +64,12 @@ function useCompleting() {
     if (completing.has(id)) return
     if (info.type === 'DONE' || info.type === 'CANCELLED') return void changeTask(info, { status: 'open' }, source)
     mark(id, true)
-    setTimeout(() => void changeTask(info, { status: 'done' }, source).finally(() => mark(id, false)), TICK_MS)
+    const change = async () => {
+      await new Promise((resolve) => setTimeout(resolve, TICK_MS))
+      await changeTask(info, { status: 'done' }, source)
+      mark(id, false)
+    }
+    void finishBeforeLeaving(change())
   }
   return { completing, toggle }
 }
