@@ -1,5 +1,5 @@
 export { buildByteFilter, buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
-export { matchExpression, matchInChunks, matchTelling } from './match-expression.ts'
+export { matchExpression, matchInChunks, matchTelling, phraseOf } from './match-expression.ts'
 export { foldSearchText } from './sharp-s.ts'
 export { unspacedWords } from './unspaced-search.ts'
 export { AMONG_NOTES, readHits, wordSearch, type WordHit, type WordHitRow } from './word-search.ts'

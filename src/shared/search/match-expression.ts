@@ -70,20 +70,33 @@ export const matchInChunks = (text: string): string =>
     .map((word) => `"${word}"`)
     .join(' OR ')
 
+/** Finds the words of a text side by side; null for a text without any. */
+export function phraseOf(text: string): string | null {
+  const words = text.match(/[\p{L}\p{M}\p{N}]+/gu)
+  return words && `"${words.join(' ')}"`
+}
+
 /** So many other words may stand between the first and the last. */
 const NEAR = 30
 const MOST_WAYS = 16
+/** A sentence; in a pasted page nobody looks for its very words. */
+const LONGEST_PHRASE = 200
 
-/** Finds the notes in which all words stand near each other, in the title or the text. */
+/**
+ * Finds the notes in which all words stand near each other, in the title or the text. Those that hold the very words in
+ * their order match twice, and so come first.
+ */
 export function matchTogether(text: string): string {
   let ways: string[][] = [[]]
-  for (const word of wordsToFind(text))
+  const words = wordsToFind(text)
+  for (const word of words)
     ways = ways.flatMap((way) => sharpSpellings(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
   const searches = ways.map((way) => {
     // Most words with an "ß" exist nowhere. The first word that is missing ends the search.
     const rareFirst = way.toSorted((one, other) => Number(other.includes('ß')) - Number(one.includes('ß')))
     return way.length > 1 ? `NEAR(${rareFirst.map(begun).join(' ')}, ${NEAR})` : rareFirst.map(begun).join('')
   })
+  if (words.length > 1 && text.length <= LONGEST_PHRASE) searches.unshift(`${phraseOf(text)}*`)
   return `{title content} : (${searches.join(' OR ')})`
 }
 

@@ -3,10 +3,10 @@ import { type ExtractedWikilink, findMentions, isSearchedForMentions, linkMentio
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
+import { phraseOf } from '#shared/search/index.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
-import { phraseOf } from './mentions-in-index.ts'
 import { inTransaction, prepareOnFirstUse } from './prepared.ts'
 
 /** Finds the note that a link's name means. */

@@ -1,16 +1,11 @@
 import type { MentionSearch, MentionsFound, UnlinkedMention } from '#shared/channels/indexing.ts'
 import { anyMentionFinder } from '#shared/markdown'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { phraseOf } from '#shared/search/index.ts'
 import type { Connection } from '../types.ts'
 
 /** Other searches wait for so long. */
 const TURN_MS = 50
-
-/** Finds the words of a name side by side; null for a name without any. */
-export function phraseOf(name: string): string | null {
-  const words = name.match(/[\p{L}\p{M}\p{N}]+/gu)
-  return words && `"${words.join(' ')}"`
-}
 
 const CANDIDATES = `
   SELECT rowid AS id, path, content FROM notes_fts
