@@ -103,7 +103,7 @@ interface ContentMatchGroupProps {
   file: FileMatches
   isFolded: boolean
   onToggle(path: string): void
-  onOpen(path: string, line: number): void
+  onOpen(path: string, match: FindMatch): void
 }
 
 export const ContentMatchGroup = memo(function ContentMatchGroup(props: ContentMatchGroupProps) {
@@ -123,16 +123,16 @@ export const ContentMatchGroup = memo(function ContentMatchGroup(props: ContentM
         <span className="number end">{file.matchCount}</span>
       </button>
       {!isFolded &&
-        file.matches.map(({ lineNumber, lineContent, matchStart, matchEnd }) => (
+        file.matches.map((match) => (
           <button
-            key={`${lineNumber}:${matchStart}`}
+            key={`${match.lineNumber}:${match.matchStart}`}
             type="button"
             className={`row ${styles.match}`}
             data-result
-            onClick={() => onOpen(file.filePath, lineNumber)}
+            onClick={() => onOpen(file.filePath, match)}
           >
-            <span className="number">{lineNumber}</span>
-            <MatchLineHighlight line={lineContent} matchStart={matchStart} matchEnd={matchEnd} />
+            <span className="number">{match.lineNumber}</span>
+            <MatchLineHighlight line={match.lineContent} matchStart={match.matchStart} matchEnd={match.matchEnd} />
           </button>
         ))}
     </div>

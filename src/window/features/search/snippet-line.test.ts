@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { lineOfSnippet } from './snippet-line.ts'
+import { lineOfMatch, lineOfSnippet } from './snippet-line.ts'
 
 const NOTE = '---\r\ntags: boat\r\n---\r\nThe boat\r\nis **very** old.\r\n\r\nAnother boat sails...'
 
@@ -11,4 +11,13 @@ test.each([
   ['The boat', null],
 ])('the match of the snippet %j stands in line %s', (snippet, line) => {
   expect(lineOfSnippet(NOTE, snippet)).toBe(line)
+})
+
+test.each([
+  ['one\nboat\r\nboat', 2],
+  ['boat\n\n\nnew\nboat', 1],
+  ['new\nnew\nnew\nnew\nboat\nboat', 5],
+  ['one\nship', 2],
+])('in %j, the match that stood in line 2 is in line %s', (text, line) => {
+  expect(lineOfMatch(text, { lineNumber: 2, lineContent: 'boat\r' })).toBe(line)
 })
