@@ -86,17 +86,17 @@ test('many tasks change only after a question, a card on its board, and a marked
   const lines = Array.from({ length: 21 }, (_, index) => `- [ ] Step ${index} #Task 📅 ${late}\n`).join('')
   const card = { id: 'c1', text: `Paint 📅 ${late}`, column: 0, position: 0, createdAt: '', updatedAt: '' }
   const board = { version: 1, name: 'Refit', color: 'blue', columns: ['Todo', 'Doing', 'Done'], tasks: [card] }
+  const boardNote = `\`\`\`yorv-kanban\n${JSON.stringify(board)}\n\`\`\`\n`
   yorv = await Driver.start({
-    notes: { 'Steps.md': lines, '_kanban/Refit.md': `\`\`\`yorv-kanban\n${JSON.stringify(board)}\n\`\`\`\n` },
+    notes: { 'Steps.md': lines, '_kanban/Refit.md': boardNote },
     settings: { 'tasks.globalFilter': '#Task' },
   })
   const { page } = yorv
-  // The boards are read when they are listed.
-  await yorv.press('Control+Shift+K')
-  await page.getByText('Refit').last().waitFor()
   await page.getByRole('button', { name: 'Open Tasks' }).click()
   const task = (text: string) => page.getByRole('listitem').filter({ hasText: text }).first()
-  await task('Paint').getByRole('checkbox', { name: 'Mark done' }).click()
+  await task('Paint').waitFor()
+  await yorv.write('_kanban/Refit.md', boardNote.replace('Paint', 'Varnish'))
+  await task('Varnish').getByRole('checkbox', { name: 'Mark done' }).click()
   await yorv.until('the card in the last column', async () =>
     (await yorv.read('_kanban/Refit.md')).includes('"column": 2'),
   )

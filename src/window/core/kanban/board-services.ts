@@ -84,6 +84,17 @@ export const LoadKanbanBoardService = {
   },
 }
 
+export const IndexKanbanBoardService = {
+  call: (db: RuntimeDatabase, fs: FsDriver, path: string) =>
+    answered('IndexKanbanBoardService', () =>
+      boardQueues.run(path, async () => {
+        const board = parseKanbanBoard(await fs.readFile(path))
+        if (board) await indexBoard(db, fs, path, board)
+        return {}
+      }),
+    ),
+}
+
 export const SaveKanbanBoardService = {
   /** Returns the board with all that was changed until then. */
   call: (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange) =>

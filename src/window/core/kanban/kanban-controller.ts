@@ -1,5 +1,6 @@
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { getRuntime } from '../context/runtime-context.ts'
+import { registerFeatureService } from '../registry/feature-services.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -11,6 +12,7 @@ import {
   CreateKanbanBoardService,
   DeleteKanbanBoardService,
   DeleteKanbanTaskService,
+  IndexKanbanBoardService,
   LoadKanbanBoardService,
   SaveKanbanBoardService,
 } from './board-services.ts'
@@ -21,6 +23,15 @@ declare module '../registry/window-events.ts' {
   interface WindowEvents {
     /** After each change of a board. */
     'kanban-board-updated': undefined
+  }
+}
+
+declare module '../registry/feature-services.ts' {
+  interface FeatureServices {
+    boards: {
+      /** After other programs wrote them, or before they are known. */
+      index(paths: readonly string[]): Promise<void>
+    }
   }
 }
 
@@ -62,6 +73,10 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
         CreateKanbanBoardService.call(db, fs, { vaultPath, folder: kanbanFolder(vaultPath), name, color }),
       )
     },
+    /** Has the lists of tasks show the cards that the files hold. */
+    async indexBoards(paths: readonly string[]): Promise<void> {
+      for (const path of paths) await IndexKanbanBoardService.call(db, fs, path)
+    },
     getBoard: (path: string) => LoadKanbanBoardService.call(db, fs, path),
     saveBoard: (path: string, change: BoardChange) => notified(SaveKanbanBoardService.call(db, fs, path, change)),
     /** As in a list of tasks, where a card's column shows as its status. */
@@ -102,3 +117,5 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
 }
 
 export const kanbanController = createKanbanController()
+
+registerFeatureService('boards', { index: kanbanController.indexBoards })

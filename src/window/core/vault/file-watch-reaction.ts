@@ -48,6 +48,8 @@ export interface FileWatchDependencies {
   refreshBus: Subscribe<RefreshHandler>
   noteMoveEvents: Subscribe<(move: NoteMove) => void>
   reloadTasks(): unknown
+  /** Their cards are tasks, too. */
+  boardsChanged(paths: readonly string[]): unknown
   refreshTags(): void
   showError(message: string): void
 }
@@ -167,6 +169,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (size <= LARGEST_INDEXED_NOTE) await events.indexNoteContent(path, titleOf(path), '')
   }
 
+  function followBoards(paths: readonly string[]): void {
+    const boards = paths.filter((path) => path.startsWith(`${vaultPath}/_kanban/`))
+    if (isLive && boards.length) dependencies.boardsChanged(boards)
+  }
+
   /** What was read of a path that has gone since must not bring it back. */
   async function whileReading<Result>(read: (isGone: (path: string) => boolean) => Promise<Result>): Promise<Result> {
     const gone = new Set<string>()
@@ -191,6 +198,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     await events.bulkUpsertNotes(stale)
     const readable = unread.filter(({ size }) => size <= LARGEST_INDEXED_NOTE)
     if (isLive) await events.indexNotes(readable.map(({ record }) => ({ path: record.path, title: record.name })))
+    followBoards(readable.map(({ record }) => record.path))
   }
 
   /** The list of the last time stands at once; reading the disk takes longer. */
@@ -342,6 +350,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
         if (entry.isDirectory || !isMarkdownNotePath(entry.path)) continue
         await index(entry.path, entry.size)
       }
+      followBoards(batch.map(({ entry }) => entry.path))
     }
     inBackground(reindex())
   }

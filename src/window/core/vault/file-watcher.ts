@@ -32,6 +32,7 @@ const dependencies: FileWatchDependencies = {
     void featureService('task-lists')
       ?.loadAll()
       .catch((error) => console.error('[fileWatcher] tasks failed:', error)),
+  boardsChanged: (paths) => featureService('boards')?.index(paths),
   refreshTags: tagsController.refreshSoon,
   showError(message) {
     if (!isIndexFull) uiController.showToast(message, 'error')
