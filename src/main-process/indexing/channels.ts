@@ -48,7 +48,7 @@ export function registerIndexingHandlers({
   })
 
   handleChecked(channels, 'index-notes', { schema: notesSchema, refusal: false }, (_page, notes) => {
-    for (const { path, title } of notes) indexing.indexNoteContent(path, title)
+    for (const { path, title } of notes) indexing.indexNoteInTurn(path, title)
     return true
   })
 

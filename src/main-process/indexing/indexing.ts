@@ -65,8 +65,10 @@ export function createIndexing({
     ...embeddings,
     ...store,
     ...createPurges({ index, getVaultPath, removeEmbeddings: store.removeEmbeddings }),
-    /** Has the note read from the disk and indexed soon. */
-    indexNoteContent: (path: string, title: string): void => noteQueue.add(path, title),
+    /** Has a note that was just written read from the disk and indexed before all others. */
+    indexNoteContent: (path: string, title: string): void => noteQueue.addWritten(path, title),
+    /** Has a note indexed when those before it are. */
+    indexNoteInTurn: (path: string, title: string): void => noteQueue.add(path, title),
     getIndexQueueLength: (): number => noteQueue.length,
     setOnIndexingComplete: (callback: (many: boolean) => void): void => noteQueue.setOnIndexingComplete(callback),
     setSemanticSearchEnabled,

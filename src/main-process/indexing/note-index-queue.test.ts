@@ -1,11 +1,13 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { openIndexDatabase } from '../database/index.ts'
 import type { IndexEntry } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
 
-test('a note that comes while the queue is about to rest is indexed', async () => {
+const connection = openIndexDatabase(':memory:').getDb()
+afterAll(() => void connection.close())
+
+function startQueue(end = async (_found: string[]): Promise<void> => {}) {
   const found: string[] = []
-  const connection = openIndexDatabase(':memory:').getDb()
   const queue = new NoteIndexQueue({
     connection,
     indexer: {
@@ -19,12 +21,29 @@ test('a note that comes while the queue is about to rest is indexed', async () =
     readAhead: { read: async () => new Map(), rest: async () => {} },
     checkpoints: {
       wrote: async () => {},
-      async end() {
-        if (found.length === 1) queue.add('/v/late.md', 'late')
-      },
+      end: () => end(found),
     },
+  })
+  return { queue, found }
+}
+
+test('a note that comes while the queue is about to rest is indexed', async () => {
+  const { queue, found } = startQueue(async (found) => {
+    if (found.length === 1) queue.add('/v/late.md', 'late')
   })
   queue.add('/v/first.md', 'first')
   await vi.waitFor(() => expect(found).toEqual(['first', 'late']))
-  connection.close()
+})
+
+test('what was just written is found long before the rest of a vault, and the windows hear of it', async () => {
+  const { queue, found } = startQueue()
+  const reported: number[] = []
+  queue.setOnIndexingComplete(() => reported.push(found.indexOf('1500')))
+  for (let at = 0; at < 2000; at++) queue.add(`/v/${at}.md`, `${at}`)
+  await vi.waitFor(() => expect(found.length).toBeGreaterThan(0), { interval: 1 })
+  queue.addWritten('/v/1500.md', '1500')
+  await vi.waitFor(() => expect(queue.length).toBe(0))
+  expect(found.indexOf('1500')).toBeLessThan(1000)
+  expect(reported[0]).toBe(found.indexOf('1500'))
+  expect(new Set(found).size).toBe(found.length)
 })

@@ -35,11 +35,13 @@ interface Locked extends EntryToIndex {
 }
 
 /**
- * Notes that wait to be indexed, in the order in which they came; each waits once. They are read from the disk under
- * their own locks, so a save is never indexed half-way.
+ * Notes that wait to be indexed, in the order in which they came, but what was just written before the rest of a vault;
+ * each waits once. They are read from the disk under their own locks, so a save is never indexed half-way.
  */
 export class NoteIndexQueue {
   private readonly waiting = new Map<string, string>()
+  /** Those that wait and go first. */
+  private readonly written = new Map<string, string>()
   private readonly locked: Locked[] = []
   /** Can be found already; what is left to do for them comes after all that cannot. */
   private readonly indexed = new Map<string, IndexedNote>()
@@ -52,15 +54,26 @@ export class NoteIndexQueue {
   }
 
   get length(): number {
-    return this.waiting.size
+    return this.written.size + this.waiting.size
   }
 
   setOnIndexingComplete(callback: (many: boolean) => void): void {
     this.onComplete = callback
   }
 
+  /** Whoever has written a note looks for it at once, however many others wait. */
+  addWritten(path: string, title: string): void {
+    this.waiting.delete(path)
+    this.written.set(path, title)
+    this.start()
+  }
+
   add(path: string, title: string): void {
-    this.waiting.set(path, title)
+    if (!this.written.has(path)) this.waiting.set(path, title)
+    this.start()
+  }
+
+  private start(): void {
     if (this.draining) return
     this.draining = true
     setImmediate(() => void this.drain())
@@ -72,20 +85,24 @@ export class NoteIndexQueue {
     let isPrepared = false
     let reading: Promise<Map<string, NoteAhead>> | undefined
     do {
-      while (this.waiting.size > 0) {
+      while (this.length > 0) {
         const ahead = await reading
-        const batch = firstOf(this.waiting, NOTES_AT_ONCE)
-        for (const [path] of batch) this.waiting.delete(path)
+        const queue = this.written.size > 0 ? this.written : this.waiting
+        const batch = firstOf(queue, NOTES_AT_ONCE)
+        for (const [path] of batch) queue.delete(path)
         // They stay among those that wait, and may be changed until their turn.
-        reading = this.waiting.size > WORTH_A_WORKER ? readAhead.read(this.nextPaths()) : undefined
+        if (queue === this.waiting)
+          reading = this.waiting.size > WORTH_A_WORKER ? readAhead.read(this.nextPaths()) : undefined
         count += batch.length
         // Most of the vault's words can be learned by now, and will be when the last notes are written.
-        if (!isPrepared && count > MANY_NOTES && this.waiting.size < count / 4) {
+        if (!isPrepared && count > MANY_NOTES && this.length < count / 4) {
           isPrepared = true
           tagger.prepareForMany?.()
         }
         // All locks are asked for at once: one asked for while others are held could wait for their waiters.
         await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title, ahead: ahead?.get(path) })))
+        // A search that is open may have looked for them in vain.
+        if (queue === this.written && this.written.size === 0 && this.waiting.size > 0) this.reportComplete(false)
         if (count <= FEW_NOTES) continue
         await nextTurn()
         await checkpoints.wrote(batch.length)
@@ -96,8 +113,8 @@ export class NoteIndexQueue {
       this.reportComplete(count > MANY_NOTES)
       await this.suggestTags()
       // Notes may come during this, too, and no other job would take them.
-      if (this.waiting.size === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
-    } while (this.waiting.size > 0)
+      if (this.length === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
+    } while (this.length > 0)
     this.draining = false
     this.reportComplete(count > MANY_NOTES)
     if (count > MANY_NOTES) void giveMemoryBack(connection)
@@ -131,7 +148,7 @@ export class NoteIndexQueue {
       return from + some.length
     }
 
-    for (let stored = 0, asked = 0; stored < notes.length && this.waiting.size === 0; stored += NOTES_TAGGED_AT_ONCE) {
+    for (let stored = 0, asked = 0; stored < notes.length && this.length === 0; stored += NOTES_TAGGED_AT_ONCE) {
       while (asked < notes.length && suggesting.length < REQUESTS_AHEAD) asked = askForMore(asked)
       const suggested = await suggesting.shift()!
       const some = notes.slice(stored, stored + NOTES_TAGGED_AT_ONCE)
@@ -148,7 +165,7 @@ export class NoteIndexQueue {
 
   /** Changed notes come one by one: written together, they take a fraction of the time. */
   private async gather(): Promise<void> {
-    for (let waited = 0; waited < GATHER_MS && this.waiting.size < NOTES_AT_ONCE; waited++) {
+    for (let waited = 0; waited < GATHER_MS && this.length < NOTES_AT_ONCE; waited++) {
       await new Promise((resolve) => setTimeout(resolve, 1))
     }
   }
