@@ -1,3 +1,4 @@
+import { closeSync, openSync, writeSync } from 'node:fs'
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
@@ -82,6 +83,23 @@ test('what is typed follows a note whose folder another program has renamed', as
   await yorv.type('three ')
   await yorv.untilSaved('Garden/Plan.md', 'one two three old\n')
   expect(await readdir(yorv.vault)).not.toContain('Work')
+})
+
+test('a command whose output goes to a note keeps adding to it while the user writes there', async () => {
+  yorv = await Driver.start({ notes: { 'Log.md': 'old\n' } })
+  await open('Log', 'old')
+  const log = openSync(join(yorv.vault, 'Log.md'), 'a')
+  try {
+    for (const word of ['one', 'two', 'three']) {
+      await yorv.type(`${word} `)
+      await yorv.until(`the word "${word}"`, async () => (await yorv.read('Log.md')).includes(word))
+      writeSync(log, `${word} line\n`)
+    }
+  } finally {
+    closeSync(log)
+  }
+  await yorv.page.locator('.cm-line', { hasText: 'three line' }).waitFor()
+  expect(await yorv.read('Log.md')).toBe('one two three old\none line\ntwo line\nthree line\n')
 })
 
 test('a vault that is gone is not made anew, and gets the text once it is back', async () => {

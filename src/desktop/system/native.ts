@@ -1,4 +1,4 @@
-import { linkSync, lstatSync, renameSync, unlinkSync } from 'node:fs'
+import { closeSync, linkSync, lstatSync, openSync, renameSync, unlinkSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { getSystemErrorMap } from 'node:util'
 
@@ -6,10 +6,17 @@ const AT_FDCWD = -100
 const RENAME_NOREPLACE = 1
 const LOCK_EX = 2
 const LOCK_NB = 4
+const F_SETSIG = 10
+const F_SETLEASE = 1024
+const F_RDLCK = 0
+const F_UNLCK = 2
+const SIGURG = 23
+const EAGAIN = 11
 
 interface Native {
   renameat2(fromFolder: number, from: string, toFolder: number, to: string, flags: number): number
   flock(descriptor: number, operation: number): number
+  fcntl(descriptor: number, command: number, argument: number): number
   malloc_trim(kept: number): number
   errno(): number
 }
@@ -24,6 +31,7 @@ function native(): Native {
   loaded = {
     renameat2: libc.func('int renameat2(int, const char *, int, const char *, unsigned int)'),
     flock: libc.func('int flock(int, int)'),
+    fcntl: libc.func('int fcntl(int, int, int)'),
     malloc_trim: libc.func('int malloc_trim(size_t)'),
     errno: () => koffi.errno(),
   }
@@ -80,6 +88,21 @@ export function renameInSteps(from: string, to: string, link = linkSync): void {
 /** False while another process holds the lock. The system frees it when the holder ends, however it ends. */
 export function lockFile(descriptor: number): boolean {
   return native().flock(descriptor, LOCK_EX | LOCK_NB) === 0
+}
+
+/** Whether any process has the file open to write to it, as far as the disk can tell: it grants no lease on such a file. */
+export function isOpenForWriting(path: string): boolean {
+  const { fcntl, errno } = native()
+  const descriptor = openSync(path, 'r')
+  try {
+    // Who opens the file just now waits for the lease to end. The signal that tells of it would end this process; this one doesn't.
+    if (fcntl(descriptor, F_SETSIG, SIGURG) !== 0) return false
+    if (fcntl(descriptor, F_SETLEASE, F_RDLCK) !== 0) return errno() === EAGAIN
+    fcntl(descriptor, F_SETLEASE, F_UNLCK)
+    return false
+  } finally {
+    closeSync(descriptor)
+  }
 }
 
 /** The C library keeps freed memory for later, which for a process with many threads is much. */

@@ -6,16 +6,20 @@ import {
   fchmodSync,
   fchownSync,
   fsync,
+  ftruncateSync,
   lstatSync,
   openSync,
+  readFileSync,
   renameSync,
   rmSync,
   type Stats,
+  writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
 import { errorCode } from '#shared/result.ts'
+import { isHeldForAppending } from './appending-programs.ts'
 import { SAVE_SUFFIX } from './interrupted-saves.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 
@@ -55,9 +59,27 @@ async function flushToDisk(descriptor: number): Promise<void> {
   }
 }
 
+/** False when the disk has taken a part at most. */
+function writeInPlace(path: string, content: Buffer, check?: () => void): boolean {
+  const descriptor = openSync(path, 'r+')
+  try {
+    check?.()
+    try {
+      writeFileSync(descriptor, content)
+      ftruncateSync(descriptor, content.length)
+      return true
+    } catch {
+      return false
+    }
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
 /**
  * Lets `fill` write a hidden file beside the path and puts it in place when all of it is on the disk.
- * Whenever the process or the machine stops, the path holds the old content or the new, never a part.
+ * Whenever the process or the machine stops, the path holds the old content or the new, never a part. Only a file to
+ * which a program keeps adding is written in its place: the program would go on in the old one, which nobody sees.
  */
 export async function placeFile(
   path: string,
@@ -84,7 +106,10 @@ export async function placeFile(
         closeSync(descriptor)
       }
     }
-    check?.()
+    // A save must not fail for a look at other programs.
+    const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target).catch(() => false))
+    if (isHeld && writeInPlace(target, readFileSync(temporary), check)) return rmSync(temporary)
+    if (!isHeld) check?.()
     if (replace) renameSync(temporary, target)
     else renameNoReplace(temporary, target)
   } catch (error) {

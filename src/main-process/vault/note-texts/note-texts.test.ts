@@ -1,4 +1,4 @@
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, closeSync, openSync, writeSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -96,6 +96,28 @@ test('a line that another program adds while a new text is on its way to the dis
   await rewriting
   const lines = (await text()).split('\n').filter(Boolean)
   expect(lines.toSorted()).toEqual([...theirs, ...numbers.map((number) => `mine ${number}`)].toSorted())
+})
+
+test('a program that keeps a note open to add to it goes on in that note', async () => {
+  await writeFile(note, 'start\n')
+  const log = openSync(note, 'a')
+  try {
+    for (const words of ['long words ', '']) {
+      writeSync(log, 'line\n')
+      await rewriteNote(note, (present) => words + present.replace('long words ', ''))
+    }
+    writeSync(log, 'last\n')
+    expect([await text(), await readdir(vault)]).toEqual(['start\nline\nline\nlast\n', ['a.md']])
+  } finally {
+    closeSync(log)
+  }
+  // One that writes on where it was would garble the new text.
+  const writer = openSync(note, 'r+')
+  writeSync(writer, 'START')
+  await rewriteNote(note, (present) => `new ${present}`)
+  writeSync(writer, 'lost')
+  closeSync(writer)
+  expect(await text()).toBe('new START\nline\nline\nlast\n')
 })
 
 test('another program that goes on writing gets one copy, as long as that loses no line', async () => {

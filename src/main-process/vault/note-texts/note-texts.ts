@@ -111,9 +111,13 @@ async function writeHeld(path: string, text: string, expected?: string | null): 
   const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
   if (!sealed?.handled) await writable.writeFile(path, text, check)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
-  rememberOwn(stateOf(path)!)
-  const version = versionOf(path)!
-  if (!isNew) services?.noteChanged(path, version, Buffer.byteLength(text))
+  const state = stateOf(path)!
+  const size = Buffer.byteLength(text)
+  // A program that adds to the note may have done so again: the next look is to find that, not take it for ours.
+  const isAddedTo = !sealed?.handled && statSync(path).size !== size
+  if (!isAddedTo) rememberOwn(state)
+  const version = `${state}:${isAddedTo ? 'outdated' : ownStates.get(state)}`
+  if (!isNew) services?.noteChanged(path, version, size)
   return version
 }
 
