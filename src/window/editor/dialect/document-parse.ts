@@ -136,9 +136,12 @@ class ParseAhead {
   readonly #view: EditorView
   readonly #start: ReturnType<typeof setTimeout>
   #job: number | undefined
+  /** What was drawn first has seen only the beginning, also if the rest was parsed for somebody else since. */
+  #isPartial: boolean
 
   constructor(view: EditorView) {
     this.#view = view
+    this.#isPartial = view.state.doc.length > longNote
     this.#start = setTimeout(() => this.#plan(), afterFirstFrame)
   }
 
@@ -147,8 +150,7 @@ class ParseAhead {
   }
 
   #plan() {
-    const { doc } = this.#view.state
-    if (this.#job !== undefined || parsedDocument(doc).length === doc.length) return
+    if (this.#job !== undefined || !this.#isPartial) return
     this.#job = requestIdleCallback((idle) => this.#work(idle), { timeout: 200 })
   }
 
@@ -159,8 +161,9 @@ class ParseAhead {
     const time = Math.max(sliceTime, Math.min(idle.timeRemaining(), 2 * sliceTime))
     const tree = parseTo(doc, doc.length, fragmentsOf(known, doc), performance.now() + time)
     for (const read of this.#view.state.facet(readAlong)) read(doc, tree)
-    if (tree.length < doc.length) this.#plan()
-    else this.#view.dispatch({ effects: documentParsed.of(null) })
+    if (tree.length < doc.length) return this.#plan()
+    this.#isPartial = false
+    this.#view.dispatch({ effects: documentParsed.of(null) })
   }
 
   destroy() {

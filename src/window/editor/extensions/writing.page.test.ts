@@ -62,6 +62,7 @@ test.each([
   ['Met Ann #boat‹list›‹Enter›Next', 'Met Ann #boat\nNext|'],
   ['- Met #boat‹list›‹Tab›', '\t- Met #boat|'],
   ['See [[Plan‹list›]]‹Enter›Next', 'See [[Plan]]\nNext|'],
+  ['See [[Plan|mine‹Enter›Next', 'See [[Plan|mine]]\nNext|'],
   ['see /grid‹list›‹Enter›Next', 'see /grid\nNext|'],
   ['the path /tab‹list›‹Enter›Next', 'the path /tab\nNext|'],
   ['on /h1‹Enter›Title', '# on Title|'],

@@ -7,6 +7,7 @@ import { uiController } from '#core/workspace/ui-controller.ts'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
+import { heightOf, keepRoom, measureDrawn } from '../../extensions/drawn-heights.ts'
 import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { actionButton } from '../action-button.ts'
@@ -48,8 +49,13 @@ export class AttachmentWidget extends PlainWidget {
     this.isLocked = !isUnlocked(`${getRuntimeVaultDir()}/${file}`)
   }
 
+  get #room() {
+    return `attachment\n${this.file}\n${this.alias ?? ''}`
+  }
+
   override get estimatedHeight() {
-    return looks[embedKindOf(this.target)].height
+    const known = heightOf(this.#room)
+    return known < 0 ? looks[embedKindOf(this.target)].height : known
   }
 
   override toDOM(view: EditorView) {
@@ -94,7 +100,8 @@ export class AttachmentWidget extends PlainWidget {
       image.height = height
       image.style.height = `${height}px`
     }
-    image.onload = () => view.requestMeasure()
+    keepRoom(image, this.#room)
+    image.onload = () => measureDrawn(view, image, this.#room)
     image.onerror = notFound
     showPicture(image, vaultAssetUrl(this.file))
     return image

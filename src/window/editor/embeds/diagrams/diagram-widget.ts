@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { errorText } from '#shared/result.ts'
 import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
-import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
+import { heightOf, keepRoom, measureDrawn } from '../../extensions/drawn-heights.ts'
 
 /** Each element of the window gets an id of its own. */
 let drawn = 0

@@ -2,6 +2,7 @@ import { codeFolding, foldable, foldedRanges, foldEffect, foldService, unfoldEff
 import { EditorState, Facet, Prec, Transaction, type Extension, type StateEffect, type Text } from '@codemirror/state'
 import { gutter, GutterMarker } from '@codemirror/view'
 import { documentParsed, parseAhead, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
+import { besideFolds } from './beside-folds.ts'
 import { foldKindAt, foldRangeAt } from './fold-ranges.ts'
 import './folding.css'
 
@@ -112,4 +113,5 @@ export const foldingExtension = (options: FoldOptions): Extension => [
   codeFolding({ placeholderText: '…' }),
   foldGutter,
   refuseSwitchedOff,
+  besideFolds,
 ]

@@ -3,6 +3,7 @@ import { parseImageSizeAlt } from '#editor/dialect/index.ts'
 import { isLockedAsset } from '#core/vault/protected-pictures.ts'
 import { showPicture } from '#core/vault/show-picture.ts'
 import { appStore } from '#core/workspace/index.ts'
+import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
 import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
 import { picturePlaces, shownNote } from './picture-places.ts'
@@ -24,6 +25,14 @@ export class ImageWidget extends PlainWidget {
     this.inline = inline
   }
 
+  get #room() {
+    return `picture\n${this.url}\n${this.alt}`
+  }
+
+  override get estimatedHeight() {
+    return this.inline ? -1 : heightOf(this.#room)
+  }
+
   override toDOM(view: EditorView) {
     const container = document.createElement(this.inline ? 'span' : 'div')
     container.className = this.inline ? 'cm-image-container cm-image-inline' : 'cm-image-container'
@@ -38,7 +47,8 @@ export class ImageWidget extends PlainWidget {
       image.style.height = `${height}px`
     }
     if (this.title) image.title = decodeEntities(this.title)
-    image.onload = () => view.requestMeasure()
+    keepRoom(image, this.#room)
+    image.onload = () => measureDrawn(view, image, this.#room)
     const places = picturePlaces(view.state.facet(shownNote)(), decodeEntities(this.url))
     const isLocked = places.some(isLockedAsset)
     const showNext = () => {

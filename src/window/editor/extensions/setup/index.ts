@@ -1,6 +1,7 @@
 export { markdownAutoPairExtension } from './auto-pair.ts'
 export { baseEditorSetup, indentUnitFor, type BaseEditorOptions } from './base-setup.ts'
 export { isCursorInCode, isInCodeBlock, isPositionInCode, isWithin } from './code-position.ts'
+export { cursorInView } from './cursor-in-view.ts'
 export { emptyText } from './empty-text.ts'
 export { computeIndentGuides, indentGuides, type IndentGuide } from './indent-guides.ts'
 export { detectLineDirection, lineDirectionPlugin } from './line-direction.ts'

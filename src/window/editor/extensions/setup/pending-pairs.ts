@@ -101,6 +101,7 @@ function leaveLink(view: EditorView): void {
 export const dropPendingPairs: Command = (view) => {
   if (view.state.readOnly) return false
   leaveMarkPairs(view)
+  leaveLink(view)
   const { state } = view
   const changes = state.selection.ranges
     .filter(({ empty, head }) => empty && !isInCodeBlock(view, head))
@@ -108,7 +109,6 @@ export const dropPendingPairs: Command = (view) => {
     .filter(({ from, to }) => from < to)
   // Undoing must not bring them back.
   if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
-  else leaveLink(view)
   return false
 }
 

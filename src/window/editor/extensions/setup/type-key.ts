@@ -1,4 +1,5 @@
-import { Prec, type Extension } from '@codemirror/state'
+import { foldedRanges } from '@codemirror/language'
+import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { signOf } from '#shared/shortcut-key.ts'
 
@@ -19,11 +20,24 @@ function typeHeldKey(event: KeyboardEvent, view: EditorView): boolean {
   return true
 }
 
-/** The browser joins lines in its own way, which would cost hidden marks behind the selection. */
+function isBesideFold(state: EditorState, position: number): boolean {
+  let isBeside = false
+  foldedRanges(state).between(position, position, () => {
+    isBeside = true
+    return false
+  })
+  return isBeside
+}
+
+/**
+ * The browser joins lines in its own way, which would cost hidden marks behind the selection, and moves the dots of a
+ * folded section into a line of their own.
+ */
 function typeOverLines({ inputType, data, isComposing }: InputEvent, view: EditorView): boolean {
   const { doc, readOnly, selection } = view.state
   const { from, to } = selection.main
-  if (inputType !== 'insertText' || !data || isComposing || readOnly || doc.lineAt(from).to >= to) return false
+  if (inputType !== 'insertText' || !data || isComposing || readOnly || from === to) return false
+  if (doc.lineAt(from).to >= to && !isBesideFold(view.state, to)) return false
   type(view, data)
   return true
 }
