@@ -64,6 +64,16 @@ test('notes after "[["', async () => {
   }
 })
 
+test.each([
+  ['[[p|lan b]] c', '[[Plan]]| c'],
+  ['[[p|lan b|mine]] c', '[[Plan||mine]] c'],
+])('another name for the link %j', async (before, after) => {
+  await type(before, 'l')
+  await shown()
+  await bench.page.keyboard.press('Enter')
+  expect(await bench.text()).toBe(after)
+})
+
 test('Enter chooses the first match also before the list is there; where none comes, the line breaks at once', async () => {
   /** With no time between them. */
   const press = (...keys: string[]) =>

@@ -7,6 +7,7 @@ import type { OfferedCompletion } from './offered-completion.ts'
 import { textBefore } from './text-before.ts'
 
 const LONGEST_LIST = 15
+const LONGEST_NAME = 300
 
 /** Notes after "[[". */
 export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionSource {
@@ -15,12 +16,19 @@ export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionS
     const typed = /\[\[([^\]\n]{0,300})$/.exec(textBefore(state, pos))?.[1]
     // A shell's "[[" is none of ours.
     if (typed === undefined || isPositionInCode(context, pos)) return null
-    const closing = /^\]{0,2}/.exec(state.sliceDoc(pos, pos + 2))![0].length
+    const after = state.sliceDoc(pos, Math.min(state.doc.lineAt(pos).to, pos + LONGEST_NAME))
+    // In a link that stands there already, the name takes the place of the old one, and another wording stays.
+    const isInWording = typed.includes('|')
+    if (isInWording && /^[^[\]]+\]\]/.test(after)) return null
+    const keepsWording = !isInWording && /^[^[\]|]*\|[^[\]]*\]\]/.test(after)
+    const replaced = keepsWording ? /^[^|]*/ : /^[^[\]|]*\]\]|^\]?/
+    const to = pos + replaced.exec(after)![0].length
+    const end = keepsWording ? '' : ']]'
     const known = getNotes()
     const options: OfferedCompletion[] = findNoteNames(known, typed, LONGEST_LIST).map((name) => ({
       label: name,
       detail: 'note',
-      apply: `${name}]]`,
+      apply: `${name}${end}`,
       takenBy: 'Enter',
     }))
     // A heading or another wording may follow the name.
@@ -30,10 +38,10 @@ export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionS
         label: `Create "${typed}"`,
         detail: 'new',
         boost: -100,
-        apply: `${typed}]]`,
+        apply: `${typed}${end}`,
         takenBy: 'Enter',
       })
-    return options.length ? { from: pos - typed.length, to: pos + closing, options, filter: false } : null
+    return options.length ? { from: pos - typed.length, to, options, filter: false } : null
   }
 }
 
