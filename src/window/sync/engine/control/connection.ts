@@ -1,5 +1,6 @@
+import { FoundationAccountError } from '#shared/sync/binding/index.ts'
 import type { ConnectionPreviewHandle, FoundationRuntime } from '../runtime/index.ts'
-import type { SetupTarget } from '../setup/index.ts'
+import type { ConnectionPreviewRecord, SetupTarget } from '../setup/index.ts'
 import { cancelWake, closePreview, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
 import { failureCode } from './failure-code.ts'
 import { foundationSyncStore, INITIAL_SYNC_STATUS } from './foundation-sync-store.ts'
@@ -141,34 +142,77 @@ async function approve(client: EngineClient): Promise<void> {
   const { previewHandle } = client
   const shown = foundationSyncStore.getState().preview
   if (!previewHandle || !shown) throw new Error('preview-required')
-  const binding = await previewHandle.prepare(shown.digest).catch(async (error: unknown) => {
-    // Only what is shown can be approved.
-    if (failureCode(error) === 'preview-changed') await showPreview(client, previewHandle)
-    throw error
-  })
+  const binding = await previewHandle.prepare(shown.digest)
   await closePreview(client)
   showStatus({ binding, prepared: true, preview: null })
 }
 
-export const connect = (client: EngineClient) =>
-  enqueue(client, async () => {
-    const runtime = openRuntimeOf(client, 'account-unavailable')
-    const isCurrent = () => client.runtime === runtime
-    if (!foundationSyncStore.getState().binding || client.previewHandle) await approve(client)
-    const bindingId = foundationSyncStore.getState().binding?.binding.bindingId
-    if (!isCurrent() || !bindingId) return
-    await runtime.resumeSetupPreparation(bindingId)
-    const target = await runtime.preparedTarget(bindingId)
-    if (target === 'new') await runtime.createPreparedRemote(bindingId)
-    await runtime.activatePrepared(bindingId)
-    foundationSyncTelemetry.connected(bindingId, target)
-    const lease = await runtime.openBinding(bindingId, client.vaultPath)
-    if (!isCurrent()) return lease.close()
-    client.lease = lease
-    showStatus({ prepared: false, error: null })
-    await runSyncPass(client)
-    await client.surroundings.refresh(client.vaultPath)
-  })
+async function activate(client: EngineClient, runtime: FoundationRuntime): Promise<void> {
+  const isCurrent = () => client.runtime === runtime
+  if (!foundationSyncStore.getState().binding || client.previewHandle) await approve(client)
+  const bindingId = foundationSyncStore.getState().binding?.binding.bindingId
+  if (!isCurrent() || !bindingId) return
+  await runtime.resumeSetupPreparation(bindingId)
+  const target = await runtime.preparedTarget(bindingId)
+  if (target === 'new') await runtime.createPreparedRemote(bindingId)
+  await runtime.activatePrepared(bindingId)
+  foundationSyncTelemetry.connected(bindingId, target)
+  const lease = await runtime.openBinding(bindingId, client.vaultPath)
+  if (!isCurrent()) return lease.close()
+  client.lease = lease
+  showStatus({ prepared: false, error: null })
+}
+
+const differences = ({ counts }: ConnectionPreviewRecord) => counts.collision + counts.remote_deleted
+
+/** Compares again, and answers whether the user's consent covers it: no more files differ than in what they saw. */
+async function compareAgain(client: EngineClient, runtime: FoundationRuntime): Promise<boolean> {
+  const isCurrent = currency(client)
+  const { binding, preview: shown } = foundationSyncStore.getState()
+  if (!client.previewHandle && binding) {
+    client.previewHandle = await runtime.openPreparedConnectionPreview(binding.binding.bindingId)
+  }
+  const agreed = shown ?? client.previewHandle?.approved
+  const preview = await client.previewHandle?.preview()
+  if (!preview || !isCurrent()) return false
+  showStatus({ preview })
+  return Boolean(preview.approvable && agreed && differences(preview) <= differences(agreed))
+}
+
+/** Failures after which both sides are compared again: files were changed while the connection was set up. */
+const CHANGED = new Set(['preview-changed', 'local-changed', 'remote-changed'])
+const LONGEST_PAUSE = 10_000
+
+/** Answers whether it has to be tried again. */
+async function tryToConnect(client: EngineClient, isRepeated: boolean): Promise<boolean> {
+  const runtime = openRuntimeOf(client, 'account-unavailable')
+  const isStopped = isRepeated && foundationSyncStore.getState().state !== 'syncing'
+  if (client.lease || isStopped) return false
+  showStatus({ state: 'syncing', error: null, errorPath: null })
+  let isAgreed = true
+  try {
+    if (isRepeated) isAgreed = await compareAgain(client, runtime)
+    if (isAgreed) await activate(client, runtime)
+  } catch (error) {
+    if (CHANGED.has(failureCode(error))) return true
+    throw error
+  }
+  if (!isAgreed) throw new FoundationAccountError('preview-changed')
+  await runSyncPass(client)
+  await client.surroundings.refresh(client.vaultPath)
+  return false
+}
+
+/** Goes on until it succeeds while the user writes here, or another device sends. */
+export async function connect(client: EngineClient): Promise<void> {
+  const { generation } = client
+  for (let tries = 0; client.generation === generation; tries++) {
+    const isChanged = await enqueue(client, () => tryToConnect(client, tries > 0))
+    if (!isChanged) return
+    const pause = Math.min(tries * 1000, LONGEST_PAUSE)
+    await new Promise((resolve) => setTimeout(resolve, pause))
+  }
+}
 
 /** Fences a running pass out at once. */
 async function pauseJournal({ lease }: EngineClient): Promise<void> {

@@ -242,13 +242,24 @@ test('an open Conflict Center lists what later passes find, and closes what they
   expect(foundationSyncStore.getState()).toMatchObject({ reviewCases: cases, reviews: [] })
 })
 
-test('a preview that has become wrong is replaced by the present one', async () => {
+test.each([
+  ['goes on when no more files differ', 0, 'synced'],
+  ['asks again when more files differ', 1, 'error: preview-changed'],
+])('connecting while files change %s', async (_, collision, state) => {
   const { sync, bind, runtime } = connected()
   runtime.findBinding = async () => ({ binding: null as never, obstacle: null })
   await bind()
   let files = 1
   const handle = {
-    preview: async () => ({ digest: String(files), target: { kind: 'new' }, local: { files }, remote: {}, issues: [] }),
+    preview: async () => ({
+      digest: String(files),
+      target: { kind: 'new' },
+      local: { files },
+      remote: {},
+      counts: { collision: files === 1 ? 0 : collision, remote_deleted: 0 },
+      issues: [],
+      approvable: true,
+    }),
     async prepare(digest: string) {
       if (digest !== String(files)) throw new FoundationError('Sync preview', 'preview-changed')
       return entry
@@ -260,8 +271,12 @@ test('a preview that has become wrong is replaced by the present one', async () 
   Object.assign(runtime, { openConnectionPreview: async () => handle })
   await sync.preview({ kind: 'new', request: { operationId: 'a', name: 'Notes' } })
   files = 2
-  await expect(sync.connect()).rejects.toThrow('preview-changed')
-  expect(foundationSyncStore.getState()).toMatchObject({ error: 'preview-changed', preview: { local: { files: 2 } } })
+  const connecting = sync.connect().catch((error: Error) => error.message)
+  await vi.advanceTimersByTimeAsync(1000)
+  await connecting
+  expect(shown()).toBe(state)
+  if (state === 'synced') return
+  expect(foundationSyncStore.getState()).toMatchObject({ preview: { local: { files: 2 } } })
   await sync.connect()
   expect(shown()).toBe('synced')
 })

@@ -25,11 +25,14 @@ import {
 import { createCodecs } from './item-codecs.ts'
 import type { RuntimeScope } from './runtime-scope.ts'
 
-/** The prepared plan that the preview may replace. */
+const COMPARISON_HOLDS_MS = 1000
+
+/** What was approved before, and may be replaced. */
 export interface ReplacedSetup {
   bindingId: string
-  digest: string
-  settings: ConnectionPreviewRecord['settings']
+  /** Of the prepared plan; null if its preparation was cut short. */
+  digest: string | null
+  preview: ConnectionPreviewRecord
 }
 
 export type ConnectionPreviewHandle = Awaited<ReturnType<typeof openConnectionPreview>>
@@ -51,6 +54,7 @@ export async function openConnectionPreview(
   const codecs = createCodecs(scope, context)
   let closing: Promise<void> | null = null
   let inspectedAt = -Infinity
+  let compared: { record: ConnectionPreviewRecord; at: number } | null = null
   let approval: { digest: string; entry: Promise<RegistryEntry> } | null = null
 
   const assertOpen = () => {
@@ -86,8 +90,8 @@ export async function openConnectionPreview(
     account,
     root,
     target,
-    excludedPaths: replaced?.settings.excludedPaths,
-    limits: replaced && { ...PREVIEW_LIMITS, files: replaced.settings.scanLimits },
+    excludedPaths: replaced?.preview.settings.excludedPaths,
+    limits: replaced && { ...PREVIEW_LIMITS, files: replaced.preview.settings.scanLimits },
     protocolLimits: limits,
     ...codecs,
     withFiles,
@@ -114,8 +118,21 @@ export async function openConnectionPreview(
     return entry?.binding ?? { bindingId: newId(), ...account, rootId: newId(), scope: cloudScope }
   }
 
+  async function compare(): Promise<ConnectionPreviewRecord> {
+    const record = await preview.preview()
+    compared = { record, at: performance.now() }
+    return record
+  }
+
+  /** What was compared a moment ago needs no second look: the preparation notices every change. */
+  async function approvedRecord(digest: string): Promise<ConnectionPreviewRecord> {
+    const isFresh = compared && performance.now() - compared.at < COMPARISON_HOLDS_MS
+    const isApproved = isFresh && compared!.record.digest === digest && compared!.record.approvable
+    return isApproved ? compared!.record : preview.revalidate(digest)
+  }
+
   async function approve(digest: string): Promise<RegistryEntry> {
-    const approved = await preview.revalidate(digest)
+    const approved = await approvedRecord(digest)
     const binding = await findBinding(approved)
     if (replaced && binding.bindingId !== replaced.bindingId) throw new FoundationSetupError('setup-approval-changed')
     const registry = await scope.registry(context)
@@ -139,7 +156,7 @@ export async function openConnectionPreview(
       if (stored && (stored.state !== 'prepared' || replaced?.digest !== stored.plan.digest)) {
         throw new FoundationSetupError('setup-already-approved')
       }
-      if (!stored && replaced) throw new FoundationSetupError('setup-approval-changed')
+      if (!stored && replaced?.digest) throw new FoundationSetupError('setup-approval-changed')
       const staged = await journal.stagedSetupPlan()
       const isStaged = staged?.preview.digest === digest
       const create = () =>
@@ -170,7 +187,9 @@ export async function openConnectionPreview(
   }
 
   const handle = {
-    preview: () => preview.preview(),
+    /** What the user agreed to before. */
+    approved: replaced?.preview ?? null,
+    preview: compare,
     /** Approves what was shown under this digest. Only a failed approval may be followed by another. */
     async prepare(digest: string): Promise<RegistryEntry> {
       await assertCurrent()

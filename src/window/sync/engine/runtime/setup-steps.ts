@@ -71,10 +71,16 @@ export const activatePrepared = (scope: RuntimeScope, bindingId: string): Promis
 /** Compares again what was approved, but could not be finished. */
 export async function openPreparedConnectionPreview(scope: RuntimeScope, bindingId: string) {
   const prepared = await withLease(scope, bindingId, async (lease) => {
+    const { binding, root } = lease.allocation
+    const staged = (await lease.journal.setup()) ? null : await lease.journal.stagedSetupPlan()
+    if (staged) {
+      const { preview } = staged
+      return { folder: root.canonicalPath, target: preview.target, replaced: { bindingId, digest: null, preview } }
+    }
     const { plan, state, remote } = await approvedSetup(lease)
     if (state !== 'prepared') throw new FoundationSetupError('setup-not-prepared')
-    const { binding, root } = lease.allocation
-    const { target, settings } = plan.preview
+    const { preview } = plan
+    const { target } = preview
     let isCreated = target.kind === 'existing' || remote !== null
     if (!isCreated) {
       // The answer to its creation may have been lost.
@@ -86,7 +92,7 @@ export async function openPreparedConnectionPreview(scope: RuntimeScope, binding
       if (isCreated) await createRemote(scope, lease, plan)
     }
     const next: SetupTarget = isCreated ? { kind: 'existing', scope: binding.scope } : target
-    return { folder: root.canonicalPath, target: next, replaced: { bindingId, digest: plan.digest, settings } }
+    return { folder: root.canonicalPath, target: next, replaced: { bindingId, digest: plan.digest, preview } }
   })
   return openConnectionPreview(scope, prepared.folder, prepared.target, prepared.replaced)
 }

@@ -49,6 +49,7 @@ async function connect(
   files: Record<string, string>,
   target: SetupTarget,
   parts: Partial<FoundationPlatform> = {},
+  whileConnecting: (folder: string) => Promise<unknown> = async () => {},
 ) {
   const folder = tempFolder()
   write(folder, files)
@@ -62,6 +63,7 @@ async function connect(
   await handle.close()
   const { bindingId } = entry.binding
   if (target.kind === 'new') await runtime.createPreparedRemote(bindingId)
+  await whileConnecting(folder)
   await runtime.activatePrepared(bindingId)
   const lease = await runtime.openBinding(bindingId)
 
@@ -104,6 +106,31 @@ test('notes, changes, renames and deletions reach the other device', async () =>
   expect((await a.sync()).state).toBe('caught_up')
   expect(read(a.folder)).toEqual({ 'One.md': 'one, changed', 'New/Deep/Three.md': 'three', 'Moved.md': 'two' })
   expect(existsSync(join(a.folder, 'Empty.md'))).toBe(false)
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('both devices can be written on while the second one is being connected', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'Gone.md': 'gone', 'Changed.md': 'first', 'Same.md': 'same' }, newVault('Notes'))
+  await a.sync()
+  const target: SetupTarget = { kind: 'existing', scope: a.entry.binding.scope }
+  const own = { 'Changed.md': 'first', 'Own.md': 'own', 'Away.md': 'away' }
+  const b = await connect(session, own, target, {}, async (folder) => {
+    write(a.folder, { 'Changed.md': 'second', 'New.md': 'new' })
+    unlinkSync(join(a.folder, 'Gone.md'))
+    await a.sync()
+    write(folder, { 'Own.md': 'own, more', 'Late.md': 'late' })
+    unlinkSync(join(folder, 'Away.md'))
+  })
+  for (const device of [b, a, b]) expect((await device.sync()).state).toBe('caught_up')
+  expect(read(b.folder)).toEqual({
+    'Changed.md': 'second',
+    'Late.md': 'late',
+    'New.md': 'new',
+    'Own.md': 'own, more',
+    'Same.md': 'same',
+  })
+  expect(read(a.folder)).toEqual(read(b.folder))
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 

@@ -25,7 +25,10 @@ function require(condition: unknown, code: string): asserts condition {
   if (!condition) throw new FoundationSetupError(code)
 }
 
-/** Starts sync as it was approved, with every file of the cloud vault received but not yet applied. */
+/**
+ * Starts sync as it was approved, with every file of the cloud vault received but not yet applied. Other changes of
+ * either side since then are found by the first pass, as if they had been made after it.
+ */
 export async function activateBinding(open: ActivationContext): Promise<void> {
   const { journal, allocation, transport, withFiles, assertCurrent } = open
   const { binding, root } = allocation
@@ -34,7 +37,7 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   const { plan } = setup
   assertPlanBinding(plan, binding, root)
   if (setup.state === 'active') return
-  const { settings, remote, local } = plan.preview
+  const { settings, remote } = plan.preview
   require(settings.contentPolicy === CONTENT_POLICY_ID, 'content-policy-changed')
   require(settings.excludedPaths.length === 0, 'custom-exclusions-not-supported')
   const scanner = new SyncTreeScanner(root.canonicalPath, settings.scanLimits)
@@ -43,8 +46,8 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
     await assertCurrent()
     const descriptor = await transport.endpoint()
     require(descriptor.enabled && isSameScope(descriptor.scope, binding.scope), 'remote-unavailable')
-    require(descriptor.headRevision === remote.headRevision, 'remote-changed')
-    return descriptor
+    require(descriptor.headRevision >= remote.headRevision, 'remote-changed')
+    return { ...descriptor, headRevision: remote.headRevision }
   }
 
   const descriptor = await readDescriptor()
@@ -80,8 +83,12 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   const isApproved = isSameJson(snapshot.items, remote.items) && isSameJson(snapshot.states, remote.states ?? [])
   require(isApproved && isSameJson(await readDescriptor(), descriptor), 'remote-changed')
 
+  // What was alike at first and was then changed here would look like two notes made apart.
+  const onBothSides = plan.preview.entries.filter(({ local, remote: other }) => local && other)
   await withFiles(async (files) => {
-    require((await scanner.snapshot(files)).digest === local.digest, 'local-changed')
+    const present = onBothSides.length > 0 ? (await scanner.snapshot(files)).files : []
+    const hashes = new Map(present.map(({ path, sha256 }) => [path, sha256]))
+    require(onBothSides.every(({ path, local }) => hashes.get(path) === local!.sha256), 'local-changed')
     await assertCurrent()
     await journal.activateSetup(plan.digest, snapshot.changes, stage, snapshot.checkpoint)
   })

@@ -144,11 +144,13 @@ export class ConnectionPreview {
     return readRemoteSnapshot({ ...this.#options, transport, descriptor, scanner, limits: this.#limits })
   }
 
-  /** Folder, cloud vault and list of vaults are read twice, so that the record shows one moment. */
+  /**
+   * The folder is read twice, so that the record shows one moment. The cloud vault is read as of one revision: another
+   * device may go on sending.
+   */
   async #inspect(): Promise<ConnectionPreviewRecord> {
     const listed = await this.#select()
     const descriptor = listed && (await this.#endpoint())
-    require(descriptor?.headRevision === listed?.headRevision, 'remote-changed')
     const { maxCiphertextBytes } = descriptor?.limits ?? this.#options.protocolLimits
     const maxFileBytes = maxCiphertextBytes - ENVELOPE_OVERHEAD
     require(maxFileBytes >= 1, 'unsupported-file-limit')
@@ -157,7 +159,7 @@ export class ConnectionPreview {
 
     const local = await readLocal()
     const { items, states } = await this.#remoteItems(scanner, descriptor)
-    if (listed) {
+    if (listed && listed.headRevision === descriptor?.headRevision) {
       const files = items.filter(({ kind }) => kind === 'put')
       const sizeBytes = [...files, ...states].reduce((sum, { ciphertextBytes }) => sum + ciphertextBytes, 0)
       const isSummary = files.length === listed.fileCount && sizeBytes === listed.sizeBytes
@@ -165,8 +167,8 @@ export class ConnectionPreview {
     }
     require((await readLocal()).digest === local.digest, 'local-changed')
     const isUnchanged =
-      (!descriptor || isSameJson(await this.#endpoint(), descriptor)) && isSameJson(await this.#select(), listed)
-    require(isUnchanged, 'remote-changed')
+      !descriptor || isSameJson({ ...(await this.#endpoint()), headRevision: descriptor.headRevision }, descriptor)
+    require(isUnchanged && (await this.#select())?.name === listed?.name, 'remote-changed')
 
     const remoteItems = items.filter(({ path }) => !scanner.isExcluded(path))
     return this.#buildRecord(scanner, local, {

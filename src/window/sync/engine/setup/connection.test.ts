@@ -146,7 +146,7 @@ test('a change between the steps is noticed, and what was sealed and downloaded 
   await deliver(connected)
 
   const existing: SetupTarget = { kind: 'existing', scope: targetScope(target) }
-  const second = await newDevice(account, vaultKey, { 'b.md': 'two' })
+  const second = await newDevice(account, vaultKey, { 'a.md': 'one', 'b.md': 'two' })
   const opened = await second.open(existing)
   const comparison = second.compare(existing)
   const shown = await comparison.preview()
@@ -158,6 +158,7 @@ test('a change between the steps is noticed, and what was sealed and downloaded 
   await opened.preparation.prepare(plan)
 
   second.write('b.md', 'more')
+  second.write('a.md', 'changed')
   await expect(opened.activate()).rejects.toThrow('local-changed')
   const downloads = () => service.requests().filter(({ endpoint }) => endpoint === 'download').length
   const before = downloads()
@@ -170,22 +171,6 @@ test('a change between the steps is noticed, and what was sealed and downloaded 
   await opened.preparation.prepare(revised, plan.digest)
   await opened.activate()
   expect(await opened.journal.status()).toMatchObject({ mode: 'active', received: 1 })
-})
-
-test('a cloud vault that changed since the preview is not connected', async () => {
-  const account = await newSyncAccount(service)
-  const vaultKey = new Uint8Array(randomBytes(32))
-  const first = await newDevice(account, vaultKey, { 'a.md': 'one', 'b.md': 'two' })
-  const target = newTarget()
-  const connected = await first.connect(target)
-  const existing: SetupTarget = { kind: 'existing', scope: targetScope(target) }
-  const second = await newDevice(account, vaultKey, {})
-  const opened = await second.open(existing)
-  await opened.preparation.prepare(
-    createSetupPlan(await second.compare(existing).preview(), opened.binding, randomUUID),
-  )
-  await deliver(connected)
-  await expect(opened.activate()).rejects.toThrow('remote-changed')
 })
 
 test('only a cloud vault that can be used is offered', async () => {

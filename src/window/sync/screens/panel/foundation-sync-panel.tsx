@@ -97,6 +97,9 @@ interface FolderSectionsProps {
 function FolderSections({ vaultPath, hasChanged, ...actions }: FolderSectionsProps) {
   const status = foundationSyncStore()
   const { state, binding, obstacle, prepared, preview, catalogueLoaded, lastChecked, skipped } = status
+  // Also after Settings were closed and opened again.
+  const isConnecting = state === 'syncing' && (!binding || prepared)
+  const connecting = { ...actions, isBusy: actions.isBusy || isConnecting }
 
   useEffect(() => {
     // A failure stands in the store.
@@ -111,9 +114,9 @@ function FolderSections({ vaultPath, hasChanged, ...actions }: FolderSectionsPro
           This folder is still connected to a cloud vault of another account or service, or was copied from elsewhere.
         </p>
       )}
-      {!binding && !obstacle && <ConnectSection {...actions} />}
-      {preview && <ConnectionPreview preview={preview} {...actions} />}
-      {prepared && !preview && <PreparedConnection hasChanged={hasChanged} {...actions} />}
+      {!binding && !obstacle && <ConnectSection {...connecting} />}
+      {preview && <ConnectionPreview preview={preview} {...connecting} />}
+      {prepared && !preview && !isConnecting && <PreparedConnection hasChanged={hasChanged} {...actions} />}
       {binding && !prepared && <ConnectedFolder {...actions} />}
       {lastChecked !== null && (
         <p className={styles.small}>Last checked {new Date(lastChecked).toLocaleTimeString()}</p>
