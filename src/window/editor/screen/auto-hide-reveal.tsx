@@ -44,7 +44,7 @@ export function AutoHideReveal({ notePath, revealSignal = 0, persistent = false,
       onFocus={show}
       onBlur={hideSoon}
     >
-      <div>{children}</div>
+      <div className={styles.content}>{children}</div>
     </footer>
   )
 }

@@ -20,8 +20,8 @@ interface KeptState extends Pick<ShownState, 'scrollTo'> {
 }
 
 /** Keeps undo history, folds and place of a note until its tab shows it again. */
-export function keepState(tabId: string, view: EditorView, path: string): void {
-  const scrollTo = view.scrollDOM.scrollTop ? view.scrollSnapshot() : undefined
+export function keepState(tabId: string, view: EditorView, path: string, isScrolled: boolean): void {
+  const scrollTo = isScrolled ? view.scrollSnapshot() : undefined
   saveEditorState(tabId, path, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), scrollTo }) })
 }
 

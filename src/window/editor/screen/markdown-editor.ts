@@ -65,6 +65,8 @@ export class MarkdownEditor {
   #resting: ReturnType<typeof setTimeout> | undefined
   #narrow = matchMedia(`(max-width: ${BREAKPOINTS.md - 0.02}px)`)
   #stop = new AbortController()
+  /** As the browser reports it: asking while a note opens would lay out the whole window once more. */
+  #isScrolled = false
 
   #home: HTMLElement
 
@@ -73,6 +75,8 @@ export class MarkdownEditor {
     this.#extensions = this.#build()
     this.view = new EditorView({ parent, extensions: this.#lock.of(asHeld) })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
+    const { scrollDOM } = this.view
+    scrollDOM.addEventListener('scroll', () => (this.#isScrolled = scrollDOM.scrollTop > 0))
     const rebuild = () => this.#reconfigure()
     this.#narrow.addEventListener('change', rebuild, { signal: this.#stop.signal })
     const removers = [
@@ -178,6 +182,7 @@ export class MarkdownEditor {
   }
 
   #scrollToTop() {
+    if (!this.#isScrolled) return
     const { scrollDOM } = this.view
     scrollDOM.scrollTop = 0
     // With the focus the view goes back to where it last heard of scrolling, and the browser reports it too late.
@@ -196,7 +201,7 @@ export class MarkdownEditor {
     clearTimeout(this.#resting)
     const { tabId } = this
     const isOpen = tabId !== null && findTab(appStore.getState(), tabId) !== undefined
-    if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path)
+    if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path, this.#isScrolled)
     this.#session = this.#viewer = null
     leaveNote(session, viewer)
   }

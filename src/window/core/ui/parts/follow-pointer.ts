@@ -1,7 +1,8 @@
-import type { PointerEvent as PressEvent } from 'react'
-
 /** `lost`: the system has taken the pointer away, or the element is gone. */
 export type DragEnd = 'released' | 'escaped' | 'lost'
+
+/** An event of React or of the page itself. */
+type Press = Pick<PointerEvent, 'button' | 'pointerId' | 'currentTarget' | 'preventDefault'>
 
 /**
  * Call it in `onPointerDown` to start a drag: `move` is called until the pointer is released, also over an iframe.
@@ -10,7 +11,7 @@ export type DragEnd = 'released' | 'escaped' | 'lost'
  * drag, too.
  */
 export function followPointer(
-  press: PressEvent<HTMLElement | SVGElement>,
+  press: Press,
   move: (event: PointerEvent) => void,
   end?: (how: DragEnd) => void,
   /** The mouse buttons that start it; by default only the left one. */
@@ -18,7 +19,7 @@ export function followPointer(
 ): void {
   if (!buttons.includes(press.button)) return
   press.preventDefault()
-  const element = press.currentTarget
+  const element = press.currentTarget as HTMLElement | SVGElement
   const stop = new AbortController()
   let how: DragEnd = 'lost'
   const leave = () => {

@@ -20,9 +20,15 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const [row, setRow] = useState(29)
   const [range, setRange] = useState({ first: 0, last: Math.ceil(innerHeight / row) })
 
+  /** The visible part as it was last seen: asking for it after a change would lay out the whole window once more. */
+  const seen = useRef({ top: 0, height: 0 })
+
   const look = useCallback(() => {
     const box = list.current
     if (!box) return
+    // The last rows may fade under what lies below the list.
+    const covered = parseFloat(getComputedStyle(box).scrollPaddingBlockEnd) || 0
+    seen.current = { top: box.scrollTop, height: box.clientHeight - covered }
     const next = rowsInView(box.scrollTop, box.clientHeight, row)
     setRange((old) => (old.first === next.first && old.last === next.last ? old : next))
   }, [row])
@@ -44,14 +50,13 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   useLayoutEffect(() => {
     const box = list.current
     if (!box || reveal === undefined || reveal < 0) return
-    const top = reveal * row
-    if (top < box.scrollTop) box.scrollTop = top
-    else {
-      // The last rows may fade under what lies below the list.
-      const visible = box.clientHeight - (parseFloat(getComputedStyle(box).scrollPaddingBlockEnd) || 0)
-      if (top + row > box.scrollTop + visible) box.scrollTop = top + row - visible
-    }
-  }, [reveal, row])
+    if (!seen.current.height) look()
+    const { top, height } = seen.current
+    const next = Math.min(reveal * row, Math.max(top, (reveal + 1) * row - height))
+    if (next === top) return
+    box.scrollTop = next
+    seen.current.top = box.scrollTop
+  }, [reveal, row, look])
 
   const first = Math.min(range.first, Math.max(0, items.length - 1))
   return (

@@ -1,5 +1,5 @@
 import { DAY_MS } from '#shared/paths/index.ts'
-import { consume } from '../links-and-menus/pointer.ts'
+import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { datesOf, pullBar, rangeLabel, type Bar, type DateRange } from './timeline-dates.ts'
 
 function datePreview(): { element: HTMLElement; show(dates: { start: Date; end: Date }, event: MouseEvent): void } {
@@ -22,48 +22,36 @@ function datePreview(): { element: HTMLElement; show(dates: { start: Date; end: 
   }
 }
 
-/** Pulls one end of a bar until the button is released. */
+/** Pulls one end of a bar until the button is released. Escape leaves the bar as it was. */
 export function dragBar(
-  pressed: MouseEvent,
+  pressed: PointerEvent,
   range: DateRange,
-  gone: AbortSignal,
   finish: (lineIndex: number, start: Date, end: Date) => void,
 ): void {
-  const handle = pressed.target instanceof Element ? pressed.target.closest<HTMLElement>('.cm-timeline-handle') : null
-  const bar = handle?.closest<HTMLElement>('.cm-timeline-bar')
-  if (!handle || !bar?.parentElement) return
-  consume(pressed)
-  const edge = handle.dataset.edge as 'left' | 'right'
-  const rowWidth = bar.parentElement.offsetWidth
+  const handle = pressed.currentTarget as HTMLElement
+  const bar = handle.parentElement!
+  const rowWidth = bar.parentElement!.offsetWidth
   const before: Bar = { left: parseFloat(bar.style.left), width: parseFloat(bar.style.width) }
   let current = before
   const preview = datePreview()
-  const { style } = document.body
-  const { cursor, userSelect } = style
-  bar.classList.add('cm-timeline-bar-dragging')
-  Object.assign(style, { cursor: edge === 'left' ? 'w-resize' : 'e-resize', userSelect: 'none' })
-  document.body.append(preview.element)
-
-  const drag = new AbortController()
-  const { signal } = drag
-  const end = () => {
-    drag.abort()
-    bar.classList.remove('cm-timeline-bar-dragging')
-    Object.assign(style, { cursor, userSelect })
-    preview.element.remove()
-  }
-  const move = (event: MouseEvent) => {
-    current = pullBar(before, edge, ((event.clientX - pressed.clientX) / rowWidth) * 100)
-    Object.assign(bar.style, { left: `${current.left}%`, width: `${current.width}%` })
+  const show = ({ left, width }: Bar) => Object.assign(bar.style, { left: `${left}%`, width: `${width}%` })
+  const move = (event: PointerEvent) => {
+    current = pullBar(
+      before,
+      handle.dataset.edge as 'left' | 'right',
+      ((event.clientX - pressed.clientX) / rowWidth) * 100,
+    )
+    show(current)
     preview.show(datesOf(current, range), event)
   }
-  const release = () => {
-    end()
+  bar.classList.add('cm-timeline-bar-dragging')
+  preview.show(datesOf(current, range), pressed)
+  document.body.append(preview.element)
+  followPointer(pressed, move, (how) => {
+    bar.classList.remove('cm-timeline-bar-dragging')
+    preview.element.remove()
+    if (how !== 'released' || current === before) return show(before)
     const dates = datesOf(current, range)
     finish(Number(bar.dataset.lineIndex), dates.start, dates.end)
-  }
-  preview.show(datesOf(current, range), pressed)
-  document.addEventListener('mousemove', move, { signal })
-  document.addEventListener('mouseup', release, { signal })
-  gone.addEventListener('abort', end, { signal })
+  })
 }

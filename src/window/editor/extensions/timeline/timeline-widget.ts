@@ -93,7 +93,6 @@ function drawContent(items: readonly TimelineItem[], range: DateRange, zoomLevel
 }
 
 const OWN_PRESSES = '.cm-timeline-handle, .cm-timeline-zoom-btn, .cm-timeline-export-btn, .cm-timeline-edit-btn'
-const drags = new WeakMap<HTMLElement, AbortController>()
 
 const itemKey = ({ description, start, end, color, lineIndex }: TimelineItem) =>
   [description, +start, +end, color, lineIndex].join('|')
@@ -168,19 +167,12 @@ export class TimelineWidget extends WidgetType {
     scroller.append(content)
     container.append(toolbar, scroller)
 
-    const listeners = new AbortController()
-    drags.set(container, listeners)
-    content.addEventListener('mousedown', (event) => {
-      if (event.button !== 0 || view.state.readOnly) return
-      dragBar(event, range, listeners.signal, (lineIndex, start, end) =>
-        this.updateItemDates(view, lineIndex, start, end),
-      )
-    })
+    for (const handle of content.querySelectorAll<HTMLElement>('.cm-timeline-handle'))
+      handle.addEventListener('pointerdown', (event) => {
+        if (event.button !== 0 || view.state.readOnly) return
+        dragBar(event, range, (lineIndex, start, end) => this.updateItemDates(view, lineIndex, start, end))
+      })
     return container
-  }
-
-  override destroy(container: HTMLElement) {
-    drags.get(container)?.abort()
   }
 
   override ignoreEvent(event: Event) {
