@@ -74,3 +74,22 @@ test('a narrow or enlarged window has its side bars in drawers, and the window b
   await page.setViewportSize({ width: 1300, height: 700 })
   await yorv.row('Alpha').waitFor()
 })
+
+test('among hundreds of folders a note finds its new one by the typed name', async () => {
+  const ports = Array.from({ length: 300 }, (_, number) => [`Sea/Ports/Port ${number}/Pier.md`, ''])
+  yorv = await Driver.start({
+    notes: { 'Boat.md': 'Sails\n', 'Sea/Ports/Zeta/Pier.md': '', ...Object.fromEntries(ports) },
+  })
+  const { page } = yorv
+  await yorv.chooseFor('Boat', 'Move to...')
+  const menu = page.locator('[role=menu]:focus[aria-activedescendant]')
+  await menu.waitFor()
+  expect(await menu.getByRole('menuitem').count()).toBeLessThan(100)
+  await page.keyboard.type('zeta')
+  // What a screen reader says is there, though the list has scrolled far.
+  const reached = () =>
+    menu.evaluate((list) => document.getElementById(list.getAttribute('aria-activedescendant')!)?.textContent)
+  await expect.poll(reached).toBe('Sea/Ports/Zeta')
+  await page.keyboard.press('Enter')
+  await yorv.until('the move', async () => (await inVault('Sea/Ports/Zeta')).join() === 'Boat.md,Pier.md')
+})

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { hapticLight } from '../../platform/platform.ts'
 import { Icon, type IconShape } from './icon.tsx'
+import { VirtualList } from './virtual-list.tsx'
 import './bottom-sheet.css'
 
 export interface SheetAction {
@@ -38,20 +39,21 @@ export function BottomSheet({ open, onClose, title, actions }: BottomSheetProps)
       <div className="bottom-sheet" role="dialog" aria-modal aria-label={title}>
         <i className="grab" />
         {title && <h2 className="cut">{title}</h2>}
-        {actions.map(({ id, label, icon, destructive, onPress }) => (
-          <button
-            key={id}
-            type="button"
-            className={`row ${destructive ? 'destructive' : ''}`}
-            onClick={() => {
-              onPress()
-              onClose()
-            }}
-          >
-            {icon && <Icon of={icon} />}
-            {label}
-          </button>
-        ))}
+        <VirtualList items={actions} keyOf={({ id }) => id} rowHeight="44px">
+          {({ label, icon, destructive, onPress }) => (
+            <button
+              type="button"
+              className={`row ${destructive ? 'destructive' : ''}`}
+              onClick={() => {
+                onPress()
+                onClose()
+              }}
+            >
+              {icon && <Icon of={icon} />}
+              {label}
+            </button>
+          )}
+        </VirtualList>
       </div>
     </div>,
     document.body,

@@ -1,11 +1,12 @@
 import { Check, ChevronRight } from 'lucide-react'
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { create } from 'zustand'
 import { Icon, type IconShape } from './icon.tsx'
 import { Keys } from './keys.tsx'
 import { place, pointSpot, type Side, type Spot } from './place.ts'
 import { moveAlong } from './roving.ts'
+import { VirtualList } from './virtual-list.tsx'
 import './menu.css'
 
 export interface MenuAction {
@@ -148,20 +149,15 @@ function FloatingMenu({ entries, spot, side, onDone, onBack }: FloatingMenuProps
     const part = panel.current
     if (!part) return
     place(part, spot, side)
-    if (onBack) part.querySelector<HTMLElement>('.menu-item:not(:disabled)')?.focus()
+    const list = part.querySelector<HTMLElement>('.virtual-list')
+    if (list) list.focus()
+    else if (onBack) part.querySelector<HTMLElement>('.menu-item:not(:disabled)')?.focus()
     else part.focus({ preventScroll: true })
     // The menu keeps the position at which it was opened.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
-  return (
-    <MenuPanel
-      ref={panel}
-      className={onBack ? 'floating sub' : 'floating'}
-      entries={entries}
-      onDone={onDone}
-      onBack={onBack}
-    />
-  )
+  const shared = { ref: panel, className: onBack ? 'floating sub' : 'floating', onDone, onBack }
+  return isLong(entries) ? <LongPanel entries={entries} {...shared} /> : <MenuPanel entries={entries} {...shared} />
 }
 
 interface LateMenuProps extends Omit<FloatingMenuProps, 'entries'> {
@@ -190,11 +186,125 @@ interface MenuPanelProps {
   ref?: React.Ref<HTMLDivElement>
 }
 
+/** Returns a function that joins letters typed one after the other, and finds the name that they begin. */
+function useTypeAhead() {
+  const typed = useRef({ text: '', at: 0 })
+  return (letter: string, names: string[]): number => {
+    const now = Date.now()
+    const text = (now - typed.current.at < 700 ? typed.current.text : '') + letter.toLowerCase()
+    typed.current = { text, at: now }
+    const known = names.map((name) => name.toLowerCase())
+    const first = known.findIndex((name) => name.startsWith(text))
+    // A folder in others is known by its own name, too.
+    return first >= 0 ? first : known.findIndex((name) => name.includes(`/${text}`))
+  }
+}
+
+const isTyping = ({ key, ctrlKey, metaKey }: React.KeyboardEvent) =>
+  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey
+
+const isBackKey = ({ key }: React.KeyboardEvent) =>
+  key === (document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft')
+
+/** What an entry shows, without the signs at its end. */
+const Words = ({ icon, tint, label, keys, hint }: MenuAction) => (
+  <>
+    {icon && <Icon of={icon} style={tint ? { color: tint } : undefined} />}
+    <span className="cut">{label}</span>
+    {keys && <Keys>{keys}</Keys>}
+    {hint && <span className="hint">{hint}</span>}
+  </>
+)
+
+const isPlain = (entry: MenuEntry): entry is MenuAction =>
+  entry !== 'line' &&
+  !('caption' in entry) &&
+  !entry.entries &&
+  !entry.open &&
+  !entry.disabled &&
+  entry.checked === undefined
+
+const isLong = (entries: MenuEntry[]): entries is MenuAction[] => entries.length > 100 && entries.every(isPlain)
+
+function widestOf(entries: MenuAction[]): MenuAction {
+  const context = document.createElement('canvas').getContext('2d')!
+  context.font = getComputedStyle(document.body).font
+  const widths = entries.map(({ label }) => context.measureText(label).width)
+  return entries[widths.indexOf(widths.reduce((one, other) => Math.max(one, other)))]!
+}
+
+interface LongPanelProps extends MenuPanelProps {
+  entries: MenuAction[]
+}
+
+/** Renders only the visible entries, such as of all folders. The list keeps the focus, and names the entry reached. */
+function LongPanel({ entries, onDone, onBack, className, ref }: LongPanelProps) {
+  const id = useId()
+  const [reached, setReached] = useState(onBack ? 0 : -1)
+  const findTyped = useTypeAhead()
+  const [widest] = useState(() => widestOf(entries))
+
+  const onKeyDown = (event: React.KeyboardEvent) => {
+    const { length } = entries
+    if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
+    else if (isBackKey(event) && onBack) onBack()
+    else if (event.key === 'ArrowDown') setReached((reached + 1) % length)
+    else if (event.key === 'ArrowUp') setReached(reached > 0 ? reached - 1 : length - 1)
+    else if (event.key === 'Home') setReached(0)
+    else if (event.key === 'End') setReached(length - 1)
+    else if (entries[reached] && /^( |Enter)$/.test(event.key)) onDone(entries[reached])
+    else if (isTyping(event)) {
+      const found = findTyped(
+        event.key,
+        entries.map(({ label }) => label),
+      )
+      if (found >= 0) setReached(found)
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <div className={`menu long ${className}`} ref={ref}>
+      {/* Gives the menu its width, whatever is in view. */}
+      <div className="menu-item" aria-hidden>
+        <Words {...widest} />
+      </div>
+      <VirtualList
+        role="menu"
+        tabIndex={-1}
+        aria-activedescendant={reached >= 0 ? `${id}-${reached}` : undefined}
+        items={entries}
+        rowHeight="var(--row)"
+        keyOf={(_, index) => index}
+        reveal={reached}
+        onKeyDown={onKeyDown}
+      >
+        {(entry, index) => (
+          <button
+            type="button"
+            role="menuitem"
+            id={`${id}-${index}`}
+            aria-setsize={entries.length}
+            aria-posinset={index + 1}
+            className={`menu-item ${entry.danger ? 'danger' : ''} ${index === reached ? 'is-hover' : ''}`}
+            data-tip={entry.tip}
+            tabIndex={-1}
+            onClick={() => onDone(entry)}
+          >
+            <Words {...entry} />
+          </button>
+        )}
+      </VirtualList>
+    </div>
+  )
+}
+
 export function MenuPanel({ entries, onDone, onBack, className = '', ref }: MenuPanelProps) {
   const [open, setOpen] = useState<{ action: MenuAction; button: HTMLElement } | null>(null)
   const timer = useRef(0)
   useEffect(() => () => clearTimeout(timer.current), [])
-  const typed = useRef({ text: '', at: 0 })
+  const findTyped = useTypeAhead()
 
   const submenu = open?.action.entries
   const besideEntry = open && {
@@ -214,19 +324,14 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   }
   const onKeyDown = (event: React.KeyboardEvent<HTMLDivElement>) => {
     const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
-    const back = document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft'
     const reached = document.activeElement as HTMLElement
     if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
-    else if (event.key === back && onBack) onBack()
+    else if (isBackKey(event) && onBack) onBack()
     else if (event.key === forward && reached.ariaHasPopup === 'menu') reached.click()
-    else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) {
-      // Typing moves the focus to the entry that starts with the typed letters, or to the folder of that name.
-      const now = Date.now()
-      const text = (now - typed.current.at < 700 ? typed.current.text : '') + event.key.toLowerCase()
-      typed.current = { text, at: now }
+    else if (isTyping(event)) {
       const items = [...event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')]
-      const find = (start: string) => items.find((item) => `\n${item.textContent.toLowerCase()}`.includes(start))
-      ;(find(`\n${text}`) ?? find(`/${text}`))?.focus()
+      const names = items.map((item) => item.textContent)
+      items[findTyped(event.key, names)]?.focus()
     } else return moveAlong(event, { upright: true })
     event.preventDefault()
     event.stopPropagation()
@@ -261,10 +366,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
                 timer.current = window.setTimeout(() => setOpen(entry.entries ? { action: entry, button } : null), 160)
               }}
             >
-              {entry.icon && <Icon of={entry.icon} style={entry.tint ? { color: entry.tint } : undefined} />}
-              <span className="cut">{entry.label}</span>
-              {entry.keys && <Keys>{entry.keys}</Keys>}
-              {entry.hint && <span className="hint">{entry.hint}</span>}
+              <Words {...entry} />
               {entry.checked && <Icon of={Check} className="end" />}
               {entry.entries && <Icon of={ChevronRight} turns className="end" />}
             </button>

@@ -6,7 +6,7 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'chi
   items: readonly Item[]
   /** The height of every row, as a CSS length. */
   rowHeight?: string
-  keyOf(item: Item): Key
+  keyOf(item: Item, index: number): Key
   /** The index of a row that is scrolled into view when the index changes. */
   reveal?: number
   children(item: Item, index: number): ReactNode
@@ -65,7 +65,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       <div className="whole" role="presentation" style={{ height: items.length * row }}>
         <div className="part" role="presentation" style={{ transform: `translateY(${first * row}px)` }}>
           {items.slice(first, range.last).map((item, index) => (
-            <div key={keyOf(item)} role="presentation" style={{ height: row }}>
+            <div key={keyOf(item, first + index)} role="presentation" style={{ height: row }}>
               {children(item, first + index)}
             </div>
           ))}
