@@ -133,7 +133,8 @@ export class TreeWatcher {
       }
       if (status?.isDirectory()) this.meetFolder(parent, name, true).catch(this.options.onError)
       else if (status) this.meetFile(parent, name, true)
-      else if (folder.files.delete(name)) this.report(path, 'remove')
+      // The windows know a note that they have just made before it has settled.
+      else if (folder.files.delete(name) || this.settling.delete(path)) this.report(path, 'remove')
     } catch (error) {
       this.options.onError(error)
     }

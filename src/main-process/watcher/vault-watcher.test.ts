@@ -109,6 +109,18 @@ test('windows hear of what others do to the vault', async () => {
   expect(index.listNotePathsAndTitles().map(({ path }) => path)).toEqual([at('old.md')])
 })
 
+test('a file that goes before it has settled is reported, too: windows may have made it', async () => {
+  await watcher.startWatching(vault)
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+  await vi.waitFor(async () => {
+    writeFileSync(at('brief.md'), '')
+    await pause(10)
+    rmSync(at('brief.md'))
+    await pause(300)
+    expect(events).toContain('file-deleted brief.md')
+  }, 5000)
+})
+
 test('what changes after the vault was listed is heard of once somebody listens', async () => {
   addNote('old.md')
   await watcher.scanVault(vault, () => {})
