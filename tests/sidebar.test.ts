@@ -45,6 +45,23 @@ test('a tag that is chosen in the search shows its notes, also the second time',
   }
 })
 
+test('the search finds what was typed a moment ago, and its line after others came above it', async () => {
+  yorv = await Driver.start({ notes: { 'Boat.md': 'Sails\n' } })
+  const { page } = yorv
+  await yorv.openNote('Boat', 'Sails')
+  await yorv.press('Control+End')
+  await yorv.type('and a quokka')
+  await yorv.press('Control+Shift+F')
+  await page.getByRole('textbox', { name: 'Search vault' }).fill('quokka')
+  const match = page.getByRole('button', { name: 'and a quokka' })
+  await match.waitFor()
+  await page.locator('.cm-content').click()
+  await yorv.press('Control+Home')
+  await yorv.type('New\n\nlines\n')
+  await match.click()
+  await page.locator('.cm-activeLine', { hasText: 'quokka' }).waitFor()
+})
+
 test('a narrow or enlarged window has its side bars in drawers, and the window buttons stay', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first', 'Beta.md': 'second' } })
   const { page } = yorv

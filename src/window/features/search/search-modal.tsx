@@ -1,7 +1,7 @@
 import { FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { displayName } from '#core/note-files/note-titles.ts'
-import type { NoteRecord } from '#core/note-files/index.ts'
+import { openEditorRegistry, type NoteRecord } from '#core/note-files/index.ts'
 import { notesController, readCurrentText, writeIn } from '#core/notes/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import {
@@ -140,7 +140,11 @@ export default function Search({ onClose }: SearchProps) {
   const isFiltered = isSearchFilterActive(filter)
   const indexVersion = useIndexVersion()
 
-  useEffect(() => searchController.prepareSearch(), [])
+  useEffect(() => {
+    searchController.prepareSearch()
+    // So that the index soon has what was typed a moment ago. A note that can't be saved says so itself.
+    openEditorRegistry.flush().catch(() => {})
+  }, [])
 
   const isTooShort = !query.trim() || query.length < 2
   const { data: content, loading } = useDebouncedAsync(

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { createBestFew } from '#core/lib/best-few.ts'
-import type { NoteRecord } from '#core/note-files/index.ts'
+import { openEditorRegistry, type NoteRecord } from '#core/note-files/index.ts'
 import {
   buildSearchFilterPredicate,
   compareContentResults,
@@ -126,6 +126,8 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
     async () => {
       if (!filePaths.length) return emptyFindResult()
       const { signal } = (running.current = new AbortController())
+      // The files lack what was typed a moment ago. A note that can't be saved says so itself.
+      await openEditorRegistry.flush().catch(() => {})
       const request = { query, caseSensitive: false, useRegex: false, filePaths }
       const found = await searchController.findInFiles(request, signal)
       if (!signal.aborted) searchController.unifiedContent()
