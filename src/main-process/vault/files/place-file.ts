@@ -60,13 +60,14 @@ async function flushToDisk(descriptor: number): Promise<void> {
 }
 
 /** False when the disk has taken a part at most. */
-function writeInPlace(path: string, content: Buffer, check?: () => void): boolean {
+async function writeInPlace(path: string, content: Buffer, check?: () => void): Promise<boolean> {
   const descriptor = openSync(path, 'r+')
   try {
     check?.()
     try {
       writeFileSync(descriptor, content)
       ftruncateSync(descriptor, content.length)
+      await flushToDisk(descriptor)
       return true
     } catch {
       return false
@@ -108,7 +109,7 @@ export async function placeFile(
     }
     // A save must not fail for a look at other programs.
     const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target).catch(() => false))
-    if (isHeld && writeInPlace(target, readFileSync(temporary), check)) return rmSync(temporary)
+    if (isHeld && (await writeInPlace(target, readFileSync(temporary), check))) return rmSync(temporary)
     if (!isHeld) check?.()
     if (replace) renameSync(temporary, target)
     else renameNoReplace(temporary, target)
