@@ -43,7 +43,7 @@ export function registerIndexingHandlers({
     refusal: false,
   }
   handleChecked(channels, 'index-note-content', noteContent, (_page, [path, title]) => {
-    indexing.indexNoteContent(path, title)
+    indexing.indexChangedNote(path, title)
     return true
   })
 

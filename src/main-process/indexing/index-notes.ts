@@ -49,6 +49,8 @@ interface Written {
 export type NoteIndexer = ReturnType<typeof createNoteIndexer>
 
 const LONGEST_READING_MS = 250
+/** More than are saved in the second until the watcher reports them. */
+const NOTES_REMEMBERED = 100
 
 /**
  * Rebuilds what the index holds of notes. Each commit writes out the words collected so far and every page touched, so
@@ -79,6 +81,15 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
       report(entry, error)
       return note && { ...entry, ...note }
     }
+  }
+
+  /** The notes indexed last, as they were read. */
+  const latest = new Map<string, Pick<Note, 'title' | 'version'>>()
+
+  function remember({ path, title, version }: Note): void {
+    latest.delete(path)
+    latest.set(path, { title, version })
+    if (latest.size > NOTES_REMEMBERED) latest.delete(latest.keys().next().value!)
   }
 
   /** Each of the later steps may fail alone. */
@@ -183,10 +194,17 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
         if (reconciled) {
           attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, reconciled))
         }
+        if (reconciled) remember(note)
+        else latest.delete(note.path)
         onIndexed(note.path, note.modified)
         return { path: note.path, title: note.title, modified: reconciled ? note.modified : null }
       })
       return { taken, indexed }
+    },
+    /** Whether the file is still the one that was indexed a moment ago. */
+    isCurrent(path: string, title: string): boolean {
+      const note = latest.get(path)
+      return note?.title === title && isUnchanged(path, note)
     },
     /** The last step of a note's indexing. */
     storeSuggestions: (notes: readonly IndexedNote[], suggested: readonly SuggestedTags[]): Promise<void> =>

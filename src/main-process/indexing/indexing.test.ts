@@ -95,6 +95,17 @@ tags: [Alpha, "#Beta"]
   expect(index.getAutoTagsForNote(path)).toEqual([])
 })
 
+test('a change that was indexed with its save is not indexed again, but what comes after it is', async () => {
+  const path = save('a.md', 'first')
+  await whenComplete()
+  indexing.indexChangedNote(path, 'a')
+  expect(indexing.getIndexQueueLength()).toBe(0)
+  writeFileSync(path, 'other')
+  indexing.indexChangedNote(path, 'a')
+  await whenComplete()
+  expect(index.searchContent('other')).toMatchObject([{ path }])
+})
+
 test('a note waits once, and a locked one holds up none of the others', async () => {
   const path = save('a.md', 'first')
   indexing.indexNoteContent(path, 'Second')

@@ -67,6 +67,10 @@ export function createIndexing({
     ...createPurges({ index, getVaultPath, removeEmbeddings: store.removeEmbeddings }),
     /** Has a note that was just written read from the disk and indexed before all others. */
     indexNoteContent: (path: string, title: string): void => noteQueue.addWritten(path, title),
+    /** For a change that the watcher saw: a save by Yorv itself is indexed by then. */
+    indexChangedNote(path: string, title: string): void {
+      if (!indexer.isCurrent(path, title)) noteQueue.addWritten(path, title)
+    },
     /** Has a note indexed when those before it are. */
     indexNoteInTurn: (path: string, title: string): void => noteQueue.add(path, title),
     getIndexQueueLength: (): number => noteQueue.length,

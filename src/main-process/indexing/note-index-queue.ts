@@ -7,7 +7,7 @@ import type { SuggestedTags, TagSuggester } from './tag-suggestions.ts'
 
 interface Options {
   connection: Connection
-  indexer: NoteIndexer
+  indexer: Pick<NoteIndexer, 'indexNotes' | 'storeSuggestions'>
   tagger: TagSuggester
   readAhead: ReadAhead
   checkpoints: Checkpoints

@@ -47,7 +47,7 @@ export function readNoteForIndexing(
   }
 }
 
-export function isUnchanged(path: string, { version }: ReadNote): boolean {
+export function isUnchanged(path: string, { version }: Pick<ReadNote, 'version'>): boolean {
   const now = lstatSync(path, { throwIfNoEntry: false })
   return now !== undefined && versionOf(now) === version
 }
