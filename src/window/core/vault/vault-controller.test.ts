@@ -70,6 +70,16 @@ test('a window finds its tabs again, and forgets vaults that are gone', async ()
   expect(uiStore.getState()).toMatchObject({ sidebarCollapsed: false, rawMode: true })
 })
 
+test('when the index had to begin anew, the window goes on with its vault and tabs', async () => {
+  const { controller, stored } = start({})
+  appStore.setState({ vaultPath: '/a', onboardingComplete: true })
+  state().openNote('/a/x.md')
+  const { tabs } = state()
+  await controller.loadSettings()
+  expect(state()).toMatchObject({ vaultPath: '/a', recentVaults: ['/a'], onboardingComplete: true, tabs })
+  expect(stored).toMatchObject({ vaultPath: '/a', session: workspaceSessionWriter.serialize(state()) })
+})
+
 test('a vault that was named when the program started is in the list of vaults', async () => {
   const { controller, stored } = start({ vaultPath: '/a' })
   await controller.loadSettings()

@@ -102,9 +102,18 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         uiStore.getState().setFileTreeHeight(stored.fileTreeHeight)
         if (stored.rawMode) uiStore.getState().setRawMode(true)
         if (stored.sidebarCollapsed !== null) uiStore.getState().setSidebarCollapsed(stored.sidebarCollapsed)
-        const { vaultPath, recentVaults, session } = stored
+        const { session } = stored
+        let { vaultPath, recentVaults } = stored
+        // A damaged index that began anew has forgotten the vault, and the window has not.
+        const isForgotten = vaultPath === null && shown.vaultPath !== null
+        if (isForgotten) {
+          vaultPath = shown.vaultPath!
+          recentVaults = [vaultPath]
+          await preferences.set('vaultPath', vaultPath)
+        }
         // The window shows its workspace already, and what the user has opened there stays open.
-        const isInUse = vaultPath !== null && vaultPath === shown.vaultPath && hasSessionChanged(state(), shown)
+        const isInUse =
+          isForgotten || (vaultPath !== null && vaultPath === shown.vaultPath && hasSessionChanged(state(), shown))
         appStore.setState({
           vaultPath,
           recentVaults,
