@@ -74,6 +74,20 @@ test('what is typed right after the keys that open something stands in it, and n
   await yorv.untilSaved('Beta.md', 'crane second\n')
 })
 
+test('what is typed before the window has its note again stands where the user had stopped', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n\nlast\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  await yorv.press('Control+Home', 'End')
+  await yorv.untilSessionHolds('Alpha.md')
+  await whileLoading(async () => {
+    await page.reload({ waitUntil: 'commit' })
+    await page.locator('.window-frame').waitFor()
+    await yorv.type(' heron')
+  }, /note-screen/)
+  await yorv.untilSaved('Alpha.md', 'first heron\n\nlast\n')
+})
+
 test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   for (const [show, mode, name] of [

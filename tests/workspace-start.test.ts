@@ -1,5 +1,6 @@
 import { mkdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
@@ -8,9 +9,14 @@ afterEach(() => yorv?.close())
 
 const tabs = () => yorv.page.getByRole('tablist', { name: 'Open notes' }).getByRole('tab')
 
-test('a restart brings back the open notes', async () => {
-  yorv = await Driver.start({ notes: { 'One.md': '# One' } })
-  await yorv.openNote('One', 'One')
+test('a restart brings back the open notes, each where it was left', async () => {
+  const lines = Array.from({ length: 300 }, (_, i) => `Line ${i}.`)
+  yorv = await Driver.start({ notes: { 'One.md': lines.join('\n\n') } })
+  await yorv.openNote('One', 'Line 0.')
+  await yorv.press(...Array<string>(5).fill('PageDown'))
+  const scrolled = () => yorv.page.locator('.cm-scroller').evaluate(({ scrollTop }) => scrollTop)
+  await expect.poll(scrolled).toBeGreaterThan(1000)
+  const before = await scrolled()
   await yorv.press('Control+n')
   await yorv.untilSessionHolds('Untitled.md')
   await yorv.quit()
@@ -18,6 +24,8 @@ test('a restart brings back the open notes', async () => {
   await yorv.page.locator('.cm-content').waitFor()
   await expect.poll(() => tabs().allInnerTexts()).toEqual(['One', 'Untitled'])
   await expect.poll(() => yorv.page.title()).toBe('Untitled - Yorv')
+  await tabs().first().click()
+  await expect.poll(async () => Math.abs((await scrolled()) - before)).toBeLessThan(2)
 })
 
 test('a woken note is still awake after a restart', async () => {
@@ -89,10 +97,11 @@ test('a note from outside brings its folder along, and so does a folder', async 
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan' } })
   const [letters, recipes] = ['Letters', 'Recipes'].map((name) => join(yorv.folder, name)) as [string, string]
   for (const folder of [letters, recipes]) await mkdir(folder)
-  await writeFile(join(letters, 'Dear.md'), 'Dear heron')
+  await writeFile(join(letters, 'Dear heron.md'), 'Dear heron')
   await writeFile(join(recipes, 'Soup.md'), 'Soup')
   await yorv.quit()
-  await yorv.launch([join(letters, 'Dear.md')])
+  // As file managers name it.
+  await yorv.launch([pathToFileURL(join(letters, 'Dear heron.md')).href])
   await yorv.page.locator('.cm-content', { hasText: 'Dear heron' }).waitFor()
   await yorv.quit()
   await yorv.launch([recipes])

@@ -1,5 +1,6 @@
 import { type Stats, statSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
 const MARKDOWN_FILE_EXTENSIONS = ['.md', '.markdown']
 
@@ -12,18 +13,27 @@ function statusOf(path: string): Stats | null {
   }
 }
 
+/** File managers pass addresses such as file:///home/me/A%20note.md. */
+function pathOf(argument: string, workingFolder: string): string | null {
+  if (!argument || argument.startsWith('-')) return null
+  if (!/^file:/i.test(argument)) return resolve(workingFolder, argument)
+  try {
+    return fileURLToPath(argument)
+  } catch {
+    return null
+  }
+}
+
 /** The absolute path when the argument names an existing folder. */
 export function resolveFolderArgument(argument: string, workingFolder: string): string | null {
-  if (!argument || argument.startsWith('-')) return null
-  const path = resolve(workingFolder, argument)
-  return statusOf(path)?.isDirectory() ? path : null
+  const path = pathOf(argument, workingFolder)
+  return path && statusOf(path)?.isDirectory() ? path : null
 }
 
 /** The absolute path when the argument names an existing Markdown file. */
 export function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {
-  if (!argument || argument.startsWith('-')) return null
-  const path = resolve(workingFolder, argument)
-  if (!MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())) return null
+  const path = pathOf(argument, workingFolder)
+  if (!path || !MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())) return null
   return statusOf(path)?.isFile() ? path : null
 }
 

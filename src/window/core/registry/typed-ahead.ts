@@ -64,7 +64,7 @@ export function useViewLoads(isLoading: boolean): void {
 
 /** Keys and pastes that came too early, for one field or for whatever opens. They count later, in their order. */
 class HeldKeys {
-  readonly #field: Element | null
+  #field: Element | null
   readonly #held: (Input | (() => void))[] = []
   readonly #openings: Promise<unknown>[] = []
   #pressed: Input | undefined
@@ -81,6 +81,10 @@ class HeldKeys {
 
   waitFor(opening: Promise<unknown>) {
     this.#openings.push(opening)
+  }
+
+  moveTo(field: Element) {
+    this.#field = field
   }
 
   push(next: Input | (() => void)) {
@@ -195,4 +199,26 @@ export function afterKeysIn(field: Element, step: () => void): boolean {
   if (waits) held.push(step)
   else step()
   return waits
+}
+
+let foundFirstText = (_field: HTMLElement) => {}
+
+/** After a start, somebody types before the editor of the open note has been loaded. */
+export function holdKeysForFirstText(): void {
+  const { body } = document
+  const opening = new Promise<void>((resolve) => {
+    foundFirstText = (field) => {
+      if (document.activeElement === body) field.focus({ preventScroll: true })
+      forFields.get(body)?.moveTo(field)
+      resolve()
+    }
+    setTimeout(resolve, LONGEST_WAIT)
+  })
+  holdKeysIn(body, opening)
+}
+
+/** What was typed before there was a text belongs to this one. */
+export function takeFirstKeys(field: HTMLElement): void {
+  foundFirstText(field)
+  foundFirstText = () => {}
 }

@@ -4,6 +4,7 @@ import { EditorState, Transaction, type Extension } from '@codemirror/state'
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
+import { findPlace } from './kept-places.ts'
 import { changesBetween } from '#shared/notes/index.ts'
 
 const fields = { history: historyField, folds: foldState }
@@ -25,21 +26,31 @@ export function keepState(tabId: string, view: EditorView, path: string, isScrol
   saveEditorState(tabId, path, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), scrollTo }) })
 }
 
-export function createState(tabId: string, path: string, text: string, extensions: Extension): ShownState {
+function restoreState(tabId: string, path: string, text: string, extensions: Extension): ShownState | null {
   const kept = restoreEditorState(tabId, path)?.json as KeptState | undefined
-  if (kept) {
-    try {
-      const state = EditorState.fromJSON(kept, { extensions }, fields)
-      const { scrollTo } = kept
-      if (kept.doc === text) return { state, scrollTo }
-      const since = state.update({
-        changes: changesBetween(kept.doc, text),
-        annotations: Transaction.addToHistory.of(false),
-      })
-      return { state: since.state, scrollTo: scrollTo?.map(since.changes) }
-    } catch (error) {
-      console.warn('[Editor] The kept state cannot be read:', error)
-    }
+  if (!kept) {
+    const doc = docOf(text)
+    const place = findPlace(tabId, path, doc)
+    return (
+      place && { state: EditorState.create({ doc, selection: place.selection, extensions }), scrollTo: place.scrollTo }
+    )
+  }
+  const state = EditorState.fromJSON(kept, { extensions }, fields)
+  const { scrollTo } = kept
+  if (kept.doc === text) return { state, scrollTo }
+  const since = state.update({
+    changes: changesBetween(kept.doc, text),
+    annotations: Transaction.addToHistory.of(false),
+  })
+  return { state: since.state, scrollTo: scrollTo?.map(since.changes) }
+}
+
+export function createState(tabId: string, path: string, text: string, extensions: Extension): ShownState {
+  try {
+    const restored = restoreState(tabId, path, text, extensions)
+    if (restored) return restored
+  } catch (error) {
+    console.warn('[Editor] The kept state cannot be read:', error)
   }
   const doc = docOf(text)
   // Where nothing but a heading stands, as in a new daily note, writing goes on below it.

@@ -21,6 +21,7 @@ import {
   useNoteAt,
 } from '#core/workspace/index.ts'
 import { findAppBridge, requireAppBridge } from '#core/runtime/index.ts'
+import { takeFirstKeys } from '#core/registry/typed-ahead.ts'
 import { LockedItem } from '#core/notes/locked-item.tsx'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isNativeMobile, shellController } from '#core/platform/index.ts'
@@ -97,6 +98,11 @@ function useMarkdownEditor(tabId: string, path: string) {
 
 /** A note opens to be written in, unless the user is busy elsewhere. */
 function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote, isFocused: boolean) {
+  // Somebody types before the note has been read: its editor keeps these keys until then.
+  const takeKeysEarly = useEffectEvent(() => {
+    if (editor && isFocused) takeFirstKeys(editor.view.contentDOM)
+  })
+  useEffect(() => takeKeysEarly(), [editor])
   const takeFocus = useEffectEvent(() => {
     const isBusy = document.activeElement?.matches('input, textarea, [role="tree"], [role="menu"], [role="menu"] *')
     const experiment = onboardingExperiment.read()

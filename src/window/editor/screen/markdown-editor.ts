@@ -16,6 +16,7 @@ import { getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
 import { editorTheme } from './editor-theme.ts'
 import { opensAsBoard } from './opens-as-board.ts'
 import { createState, keepState } from './editor-state-json.ts'
+import { keepPlace } from './kept-places.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
 import { resolveLink } from './note-names.ts'
 
@@ -63,6 +64,7 @@ export class MarkdownEditor {
   #extensions: Extension
   #vim: Extension | null = null
   #resting: ReturnType<typeof setTimeout> | undefined
+  #moving: ReturnType<typeof setTimeout> | undefined
   #narrow = matchMedia(`(max-width: ${BREAKPOINTS.md - 0.02}px)`)
   #stop = new AbortController()
   /** As the browser reports it: asking while a note opens would lay out the whole window once more. */
@@ -75,10 +77,15 @@ export class MarkdownEditor {
     this.#extensions = this.#build()
     this.view = new EditorView({ parent, extensions: this.#lock.of(asHeld) })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
+    const { signal } = this.#stop
     const { scrollDOM } = this.view
-    scrollDOM.addEventListener('scroll', () => (this.#isScrolled = scrollDOM.scrollTop > 0))
+    scrollDOM.addEventListener('scroll', () => {
+      this.#isScrolled = scrollDOM.scrollTop > 0
+      this.#moved()
+    })
+    addEventListener('pagehide', () => this.#keepPlace(), { signal })
     const rebuild = () => this.#reconfigure()
-    this.#narrow.addEventListener('change', rebuild, { signal: this.#stop.signal })
+    this.#narrow.addEventListener('change', rebuild, { signal })
     const removers = [
       settingsStore.subscribe(({ settings }, before) => {
         if (watchedSettings.some((key) => settings[key] !== before.settings[key])) rebuild()
@@ -94,7 +101,7 @@ export class MarkdownEditor {
           unlockedProtectedRoots !== before.unlockedProtectedRoots && this.#refresh(),
       ),
     ]
-    this.#stop.signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
+    signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
   }
 
   #refresh() {
@@ -202,8 +209,20 @@ export class MarkdownEditor {
     const { tabId } = this
     const isOpen = tabId !== null && findTab(appStore.getState(), tabId) !== undefined
     if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path, this.#isScrolled)
+    if (isOpen) this.#keepPlace()
     this.#session = this.#viewer = null
     leaveNote(session, viewer)
+  }
+
+  /** A kill leaves no time for it, so it is kept whenever the user has come to rest. */
+  #moved() {
+    clearTimeout(this.#moving)
+    this.#moving = setTimeout(() => this.#keepPlace(), 1000)
+  }
+
+  #keepPlace() {
+    clearTimeout(this.#moving)
+    if (this.#session && this.tabId !== null) keepPlace(this.tabId, this.#session.path, this.view, this.#isScrolled)
   }
 
   get isReading(): boolean {
@@ -328,7 +347,10 @@ export class MarkdownEditor {
         },
       }),
       editorTheme(),
-      EditorView.updateListener.of((update) => update.docChanged && this.#changed(update)),
+      EditorView.updateListener.of((update) => {
+        if (update.docChanged) this.#changed(update)
+        if (update.docChanged || update.selectionSet) this.#moved()
+      }),
     ]
   }
 

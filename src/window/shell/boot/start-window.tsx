@@ -5,7 +5,7 @@ import { fileWatcher } from '#core/vault/index.ts'
 import { startTranslations } from '#core/language/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor, holdKeysForFirstText } from '#core/registry/typed-ahead.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
 import { captureCrashException, registerCrashReporter } from '#core/telemetry/index.ts'
@@ -41,7 +41,9 @@ function startMainWindow() {
   followVaultPath()
   const active = activePath()
   // The editor is fetched while the frame is drawn.
-  if (active) void fileViewFor(active)?.load()
+  const view = active ? fileViewFor(active) : undefined
+  void view?.load()
+  if (view?.id === 'note') holdKeysForFirstText()
   keepWorkspace()
   giveMemoryBack()
   addEventListener('pagehide', () => void saveAll())

@@ -1,0 +1,60 @@
+import { EditorSelection, type Text } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { localTextStorage } from '#core/platform/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
+
+/** By line and column, which still lead close to the place when another program has changed the note. */
+interface Place {
+  path: string
+  line: number
+  column: number
+  /** The first line on show, and how much of it is above the page; null where nothing is scrolled. */
+  top: { line: number; hidden: number } | null
+}
+
+const KEY = 'yorv.places'
+const MOST_TABS = 200
+
+function readPlaces(): [tabId: string, place: Place][] {
+  try {
+    const places: unknown = JSON.parse(localTextStorage.get(KEY) ?? '[]')
+    return Array.isArray(places) ? places : []
+  } catch {
+    return []
+  }
+}
+
+function topOf(view: EditorView): Place['top'] {
+  const edge = view.scrollDOM.getBoundingClientRect().top
+  const { from } = view.lineBlockAtHeight(edge - view.documentTop)
+  // Measured as scrolling to it does, which goes by the words and not by the line around them.
+  const top = view.coordsAtPos(from)?.top ?? edge
+  return { line: view.state.doc.lineAt(from).number, hidden: edge - top }
+}
+
+/** Remembers beyond the end of the program where in its note a tab was left. */
+export function keepPlace(tabId: string, path: string, view: EditorView, isScrolled: boolean): void {
+  if (isLockedFilePath(path)) return
+  const { doc, selection } = view.state
+  const line = doc.lineAt(selection.main.head)
+  const place: Place = {
+    path,
+    line: line.number,
+    column: selection.main.head - line.from,
+    top: isScrolled ? topOf(view) : null,
+  }
+  const others = readPlaces().filter(([id]) => id !== tabId)
+  localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_TABS)))
+}
+
+export function findPlace(tabId: string, path: string, doc: Text) {
+  const place = readPlaces().find(([id]) => id === tabId)?.[1]
+  if (place?.path !== path) return null
+  const { line, column, top } = place
+  const lineAt = (number: number) => doc.line(Math.min(Math.max(number, 1), doc.lines))
+  const { from, to } = lineAt(line)
+  return {
+    selection: EditorSelection.cursor(Math.min(from + column, to)),
+    scrollTo: top ? EditorView.scrollIntoView(lineAt(top.line).from, { y: 'start', yMargin: -top.hidden }) : undefined,
+  }
+}
