@@ -27,6 +27,6 @@ interface PressedWith extends PressedKey {
 export const isCommandPress = (event: PressedWith): boolean =>
   (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
 
-/** What the key writes into a text, if it does. */
+/** What the key writes into a text, if it does. Keys without a sign may report a control character. */
 export const signOf = (event: PressedWith): string | null =>
-  isCommandPress(event) || [...event.key].length !== 1 ? null : event.key
+  isCommandPress(event) || [...event.key].length !== 1 || event.key < ' ' ? null : event.key
