@@ -73,6 +73,11 @@ export function createIndexing({
     },
     /** Has a note indexed when those before it are. */
     indexNoteInTurn: (path: string, title: string): void => noteQueue.add(path, title),
+    /** Before the index is emptied for another vault. */
+    async forgetVault(): Promise<void> {
+      await noteQueue.forgetAll()
+      embeddingQueue.forgetWaiting()
+    },
     getIndexQueueLength: (): number => noteQueue.length,
     setOnIndexingComplete: (callback: (many: boolean) => void): void => noteQueue.setOnIndexingComplete(callback),
     setSemanticSearchEnabled,

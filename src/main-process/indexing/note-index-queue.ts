@@ -47,6 +47,8 @@ export class NoteIndexQueue {
   private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
   private draining = false
+  /** What is written into the index just now. */
+  private writing: Promise<unknown> = Promise.resolve()
   private onComplete: ((many: boolean) => void) | null = null
 
   constructor(options: Options) {
@@ -71,6 +73,13 @@ export class NoteIndexQueue {
   add(path: string, title: string): void {
     if (!this.written.has(path)) this.waiting.set(path, title)
     this.start()
+  }
+
+  /** For a vault that is left: once this is done, nothing more is written of the notes that have come until now. */
+  async forgetAll(): Promise<void> {
+    for (const notes of [this.waiting, this.written, this.indexed]) notes.clear()
+    await this.writing
+    this.indexed.clear()
   }
 
   private start(): void {
@@ -100,7 +109,10 @@ export class NoteIndexQueue {
           tagger.prepareForMany?.()
         }
         // All locks are asked for at once: one asked for while others are held could wait for their waiters.
-        await Promise.all(batch.map(([path, title]) => this.indexUnderLock({ path, title, ahead: ahead?.get(path) })))
+        this.writing = Promise.all(
+          batch.map(([path, title]) => this.indexUnderLock({ path, title, ahead: ahead?.get(path) })),
+        )
+        await this.writing
         // A search that is open may have looked for them in vain.
         if (queue === this.written && this.written.size === 0 && this.waiting.size > 0) this.reportComplete(false)
         if (count <= FEW_NOTES) continue
@@ -152,10 +164,13 @@ export class NoteIndexQueue {
       while (asked < notes.length && suggesting.length < REQUESTS_AHEAD) asked = askForMore(asked)
       const suggested = await suggesting.shift()!
       const some = notes.slice(stored, stored + NOTES_TAGGED_AT_ONCE)
+      if (!this.indexed.has(some[0]!.path)) return
       // Those that are left when other notes come have their turn again after them.
       for (const { path } of some) this.indexed.delete(path)
       try {
-        await indexer.storeSuggestions(some, suggested)
+        const storing = indexer.storeSuggestions(some, suggested)
+        this.writing = storing.catch(() => {})
+        await storing
         if (isBulk) await checkpoints.wrote(some.length)
       } catch (error) {
         console.error('[AutoTag] Error storing tags:', error)

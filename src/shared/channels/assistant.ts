@@ -104,6 +104,8 @@ export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
   /** The same for many notes at once. */
   indexNotes: request<(notes: readonly { path: string; title: string }[]) => boolean>()('index-notes'),
+  /** Before the index is emptied for another vault: notes of the old one that still wait must not come into it. */
+  forgetVault: request<() => void>()('forget-vault'),
   getIndexQueueLength: request<() => number>()('get-index-queue-length'),
   resetAIData: request<() => boolean>()('reset-ai-data'),
   /** While the user still types: the first search would wait for its worker to start. */

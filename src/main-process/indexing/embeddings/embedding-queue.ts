@@ -65,6 +65,12 @@ export class EmbeddingQueue {
     if (!this.running) setTimeout(() => void this.run(), FIRST_PASS_MS).unref()
   }
 
+  forgetWaiting(): void {
+    this.waiting.clear()
+    this.unstored.clear()
+    this.progress.total = this.progress.done
+  }
+
   private async run(): Promise<void> {
     if (this.running || !this.options.store.isVectorStoreReady()) return
     this.running = true

@@ -46,6 +46,11 @@ export class WaitingNotes {
     }
   }
 
+  clear(): void {
+    this.modifiedBy.clear()
+    this.sorted.length = 0
+  }
+
   remove({ path }: WaitingNote): void {
     this.modifiedBy.delete(path)
   }

@@ -15,6 +15,7 @@ function start(stored: Record<string, string>, port: VaultPort = {}, canSwitchVa
     pathExists: async (path) => !path.includes('gone'),
     stopWatching: async () => log.push('stop watching'),
     startWatching: async (path) => (log.push(`watch ${path}`), true),
+    forgetVault: async () => void log.push('stop indexing'),
     forceReindex: async () => (log.push('empty the index'), true),
     scanVault: async (path) => {
       log.push(`scan ${path}`)
@@ -152,6 +153,7 @@ test('nothing of the old vault reaches the new one', async () => {
     'stop watching',
     'store leftVaultSessions',
     'store session',
+    'stop indexing',
     'empty the index',
     'store vaultPath',
     'store recentVaults',

@@ -8,7 +8,10 @@ import { scanVaultOnce } from './scan-vault.ts'
 
 /** What a platform does for vault folders; any member may be missing. */
 export type VaultPort = Partial<
-  Pick<AppBridge, 'pathExists' | 'canBeVault' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching'>
+  Pick<
+    AppBridge,
+    'pathExists' | 'canBeVault' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching' | 'forgetVault'
+  >
 > & {
   scanVault?(vaultPath: string): Promise<ScannedEntry[]>
   /** Makes the index ready for another vault; answers whether nothing of the old one is left in it. */
@@ -25,6 +28,7 @@ export function getVaultPort(): VaultPort {
       createFreshVault: bridge?.createFreshVault,
       startWatching: bridge?.startWatching,
       stopWatching: bridge?.stopWatching,
+      forgetVault: bridge?.forgetVault,
       scanVault: bridge?.scanVault && scanVaultOnce,
       forceReindex: (nextVault) => getRuntime().searchIndexes.forceReindex(nextVault),
     }
@@ -58,6 +62,7 @@ export const vaultOperations = {
     (await port.scanVault?.(vaultPath)) ?? [],
   /** Fails when rows of the old vault are still there. */
   async forceReindex(port: VaultPort, nextVault: string): Promise<void> {
+    await port.forgetVault?.()
     if ((await port.forceReindex?.(nextVault)) === false) throw new Error('The index could not be reset')
   },
 }
