@@ -73,8 +73,8 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     addEventListener(type, ({ clientX, clientY }) => Object.assign(pointer, { x: clientX, y: clientY }), true)
   }
 
-  function run({ id, role }: BridgeMenuItem) {
-    if (!role) return void ask('bridge:menu-choice', id)
+  function run({ id, role }: BridgeMenuItem): Promise<void> | undefined {
+    if (!role) return ask('bridge:menu-choice', id)
     if (editCommands.has(role)) return void ask('bridge:edit-command', role as EditCommand)
     const commands: Record<string, () => void> = {
       reload: () => void savePage().then((saved) => saved && location.reload()),
@@ -92,7 +92,7 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     const focused = document.activeElement
     const choose = (item: BridgeMenuItem) => {
       if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
-      run(item)
+      return run(item)
     }
     const loadSubmenu = ({ id }: BridgeMenuItem) => ask('bridge:submenu', id)
     dispatchEvent(new CustomEvent<MenuRequest>(MENU_EVENT, { detail: { items, ...pointer, choose, loadSubmenu } }))
@@ -140,7 +140,7 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     const item = event.defaultPrevented ? undefined : find(applicationMenu, event)
     if (!item) return
     event.preventDefault()
-    run(item)
+    void run(item)
   }
   // Put behind the page's own listeners anew, which need not ask the main process.
   const putLast = () => {

@@ -1,12 +1,13 @@
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
-import { forwardSlashPath, noteBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, noteBaseName } from '#shared/paths/index.ts'
 import { saveNoteInPages } from '../shell/save-pages.ts'
 import { keepVaultFolder } from '../vault/files/index.ts'
 import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
 
 /** Reads and writes notes for the windows, and notifies the editors of every write. */
-export function registerNoteTexts({ channels, pages, protection, indexing, getVaultPath, assertInsideVault }: Context) {
+export function registerNoteTexts(context: Context) {
+  const { channels, pages, protection, indexing, getVaultPath, assertInsideVault, pendingRenames } = context
   const saveEditors = (path: string) => saveNoteInPages(pages, forwardSlashPath(path))
   keepVaultFolder(getVaultPath)
   connectNoteTexts({
@@ -19,8 +20,12 @@ export function registerNoteTexts({ channels, pages, protection, indexing, getVa
       if (size <= LARGEST_INDEXED_NOTE) indexing.indexNoteContent(path, noteBaseName(path))
     },
     // Before the answer to the page that writes, which then tries again at the new place.
-    noteMoved: (path, newPath) =>
-      pages.broadcast('file-renamed', { oldPath: forwardSlashPath(path), newPath: forwardSlashPath(newPath) }),
+    noteMoved(path, newPath) {
+      const oldPath = forwardSlashPath(path)
+      // The windows follow our own renames by themselves, and may have another note at the old place by now.
+      if ([...pendingRenames].some((renamed) => isAtOrBelow(oldPath, renamed))) return
+      pages.broadcast('file-renamed', { oldPath, newPath: forwardSlashPath(newPath) })
+    },
   })
 
   channels.handle('runtime:notes:read', async (_page, path, { known, settled } = {}) => {

@@ -135,7 +135,8 @@ export interface MenuRequest {
   items: BridgeMenuItem[]
   x: number
   y: number
-  choose(item: BridgeMenuItem): void
+  /** Returns when the main process has done what it does for the item, if that is its task. */
+  choose(item: BridgeMenuItem): Promise<void> | undefined
   /** For an item that came without its submenu. */
   loadSubmenu(item: BridgeMenuItem): Promise<BridgeMenuItem[]>
 }

@@ -1,5 +1,5 @@
 import { NoteModel, type NoteInput } from '#shared/database/index.ts'
-import { isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -10,6 +10,21 @@ export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string,
   // Asked first, since the write reads what it finds, and returns it.
   if (await fs.exists(path)) return false
   return 'version' in (await requireAppBridge().writeNoteText(path, text, { expected: null }))
+}
+
+/** Old paths of files that are being renamed. */
+const leftPaths = new Set<string>()
+const HEARD_LATE = 1000
+
+/** Whoever hears of the rename late would take a new file at the old path for the one that was there. */
+export async function whileLeaving<Result>(given: string, rename: () => Promise<Result>): Promise<Result> {
+  const path = forwardSlashPath(given)
+  leftPaths.add(path)
+  try {
+    return await rename()
+  } finally {
+    setTimeout(() => leftPaths.delete(path), HEARD_LATE)
+  }
 }
 
 export interface NewNoteFile {
@@ -25,9 +40,10 @@ export const createUnderFreeName = (
   { folder, name, suffix, text }: NewNoteFile,
   numbered = (count: number) => `${name} (${count})`,
 ): Promise<string> =>
-  takeFreeName(name, numbered, async (free) =>
-    (await createNoteFile(fs, `${folder}/${free}${suffix}`, text)) ? free : null,
-  )
+  takeFreeName(name, numbered, async (free) => {
+    const path = `${folder}/${free}${suffix}`
+    return !leftPaths.has(path) && (await createNoteFile(fs, path, text)) ? free : null
+  })
 
 /** The file is there whatever becomes of this: an index without room catches up once there is some. */
 export async function indexNewNote(

@@ -15,6 +15,7 @@ import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
 import { openDailyNoteInWorkspace } from './open-daily-note-in-workspace.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
@@ -146,11 +147,13 @@ function createNotesController(options: NotesControllerOptions) {
   /** The last text is saved before, and nothing is written while the file is on its way. */
   async function relocate(path: string, work: () => Promise<FileOperationResult>): Promise<FileOperationResult> {
     try {
-      return await openEditorRegistry.run(async () => {
-        const result = await work()
-        if (result.success && result.newPath) controller.renameInStore(path, result.newPath)
-        return result
-      }, path)
+      return await whileLeaving(path, () =>
+        openEditorRegistry.run(async () => {
+          const result = await work()
+          if (result.success && result.newPath) controller.renameInStore(path, result.newPath)
+          return result
+        }, path),
+      )
     } catch (error) {
       console.error('[notesController] save before the change failed:', error)
       return { success: false, error: 'The note could not be saved.' }

@@ -5,6 +5,7 @@ import {
   type MenuRequest,
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
+import { holdKeysFor } from '../registry/typed-ahead.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { askQuestion } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'
@@ -41,7 +42,11 @@ const entriesOf = (items: BridgeMenuItem[], request: Pick<MenuRequest, 'choose' 
       entries: item.hasLateSubmenu
         ? async () => entriesOf(await request.loadSubmenu(item), request)
         : item.submenu && entriesOf(item.submenu, request),
-      run: () => request.choose(item),
+      run() {
+        const chosen = request.choose(item)
+        // It may open a field, such as that for a new name, in which the user types at once.
+        if (chosen) holdKeysFor(chosen)
+      },
     }
   })
 
