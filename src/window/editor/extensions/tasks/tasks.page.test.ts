@@ -83,7 +83,7 @@ Clear due date, Reschedule, Clear scheduled date, Go to source note, Delete task
   )
   expect(await bench.page.locator('.task-popmenu-row-active').innerText()).toContain('Medium')
   await bench.page.keyboard.press('Escape')
-  expect(await bench.page.locator('.task-popmenu').count()).toBe(0)
+  await bench.page.locator('.task-popmenu').waitFor({ state: 'detached' })
 
   await choose('None')
   expect(await bench.text()).toBe('x\n- [ ] a ⏳ 2025-01-02 📅 2025-01-01|')
