@@ -1,14 +1,24 @@
-import type { ChangeSet } from '@codemirror/state'
+import type { ChangeDesc, ChangeSet } from '@codemirror/state'
 import { changesBetween } from '#shared/notes/index.ts'
 
 const countLines = (text: string) => text.split('\n').length
 
+/** Whether the changes wrote or deleted something in these lines of the new text. New lines around them don't count. */
+function hasChanged(changes: ChangeDesc, start: number, end: number): boolean {
+  let isFound = false
+  changes.iterChangedRanges((oldFrom, oldTo, from, to) => {
+    isFound ||= oldFrom < oldTo ? from <= end && to >= start : from < end && to > start
+  })
+  return isFound
+}
+
 /**
- * Whether what another program has made of the old text can be merged with what was typed on it meanwhile: it has only
- * added lines, or changed some in which nobody types. It may not have read all that the user wrote: what it replaces has to
- * be in `known`, the last text that was its own. A text that lacks lines, or its end, may still be on its way to the disk.
+ * Whether the text that another program has made of the old one can be merged with what the user has typed meanwhile. The
+ * program may add lines. It may replace a line in which nobody types, unless Yorv has changed this line since the program
+ * last wrote the note (`own`): the program may not have read that yet. A text that lacks lines, or its end, may still be on
+ * its way to the disk.
  */
-export function joinsTyping(old: string, theirs: string, typed: ChangeSet, known: string): boolean {
+export function joinsTyping(old: string, theirs: string, typed: ChangeSet, own: ChangeDesc): boolean {
   return changesBetween(old, theirs).every(({ from, to, insert }) => {
     const start = old.slice(0, from).lastIndexOf('\n') + 1
     const nextEnd = old.indexOf('\n', to)
@@ -20,7 +30,7 @@ export function joinsTyping(old: string, theirs: string, typed: ChangeSet, known
       to < old.length &&
       !typed.touchesRange(start, end) &&
       countLines(old.slice(from, to)) <= countLines(insert) &&
-      known.includes(old.slice(start, end))
+      !hasChanged(own, start, end)
     )
   })
 }

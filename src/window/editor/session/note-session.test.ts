@@ -239,14 +239,21 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
   }
 })
 
-test('another program that has not read the newest words takes none of them away', async () => {
-  const { session, disk, edit, others } = open('a\nb\nend')
-  edit(1, 1, ' new')
+test.each<[string, base: string, typed: [number, string], written: string]>([
+  ['that it has not read', 'a\nb\nend', [1, ' new'], 'a\nb\nend'],
+  ['that also stand elsewhere', 'Mon\n- eggs\nTue\n- \n\nend', [17, 'eggs'], 'Mon\n- eggs\nTue\n- \n\nend'],
+])('another program takes away no words %s', async (_which, base, [at, typed], written) => {
+  const { session, disk, edit, others } = open(base)
+  edit(at, at, typed)
   await session.save('manual')
-  edit(7, 7, '!')
-  Object.assign(disk, { text: 'a\nb\nend', isOwn: false })
+  // One of our own writers adds a line above.
+  disk.text = `new\n${disk.text}`
+  await session.fileChanged()
+  edit(session.text.length, session.text.length, '!')
+  const mine = session.text
+  Object.assign(disk, { text: written, isOwn: false })
   await session.save('manual')
-  expect([disk.text, others]).toEqual(['a new\nb!\nend', ['a\nb\nend']])
+  expect([disk.text, others]).toEqual([mine, [written]])
 })
 
 test('nothing is written to the old place of a note that moves', async () => {

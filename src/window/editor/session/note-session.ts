@@ -1,4 +1,4 @@
-import { ChangeSet, type Text } from '@codemirror/state'
+import { ChangeSet, type ChangeDesc, type Text } from '@codemirror/state'
 import { getDocText } from '#editor/dialect/index.ts'
 import {
   changesBetween,
@@ -64,8 +64,8 @@ export class NoteSession {
   readonly viewers = new Set<NoteViewer>()
   #ports: NoteSessionPorts
   #disk: StoredText
-  /** The last text that was there before the user's, or came from another program. */
-  #foreign: string
+  /** What Yorv has changed in the file since another program last wrote it: that program may not know of it yet. */
+  #own: ChangeDesc
   /** The state of the file that holds this text; null once it is gone. */
   #version: string | null
   /** Another program has written what nobody here has seen; the save that replaces it leaves a copy. */
@@ -93,16 +93,26 @@ export class NoteSession {
   #copyTimer: ReturnType<typeof setTimeout> | undefined
   #copyDue = 0
 
-  /** Takes the note as it stands in the file. */
-  constructor(path: string, { text, version, isUtf8, isWriteProtected = false }: NoteText, ports: NoteSessionPorts) {
+  /** Takes the note as it stands in the file. `own` comes from the last session, if the file is still as that left it. */
+  constructor(
+    path: string,
+    { text, version, isUtf8, isWriteProtected = false }: NoteText,
+    ports: NoteSessionPorts,
+    own?: ChangeDesc,
+  ) {
     this.path = path
     this.#disk = new StoredText(text)
-    this.#foreign = this.#disk.text
     this.#version = version
     this.#isUtf8 = isUtf8
     this.#isWriteProtected = isWriteProtected
     this.#typed = ChangeSet.empty(this.#disk.text.length)
+    this.#own = own ?? this.#typed.desc
     this.#ports = ports
+  }
+
+  /** For the next session of this note. It holds places and no words. */
+  get ownChanges(): { version: string | null; own: ChangeDesc } {
+    return { version: this.#version, own: this.#own }
   }
 
   get unsaved(): boolean {
@@ -201,6 +211,7 @@ export class NoteSession {
         // A file that was renamed meanwhile has taken the text along.
         this.#savedEdits = edits
         this.#disk = new StoredText(stored)
+        this.#own = this.#own.composeDesc(typed.desc)
         this.#version = answer.version
         this.#keepsOther = false
         this.#typed = this.#typedSinceWrite
@@ -237,7 +248,7 @@ export class NoteSession {
     const old = this.#disk.text
     if (isOwn || !this.unsaved || this.text === old) return true
     if (!isUtf8 || isWriteProtected) return false
-    return joinsTyping(old, new StoredText(text).text, this.#typed, this.#foreign)
+    return joinsTyping(old, new StoredText(text).text, this.#typed, this.#own)
   }
 
   /** Takes in what others wrote; what is typed stays as it is, and unsaved. */
@@ -245,7 +256,6 @@ export class NoteSession {
     const old = this.#disk.text
     if (this.text === old) this.#typed = ChangeSet.empty(old.length)
     this.#disk = new StoredText(text)
-    if (!isOwn) this.#foreign = this.#disk.text
     this.#version = version
     this.#keepsOther = false
     this.#typedSinceWrite = null
@@ -255,6 +265,9 @@ export class NoteSession {
       this.lock(this.#locked)
     }
     const changes = changesBetween(old, this.#disk.text)
+    this.#own = isOwn
+      ? this.#own.composeDesc(ChangeSet.of(changes, old.length).desc)
+      : ChangeSet.empty(this.#disk.text.length).desc
     // New lines in front of all others push down whoever writes in the first one. Elsewhere new lines come behind.
     const [first] = changes
     if (first?.to === 0) {

@@ -1,4 +1,4 @@
-import { ChangeSet, Text } from '@codemirror/state'
+import { ChangeSet, Text, type ChangeDesc } from '@codemirror/state'
 import { create } from 'zustand'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
@@ -9,7 +9,7 @@ import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import type { NoteText, TextChange } from '#shared/notes/index.ts'
 import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
-import { NoteSession, type NoteViewer, type SaveTrigger } from './note-session.ts'
+import { NoteSession, type NoteSessionPorts, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { unsavedCopies } from './unsaved-copies.ts'
 
 /** Notes whose text is on its way to the disk just now. */
@@ -36,9 +36,16 @@ const opening = new Map<string, Promise<NoteSession | null>>()
 
 const find = (path: string) => [...sessions.keys()].find((session) => session.path === path)
 
-/** Nothing of a note stays in memory once no editor shows it and its text is on the disk. */
+const MOST_VERSIONS = 200
+/** By the version in which a session left its file: what other programs may not have read yet. */
+const ownChanges = new Map<string, ChangeDesc>()
+
+/** No word of a note stays in memory once no editor shows it and its text is on the disk. */
 function forgetIfDone(session: NoteSession) {
   if (session.viewers.size || session.unsaved) return
+  const { version, own } = session.ownChanges
+  if (version !== null && !own.empty) ownChanges.set(version, own)
+  if (ownChanges.size > MOST_VERSIONS) ownChanges.delete(ownChanges.keys().next().value!)
   sessions.get(session)?.()
   sessions.delete(session)
 }
@@ -50,7 +57,7 @@ const read = (path: string, known?: string) => requireAppBridge().readNoteText(p
 
 function start(path: string, stored: NoteText): NoteSession {
   let telling: ReturnType<typeof setTimeout> | undefined
-  const session: NoteSession = new NoteSession(path, stored, {
+  const ports: NoteSessionPorts = {
     read,
     write(to, text, given) {
       // What comes from here was typed, however soon it is saved.
@@ -78,7 +85,8 @@ function start(path: string, stored: NoteText): NoteSession {
     onResult(trigger, outcome) {
       if (trigger === 'auto' || trigger === 'manual') notesController.editorSaveCompleted({ trigger, outcome })
     },
-  })
+  }
+  const session = new NoteSession(path, stored, ports, ownChanges.get(stored.version))
   sessions.set(session, registerSession(session, 'note'))
   return session
 }
