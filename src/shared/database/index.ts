@@ -1,3 +1,4 @@
+export type { BacklinkRow } from './backlink-row.ts'
 export { createJournalCommandGuard, type JournalCommand } from './journal-command.ts'
 export { openJournalConnection } from './journal-connection.ts'
 export {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { type ExtractedWikilink, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
+import type { BacklinkRow } from '#shared/database/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { phraseOf } from '#shared/search/index.ts'
@@ -11,13 +12,6 @@ import { inTransaction, prepareOnFirstUse } from './prepared.ts'
 
 /** Finds the note that a link's name means. */
 export type BacklinksPathResolver = (name: string) => string | null | undefined
-
-export interface BacklinkRow {
-  source_path: string
-  target_name: string
-  context: string | null
-  line_number: number | null
-}
 
 interface StoredBacklink extends BacklinkRow {
   id: number

@@ -1,9 +1,9 @@
+import type { SqlValue } from '#shared/channels/index.ts'
 import { NoteModel, type NoteInput } from '#shared/database/index.ts'
 import { forwardSlashPath, isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { SearchModel } from '../search/search-model.ts'
 
 /** Returns false if something has that path already. It stays as it is, even if it came only a moment ago. */
 export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string, text: string): Promise<boolean> {
@@ -45,7 +45,16 @@ export const createUnderFreeName = (
     return !leftPaths.has(path) && (await createNoteFile(fs, path, text)) ? free : null
   })
 
-/** The file is there whatever becomes of this: an index without room catches up once there is some. */
+/** Makes the words of a note searchable, in one step: another save of the note must not come between and leave two rows. */
+export async function indexWords(db: RuntimeDatabase, path: string, title: string, text: string): Promise<void> {
+  const row: SqlValue[] = [path, title, text]
+  await db.batch([
+    { kind: 'run', sql: 'DELETE FROM notes_fts WHERE path = ?', params: [path] },
+    { kind: 'run', sql: 'INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)', params: row },
+  ])
+}
+
+/** Only logs a failure, since the file exists: the index catches up later, for example once the disk has room again. */
 export async function indexNewNote(
   db: RuntimeDatabase,
   fs: Pick<FsDriver, 'stat'>,
@@ -55,7 +64,7 @@ export async function indexNewNote(
   try {
     const { created, modified } = await fs.stat(note.path)
     await NoteModel.upsert(db, { ...note, created: +created, modified: +modified })
-    if (!isLockedFilePath(note.path)) await SearchModel.replaceContent(db, note.path, note.title, text)
+    if (!isLockedFilePath(note.path)) await indexWords(db, note.path, note.title, text)
   } catch (error) {
     console.warn('[notes] A new note could not be indexed:', error)
   }

@@ -1,14 +1,6 @@
-import { LONG_READ } from '#shared/database/index.ts'
+import { LONG_READ, type BacklinkRow } from '#shared/database/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-
-export interface BacklinkRow {
-  source_path: string
-  target_name: string
-  /** The line that holds the link. */
-  context: string | null
-  line_number: number
-}
 
 export interface NoteLink {
   source_path: string

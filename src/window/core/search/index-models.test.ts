@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { createRuntimeDatabase } from '../runtime/database.ts'
+import { indexWords } from '../note-files/new-files.ts'
 import { backlinkModel } from './backlink-model.ts'
 import { NoteModel } from '#shared/database/index.ts'
 import { SearchModel } from './search-model.ts'
@@ -29,14 +30,12 @@ test('searches by any begun word, within a folder and among given notes', async 
     d: 'other',
     e: 'ホテルは新宿に',
   }
-  for (const [name, text] of Object.entries(texts)) await SearchModel.replaceContent(db, `/v/${name}.md`, name, text)
-  await SearchModel.replaceContent(db, '/v/d.md', 'd', 'changed')
+  for (const [name, text] of Object.entries(texts)) await indexWords(db, `/v/${name}.md`, name, text)
+  await indexWords(db, '/v/d.md', 'd', 'changed')
   // Better hits elsewhere don't crowd out those of the folder.
-  const elsewhere = Array.from({ length: 30 }, (_, at) =>
-    SearchModel.replaceContent(db, `/v/x${at}.md`, 'sail', 'sail 帆船'),
-  )
+  const elsewhere = Array.from({ length: 30 }, (_, at) => indexWords(db, `/v/x${at}.md`, 'sail', 'sail 帆船'))
   await Promise.all(elsewhere)
-  await SearchModel.replaceContent(db, '/v/Daily/one.md', 'one', `${'word '.repeat(99)}sail 帆船`)
+  await indexWords(db, '/v/Daily/one.md', 'one', `${'word '.repeat(99)}sail 帆船`)
   const found = async (...args: [string, number?, string?, string[]?]) =>
     (await SearchModel.searchContent(db, ...args)).map(({ path }) => path.slice(3, -3)).sort()
 

@@ -1,4 +1,3 @@
-import type { SqlValue } from '#shared/channels/index.ts'
 import { readHits, wordSearch, type WordHitRow } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -63,15 +62,6 @@ export const SearchModel = {
   async removeFromIndex(db: RuntimeDatabase, path: string): Promise<true> {
     await db.run('DELETE FROM notes_fts WHERE path = ?', [path])
     return true
-  },
-
-  /** In one step: another save of the note must not come between and leave two rows. */
-  async replaceContent(db: RuntimeDatabase, path: string, title: string, content: string): Promise<void> {
-    const row: SqlValue[] = [path, title, content]
-    await db.batch([
-      { kind: 'run', sql: 'DELETE FROM notes_fts WHERE path = ?', params: [path] },
-      { kind: 'run', sql: 'INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)', params: row },
-    ])
   },
 
   /**

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
-import type { BacklinkRow } from '../search/backlink-model.ts'
+import type { BacklinkRow } from '#shared/database/index.ts'
 
 export interface OutlineHeading {
   level: number
