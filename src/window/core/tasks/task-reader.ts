@@ -9,7 +9,7 @@ const AT_ONCE = 500
 
 type Db = Pick<RuntimeDatabase, 'query'>
 
-interface Reading {
+export interface Reading {
   /** The number of the last change that it holds. */
   turn: number
   /** The window then has every task. */

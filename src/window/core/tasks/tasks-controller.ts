@@ -8,7 +8,6 @@ import {
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
-import { createSerialQueue } from '#shared/serial-queue.ts'
 import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { kanbanController } from '../kanban/kanban-controller.ts'
@@ -31,8 +30,7 @@ import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, repla
 import { createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
 import { rewriteTaskNote } from './rewrite-task-note.ts'
 import type { TaskChange } from './task-changes.ts'
-import type { TaskPart } from './task-parts.ts'
-import { readTaskPart, readTasks } from './task-reader.ts'
+import { createTaskLoading } from './task-loading.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
 import { getTasksPort } from './tasks-port.ts'
@@ -77,7 +75,6 @@ interface MigrateTaskResult {
   error?: string
 }
 
-const MANY_TASKS = 20_000
 const CHECKBOX = /^([\s>]*(?:[-*+]|\d+[.)]) +)\[.\]/u
 const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'dashboard_v2_tasks_bulk_action'])
 
@@ -204,104 +201,17 @@ function createTasksController(options: TasksControllerOptions) {
 
   /** Once for the window, also when it had no vault then; only a failure is tried again. */
   let migration: Promise<void> | null = null
-  let loads = 0
-  const nothing = () => ({
-    turn: null as number | null,
-    /** Every task is there. */
-    isWhole: false,
-    /** Or will be. */
-    isWholeWanted: false,
-    /** Screens rely on what is there. */
-    isShown: false,
-    parts: new Set<string>(),
-    inTurn: createSerialQueue(),
-  })
-  /** One load after the other, each from where the one before has ended. */
-  let loaded = nothing()
-
   const migrateOnce = () =>
     (migration ??= migrateInboxTasks().catch((error) => {
       console.error('[tasksController] inbox migration failed:', error)
       migration = null
     }))
 
-  type Loaded = typeof loaded
-
-  /** False when it failed. */
-  async function load(read: (vault: Loaded) => ReturnType<typeof readTasks>, isFirst: boolean): Promise<boolean> {
-    const load = ++loads
-    const vault = loaded
-    // Later loads only bring changes, while the lists stay as they are.
-    if (isFirst) store.getState().setLoading(true)
-    await migrateOnce()
-    const work = vault.inTurn(async () => {
-      const { turn, isWhole, update } = await read(vault)
-      if (vault !== loaded) return
-      vault.turn = turn
-      if (isWhole) vault.isWhole = vault.isWholeWanted = true
-      const isLoading = !vault.isWhole && load !== loads
-      store.setState((state) => ({ tasks: update(state.tasks), isLoadingTasks: state.isLoadingTasks && isLoading }))
-    })
-    try {
-      await work
-      return true
-    } catch (error) {
-      console.error('[tasksController] loadAll failed:', error)
-      if (load === loads) store.getState().setLoading(false)
-      return false
-    }
-  }
-
-  async function loadAll(): Promise<void> {
-    const vault = loaded
-    vault.isWholeWanted = true
-    const read = ({ isWhole, turn }: Loaded) => readTasks(db, isWhole ? turn : null)
-    if (!(await load(read, !vault.isWhole))) vault.isWholeWanted = vault.isWhole
-  }
-
-  /** For screens that show only some tasks. Others may be in the lists, too. */
-  async function loadPart(part: TaskPart): Promise<void> {
-    const vault = loaded
-    vault.isShown = true
-    const key = JSON.stringify(part)
-    if (vault.isWholeWanted || vault.parts.has(key)) return
-    vault.parts.add(key)
-    const isFirst = vault.turn === null || part.isLong === true
-    if (!(await load(({ turn }) => readTaskPart(db, turn, part), isFirst))) vault.parts.delete(key)
-  }
-
   return {
     mutate,
     migrateInboxTasks,
-    async loadAll(): Promise<void> {
-      loaded.isShown = true
-      await loadAll()
-    },
-    loadPart,
-    /** For screens that show all tasks. */
-    async loadOnce(): Promise<void> {
-      loaded.isShown = true
-      if (!loaded.isWholeWanted) await loadAll()
-    },
-    /** After changes. Very many tasks weigh on the whole window, so they wait for the first screen that shows them. */
-    async keepUp(): Promise<void> {
-      // They came after the first load, as when a vault is indexed.
-      if (!loaded.isShown && store.getState().tasks.size > MANY_TASKS) {
-        loaded = nothing()
-        store.setState({ tasks: new Map(), isLoadingTasks: false })
-      }
-      if (loaded.isWholeWanted || !(await taskRepository.hasMoreThan(db, MANY_TASKS))) await loadAll()
-      else if (loaded.turn !== null) await load(({ turn }) => readTasks(db, turn), false)
-      else await migrateOnce()
-    },
+    ...createTaskLoading({ db, store, prepare: migrateOnce }),
     find: async (id: string): Promise<ActionItem | null> => taskOf(id) ?? taskRepository.find(db, id),
-    /** For another vault: a load that is still running must not fill the lists again. */
-    reset(): void {
-      loads++
-      loaded = nothing()
-      store.getState().reset()
-    },
-
     query: (filter?: TaskQuery) => taskRepository.query(db, filter),
     listOpen: (limit = 200) => taskRepository.query(db, { status: ['open', 'in_progress'], checked: 0, limit }),
     listCompleted: (limit = 50) =>
