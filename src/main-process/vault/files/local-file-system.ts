@@ -109,6 +109,8 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
 
   async function write(path: string, content: string | Uint8Array, replace = true, check?: () => void): Promise<void> {
     await keepTurnShort()
+    // Before a folder is created: another program may have moved the file's folder.
+    check?.()
     createMissingFolders(dirname(path))
     await placeFile(path, { followLinks, replace, check }, writeContent(content))
   }
@@ -117,7 +119,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
     readFile: async (path) => (await readWhole(path, readFlags)).toString('utf8'),
     readFileBytes: (path) => readWhole(path, readFlags),
     writeFile: (path, text, check?: () => void) => write(path, text, true, check),
-    writeFileBytes: (path, bytes) => write(path, bytes),
+    writeFileBytes: (path, bytes, check?: () => void) => write(path, bytes, true, check),
     writeFileBytesNoReplace: (path, bytes) => write(path, bytes, false),
     async deleteFile(path) {
       if (lstatSync(path).isDirectory()) await rm(path, { recursive: true })

@@ -1,5 +1,5 @@
 import { type Dirent, readdirSync } from 'node:fs'
-import { basename, dirname, extname, join } from 'node:path'
+import { extname, join } from 'node:path'
 import { keepTurnShort } from '../files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../ignored-paths.ts'
 
@@ -9,29 +9,29 @@ function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch {
-    // Gone meanwhile, or closed to the user.
+    // Deleted meanwhile, or the user may not read it.
     return []
   }
 }
 
 /**
- * Where another program has moved a file of the vault: into another folder, by renaming one above it, or to another name
- * beside its old one. The watcher hears of that too late for a save that is on its way.
+ * Returns where another program has moved or renamed a file of the vault: the watcher reports that too late for a save
+ * that is under way. All files of the same kind are compared, since no name needs to stay.
  */
 export async function findMovedFile(
   vault: string,
   path: string,
   isThatFile: (candidate: string) => boolean,
 ): Promise<string | null> {
-  const [oldFolder, name, kind] = [dirname(path), basename(path), extname(path)]
-  // Grows while it is read.
+  const kind = extname(path)
+  // The loop adds the folders that it finds.
   const folders = [vault]
   for (const folder of folders) {
     for (const entry of entriesOf(folder)) {
       if (isHiddenName(entry.name, excludedNames)) continue
       const found = join(folder, entry.name)
       if (entry.isDirectory()) folders.push(found)
-      else if (entry.name === name || (folder === oldFolder && extname(entry.name) === kind)) {
+      else if (extname(entry.name) === kind) {
         await keepTurnShort()
         if (isThatFile(found)) return found
       }

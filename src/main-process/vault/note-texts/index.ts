@@ -1,5 +1,5 @@
+export { adoptNoteFile } from './file-versions.ts'
 export {
-  adoptNoteFile,
   connectNoteTexts,
   readNoteText,
   replaceNoteText,

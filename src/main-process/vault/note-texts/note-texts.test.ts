@@ -1,4 +1,4 @@
-import { appendFileSync, closeSync, openSync, writeSync } from 'node:fs'
+import { appendFileSync, closeSync, existsSync, openSync, writeSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -232,26 +232,42 @@ test('a vault that is gone, or whose disk is, takes no text', async () => {
   expect([await save(version), await save(null)]).toEqual([{ current: null }, { version: expect.any(String) }])
 })
 
-test('whoever writes to a note that another program has moved is told of its new place', async () => {
-  const folder = join(vault, 'Work')
-  const path = join(folder, 'b.md')
-  await mkdir(folder)
-  await writeFile(path, 'old')
-  const { version } = (await readNoteText(path))!
-  const places = [join(vault, 'b.md'), join(folder, 'c.md'), join(vault, 'New', 'b.md')]
-  const save = () => writeNoteText(path, 'new', { expected: version })
-  for (const place of places) {
-    await rename(...(place.includes('New') ? ([folder, join(vault, 'New')] as const) : ([path, place] as const)))
-    expect(await save()).toEqual({ current: null })
-    expect(noteMoved.mock.lastCall).toEqual([path, place])
-    expect(await writeNoteText(place, 'old', { expected: null })).toMatchObject({ current: { version } })
-    if (place !== places.at(-1)) await rename(place, path)
-  }
-  // A backup by another program, and a note of the same name, are not the one that was written in.
-  await rename(places.at(-1)!, join(vault, 'b.md~'))
-  await writeFile(join(vault, 'b.md'), 'old')
-  expect([await save(), noteMoved.mock.calls.length]).toEqual([{ current: null }, 3])
-})
+test.each(['before', 'during'])(
+  'a note that another program moves %s a save is saved at its new place',
+  async (when) => {
+    const folder = join(vault, 'Work')
+    const path = join(folder, 'b.md')
+    for (const name of [folder, join(vault, 'Other')]) await mkdir(name)
+    await writeFile(path, 'old')
+    const { version } = (await readNoteText(path))!
+    const places = [join(vault, 'b.md'), join(vault, 'Other', 'c.md'), join(vault, 'New', 'b.md')]
+    let move = async () => {}
+    /** Called once the note was found as it was read. */
+    const hooksOver: typeof sessions.hooksOver = (access) => ({
+      ...sessions.hooksOver(access),
+      async writeProtectedFile() {
+        await move()
+        return { handled: false, ok: false }
+      },
+    })
+    connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, saveEditors, noteChanged, noteMoved })
+    const save = () => writeNoteText(path, 'new', { expected: version })
+    for (const place of places) {
+      move = () =>
+        rename(...(place.includes('New') ? ([folder, join(vault, 'New')] as const) : ([path, place] as const)))
+      if (when === 'before') await move()
+      expect(await save()).toEqual({ current: null })
+      expect(existsSync(folder)).toBe(!place.includes('New'))
+      expect(noteMoved.mock.lastCall).toEqual([path, place])
+      expect(await writeNoteText(place, 'old', { expected: null })).toMatchObject({ current: { version } })
+      if (place !== places.at(-1)) await rename(place, path)
+    }
+    // A backup by another program, and a note of the same name, are not the one that was written in.
+    await rename(places.at(-1)!, join(vault, 'b.md~'))
+    await writeFile(join(vault, 'b.md'), 'old')
+    expect([await save(), noteMoved.mock.calls.length]).toEqual([{ current: null }, 3])
+  },
+)
 
 test("a file that was moved into place for us is no other program's", async () => {
   await writeFile(join(vault, 'received'), 'new')

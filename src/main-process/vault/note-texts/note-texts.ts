@@ -1,5 +1,4 @@
 import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
-import { basename, dirname } from 'node:path'
 import {
   editNoteText,
   NOTE_LOCKED,
@@ -9,13 +8,15 @@ import {
   type NoteText,
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
-import { LOCKED_FILE_MESSAGE, noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
-import { errorCode, errorWithCode } from '#shared/result.ts'
+import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
+import { errorWithCode } from '#shared/result.ts'
 import { createLocalFileSystem, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
+import { countOwnWrite, fileState, fileVersion, isOwnVersion } from './file-versions.ts'
 import { findMovedFile } from './find-moved-file.ts'
+import { copyOtherText, latestCopyOf } from './other-program-copies.ts'
 
 /** What start-up lends to all who read and write notes. Without it there are only the files. */
 export interface NoteTextServices {
@@ -34,32 +35,7 @@ export const connectNoteTexts = (given: NoteTextServices): void => void (service
 
 const files = createLocalFileSystem()
 
-const MOST_STATES = 10_000
-/** The newest states of files that we wrote, numbered: clocks are too slow to tell two quick writes apart. */
-const ownStates = new Map<string, number>()
-let writes = 0
-
-/** Null if there is no file. */
-function stateOf(path: string): string | null {
-  const status = statSync(path, { bigint: true, throwIfNoEntry: false })
-  return status && !status.isDirectory() ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
-}
-
-function rememberOwn(state: string): void {
-  ownStates.set(state, ++writes)
-  if (ownStates.size > MOST_STATES) ownStates.delete(ownStates.keys().next().value!)
-}
-
-/** Counts a file that was moved into place as written by us: editors merge its text with what is typed. */
-export function adoptNoteFile(path: string): void {
-  const state = stateOf(path)
-  if (state && !ownStates.has(state)) rememberOwn(state)
-}
-
-function versionOf(path: string): string | null {
-  const state = stateOf(path)
-  return state && `${state}:${ownStates.get(state) ?? 'other'}`
-}
+const MOST_ATTEMPTS = 50
 
 // From here on, what ends in "Held" needs the lock on the note's path.
 
@@ -72,13 +48,13 @@ async function readBytesHeld(path: string): Promise<Uint8Array> {
 
 async function readHeld(path: string): Promise<NoteText | null> {
   // Looked at before the text: if another program writes just now, the version is outdated and not the text.
-  const version = versionOf(path)
+  const version = fileVersion(path)
   if (version === null) return null
   const text = decodeNote(await readBytesHeld(path))
   return {
     ...text,
     version,
-    isOwn: !version.endsWith('other'),
+    isOwn: isOwnVersion(version),
     ...(isWriteProtected(path) && { isWriteProtected: true }),
   }
 }
@@ -98,76 +74,34 @@ const newFiles: typeof files = {
   writeFile: (path, text) => writeNewFile(path, new TextEncoder().encode(text)),
 }
 
-const CHANGED = 'note_changed'
-const MOST_ATTEMPTS = 50
-
-/** Where a version is expected, it fails if another program writes while the new text is on its way to the disk. */
+/** Throws when the file no longer has the expected version at the moment in which the new text is put in its place. */
 async function writeHeld(path: string, text: string, expected?: string | null): Promise<string> {
   const isNew = expected === null
-  const writable = isNew ? newFiles : files
   const check = () => {
-    if (expected && versionOf(path) !== expected) throw errorWithCode(CHANGED, 'The note was changed meanwhile.')
+    if (expected && fileVersion(path) !== expected) throw new Error('Another program has changed or moved the note.')
   }
+  const writable = isNew
+    ? newFiles
+    : { ...files, writeFileBytes: (to: string, bytes: Uint8Array) => files.writeFileBytes(to, bytes, check) }
   const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
   if (!sealed?.handled) await writable.writeFile(path, text, check)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
-  const state = stateOf(path)!
   const size = Buffer.byteLength(text)
-  // A program that adds to the note may have done so again: the next look is to find that, not take it for ours.
+  // If a program adds to the note, it may have done so again: the next look has to find that line.
   const isAddedTo = !sealed?.handled && statSync(path).size !== size
-  if (!isAddedTo) rememberOwn(state)
-  const version = `${state}:${isAddedTo ? 'outdated' : ownStates.get(state)}`
+  const version = isAddedTo ? `${fileState(path)}:outdated` : countOwnWrite(path)
   if (!isNew) services?.noteChanged(path, version, size)
   return version
 }
 
-const LONGEST_TITLE = 200
-
-/** The latest copy of each note, and the state in which it was left. */
-const latestCopies = new Map<string, { copy: string; state: string | null }>()
-
-const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim())
-
-/** Whether all lines of the old text are in the new one, in their order; some may have become longer. */
-function holdsLinesOf(newText: string, oldText: string): boolean {
-  const wanted = linesOf(oldText)
-  let found = 0
-  for (const line of linesOf(newText)) if (found < wanted.length && line.startsWith(wanted[found]!)) found++
-  return found === wanted.length
-}
-
-/** A program that writes every second would leave hundreds of copies. */
-async function renewCopyHeld(path: string, bytes: Uint8Array, heldCopy?: string): Promise<boolean> {
-  const latest = latestCopies.get(path)
-  const isUntouched = () => latest !== undefined && latest.state !== null && stateOf(latest.copy) === latest.state
-  if (!latest || latest.copy !== heldCopy || !isUntouched()) return false
-  const [older, newer] = [await readBytesHeld(latest.copy), await readBytesHeld(path)].map(
-    (content) => decodeNote(content).text,
-  )
-  if (!holdsLinesOf(newer!, older!) || !isUntouched()) return false
-  if (newer === older) return true
-  await files.writeFileBytes(latest.copy, bytes)
-  latest.state = stateOf(latest.copy)
-  return true
-}
-
-/** Keeps the file as it is in a copy beside it: in the one that the caller has locked, or a new one, whose path it returns. */
-async function keepBesideHeld(path: string, heldCopy?: string): Promise<string | undefined> {
-  const bytes = await files.readFileBytes(path)
-  // A copy that can't be read, since it is locked for instance, is none to use again.
-  if (await renewCopyHeld(path, bytes, heldCopy).catch(() => false)) return
-  const suffix = noteFileSuffix(path)
-  const title = basename(path, suffix)
-  // The longest names leave no room for more.
-  const short = Buffer.byteLength(title) > LONGEST_TITLE ? safeFileName(title) : title
-  const start = `${dirname(path)}/${short} (other program`
-  const copy = await takeFreeName(
-    `${start})${suffix}`,
-    (count) => `${start} ${count + 1})${suffix}`,
-    (free) => unlessTaken(free, files.writeFileBytesNoReplace(free, bytes)),
-  )
-  latestCopies.set(path, { copy, state: stateOf(copy) })
-  return copy
+/** Null if the write failed because another program has changed or moved the note, or a folder above it. */
+async function unlessChanged(path: string, expected: string, write: () => Promise<string>): Promise<string | null> {
+  try {
+    return await write()
+  } catch (error) {
+    if (fileVersion(path) === expected) throw error
+    return null
+  }
 }
 
 /** A note may have been deleted; but a disk that was taken out leaves an empty folder, or none. */
@@ -176,18 +110,27 @@ function assertVaultIsThere(): void {
   if (vault && (!existsSync(vault) || readdirSync(vault).length === 0)) throw vaultGone()
 }
 
-/** Editors that are told of the new place write there, and make no second note at the old one. */
-async function tellIfMovedHeld(path: string, expected: string): Promise<void> {
+/**
+ * What the file holds instead of the expected text. If another program has moved the file, this tells the editors, which
+ * then write at the new place instead of making a second note at the old one.
+ */
+async function readInsteadHeld(path: string, expected: string | null): Promise<NoteText | null> {
+  const current = await readHeld(path)
+  if (current) return current
+  assertVaultIsThere()
   const vault = services?.getVaultPath()
-  if (!vault || !isPathInside(path, vault)) return
-  const newPath = await findMovedFile(vault, path, (candidate) => versionOf(candidate) === expected)
+  if (!expected || !vault || !isPathInside(path, vault)) return null
+  const newPath = await findMovedFile(vault, path, (candidate) => fileVersion(candidate) === expected)
   // Some programs move the old file aside just before they put a new one in its place.
-  if (newPath && versionOf(path) === null) services?.noteMoved(path, newPath)
+  if (newPath && fileVersion(path) === null) services?.noteMoved(path, newPath)
+  return null
 }
 
 /** The note as it stands on the disk; null when there is none, or none but the known version. Fails for one that is locked. */
 export const readNoteText = (path: string, known?: string): Promise<NoteText | null> =>
-  withLockedFileAccess([path], () => (known && versionOf(path) === known ? null : readHeld(path)), { exclusive: false })
+  withLockedFileAccess([path], () => (known && fileVersion(path) === known ? null : readHeld(path)), {
+    exclusive: false,
+  })
 
 export interface NoteWrite {
   /** The version that the writer has read; null when there must be no file. */
@@ -204,29 +147,22 @@ export function writeNoteText(
   text: string,
   { expected, keepsOther, check }: NoteWrite,
 ): Promise<NoteWriteAnswer> {
-  const copy = keepsOther ? latestCopies.get(path)?.copy : undefined
-  return withLockedFileAccess(copy ? [path, copy] : [path], async () => {
+  const lockedCopy = keepsOther ? latestCopyOf(path) : undefined
+  return withLockedFileAccess(lockedCopy ? [path, lockedCopy] : [path], async () => {
     check?.()
-    if (versionOf(path) !== expected) {
-      const current = await readHeld(path)
-      if (!current) {
-        assertVaultIsThere()
-        if (expected) await tellIfMovedHeld(path, expected)
-      }
-      return { current }
-    }
+    if (fileVersion(path) !== expected) return { current: await readInsteadHeld(path, expected) }
     if (expected === null) return createHeld(path, text)
-    const keptAs = keepsOther ? await keepBesideHeld(path, copy) : undefined
-    const version = await unlessChanged(writeHeld(path, text, expected))
-    return { ...(version ? { version } : { current: await readHeld(path) }), ...(keptAs && { keptAs }) }
+    let keptAs: string | undefined
+    const version = await unlessChanged(path, expected, async () => {
+      if (keepsOther) keptAs = await copyOtherText({ path, lockedCopy, read: readBytesHeld })
+      return writeHeld(path, text, expected)
+    })
+    return {
+      ...(version ? { version } : { current: await readInsteadHeld(path, expected) }),
+      ...(keptAs && { keptAs }),
+    }
   })
 }
-
-const unlessChanged = (writing: Promise<string>): Promise<string | null> =>
-  writing.catch((error: unknown) => {
-    if (errorCode(error) === CHANGED) return null
-    throw error
-  })
 
 async function createHeld(path: string, text: string): Promise<NoteWriteAnswer> {
   try {
@@ -262,7 +198,9 @@ export async function rewriteNote(path: string, edit: NoteEdit): Promise<string 
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       const current = await readHeld(path)
       const { text, written } = editNoteText(current, edit)
-      if (written === null || (await unlessChanged(writeHeld(path, written, current!.version)))) return text
+      if (written === null) return text
+      const { version } = current!
+      if (await unlessChanged(path, version, () => writeHeld(path, written, version))) return text
     }
     throw new Error('The note kept changing.')
   })

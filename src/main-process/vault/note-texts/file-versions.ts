@@ -1,0 +1,39 @@
+import { statSync } from 'node:fs'
+
+// A version names the state of a file, and says whether Yorv has written it. Clocks are too slow to tell two quick writes
+// apart, so our own writes are numbered as well.
+
+const MOST_WRITES = 10_000
+/** The number of the write that left a file in this state. */
+const ownWrites = new Map<string, number>()
+let lastWrite = 0
+
+const BY_OTHERS = 'other'
+
+/** Stays the same when the file is moved; null if there is none. */
+export function fileState(path: string): string | null {
+  const status = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return status && !status.isDirectory() ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null
+}
+
+/** Null if there is no file. */
+export function fileVersion(path: string): string | null {
+  const state = fileState(path)
+  return state && `${state}:${ownWrites.get(state) ?? BY_OTHERS}`
+}
+
+export const isOwnVersion = (version: string): boolean => !version.endsWith(BY_OTHERS)
+
+/** Returns the version of a file that Yorv has just written. */
+export function countOwnWrite(path: string): string {
+  const state = fileState(path)!
+  ownWrites.set(state, ++lastWrite)
+  if (ownWrites.size > MOST_WRITES) ownWrites.delete(ownWrites.keys().next().value!)
+  return `${state}:${lastWrite}`
+}
+
+/** Counts a file that was moved into place as written by Yorv: editors merge its text with what is typed. */
+export function adoptNoteFile(path: string): void {
+  const version = fileVersion(path)
+  if (version && !isOwnVersion(version)) countOwnWrite(path)
+}

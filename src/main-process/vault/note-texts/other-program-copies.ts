@@ -1,0 +1,67 @@
+import { basename, dirname } from 'node:path'
+import { noteFileSuffix, safeFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
+import { createLocalFileSystem } from '../files/index.ts'
+import { decodeNote } from './decode-note.ts'
+import { fileState } from './file-versions.ts'
+
+const files = createLocalFileSystem()
+
+const LONGEST_TITLE = 200
+
+/** The latest copy of each note, and the state in which Yorv left the copy's file. */
+const latestCopies = new Map<string, { copy: string; state: string | null }>()
+
+/** Where the last text of another program was copied that a save of this note replaced. */
+export const latestCopyOf = (path: string): string | undefined => latestCopies.get(path)?.copy
+
+const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim())
+
+/** Whether all lines of the old text are in the new one, in their order; some may have become longer. */
+function holdsLinesOf(newText: string, oldText: string): boolean {
+  const wanted = linesOf(oldText)
+  let found = 0
+  for (const line of linesOf(newText)) if (found < wanted.length && line.startsWith(wanted[found]!)) found++
+  return found === wanted.length
+}
+
+export interface OtherText {
+  /** The note that is about to be replaced, on whose path the caller has a lock. */
+  path: string
+  /** The note's latest copy, if the caller has a lock on it as well. */
+  lockedCopy?: string
+  /** Decrypts protected notes. */
+  read(path: string): Promise<Uint8Array>
+}
+
+/** Without this, a program that writes every second would leave hundreds of copies. False if a new copy is needed. */
+async function renewCopy({ path, lockedCopy, read }: OtherText, bytes: Uint8Array): Promise<boolean> {
+  const latest = latestCopies.get(path)
+  const isUntouched = () => latest !== undefined && latest.state !== null && fileState(latest.copy) === latest.state
+  if (!latest || latest.copy !== lockedCopy || !isUntouched()) return false
+  const [older, newer] = [await read(latest.copy), await read(path)].map((content) => decodeNote(content).text)
+  if (!holdsLinesOf(newer!, older!) || !isUntouched()) return false
+  if (newer === older) return true
+  await files.writeFileBytes(latest.copy, bytes)
+  latest.state = fileState(latest.copy)
+  return true
+}
+
+/** Copies the file as it is into its latest copy or into a new one beside the note. Returns the path of a new copy. */
+export async function copyOtherText(other: OtherText): Promise<string | undefined> {
+  const { path } = other
+  const bytes = await files.readFileBytes(path)
+  // A copy that can't be read, for instance because it is locked, is not used again.
+  if (await renewCopy(other, bytes).catch(() => false)) return
+  const suffix = noteFileSuffix(path)
+  const title = basename(path, suffix)
+  // The longest names leave no room for more.
+  const short = Buffer.byteLength(title) > LONGEST_TITLE ? safeFileName(title) : title
+  const start = `${dirname(path)}/${short} (other program`
+  const copy = await takeFreeName(
+    `${start})${suffix}`,
+    (count) => `${start} ${count + 1})${suffix}`,
+    (free) => unlessTaken(free, files.writeFileBytesNoReplace(free, bytes)),
+  )
+  latestCopies.set(path, { copy, state: fileState(copy) })
+  return copy
+}
