@@ -1,3 +1,5 @@
+import { withoutClosingSlashes } from '#shared/paths/index.ts'
+
 /**
  * Where the services answer that Yorv can talk to, and as which client. A variable of the environment sets each of
  * them; the same name after VITE_ sets it when Yorv is built. What has no value is not set up, and is sent nothing.
@@ -5,7 +7,7 @@
 export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
   const built = (import.meta.env ?? {}) as Record<string, string | undefined>
   const given = (name: string): string | undefined =>
-    (environment[name] || built[`VITE_${name}`])?.replace(/\/+$/, '') || undefined
+    withoutClosingSlashes(environment[name] || built[`VITE_${name}`] || '') || undefined
 
   /** A company's hosts; one address can stand for all of them, as paths tell its services apart. */
   const hosts = <Name extends string>(variable: string, defaults: Record<Name, string>): Record<Name, string> => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { DAY_MS, forwardSlashPath, isLockedFilePath } from '#shared/paths/index.ts'
+import { DAY_MS, forwardSlashPath, isLockedFilePath, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { SyncReplacement } from '#shared/channels/protected-files.ts'
 import type { Scope } from '../database/types.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
@@ -72,7 +72,7 @@ export async function recordProtectionReplacement(
   replacement: SyncReplacement | undefined,
 ): Promise<void> {
   if (!vault || !replacement) return
-  const root = forwardSlashPath(vault).replace(/\/+$/, '')
+  const root = withoutClosingSlashes(forwardSlashPath(vault))
   const below = (path: string) => forwardSlashPath(path).slice(root.length)
   const plainPaths = replacement.deletedPaths.filter((path) => !isLockedFilePath(path)).map(below)
   await createDeletedFiles(createLockedFileApi(), root)

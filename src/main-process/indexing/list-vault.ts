@@ -6,6 +6,7 @@ import {
   isProtectionManifestPath,
   isVaultContentFile,
   PROTECTED_FOLDER_MANIFEST_NAME,
+  withoutClosingSlashes,
 } from '#shared/paths/index.ts'
 import { isHiddenName } from '../vault/ignored-paths.ts'
 
@@ -80,7 +81,7 @@ export function listVault(root: string, excludedNames: readonly string[], tell: 
     }
   }
 
-  list(root.replace(/[\\/]+$/, ''), readdirSync(root, { withFileTypes: true }))
+  list(withoutClosingSlashes(root), readdirSync(root, { withFileTypes: true }))
   tell(piece)
 }
 

@@ -1,6 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { collectionAfterMove, forwardSlashPath, pathAfterMove, pathBaseName, pathBelow } from '#shared/paths/index.ts'
+import {
+  collectionAfterMove,
+  forwardSlashPath,
+  pathAfterMove,
+  pathBaseName,
+  pathBelow,
+  withoutClosingSlashes,
+} from '#shared/paths/index.ts'
 import type { SettingKey, StoredSettings } from '#shared/settings'
 import { createLocalFileSystem } from '../vault/files/index.ts'
 import type { Context } from './context.ts'
@@ -119,7 +126,7 @@ async function moveInSettings(
   const vault = forwardSlashPath(getVaultPath()!)
   const move: Move = (path) => {
     if (pathBelow(path, vault) !== null) return pathAfterMove(path, join(vault, old), join(vault, next))
-    const plain = forwardSlashPath(path).replace(/^(?:\.?\/)+|\/+$/g, '')
+    const plain = withoutClosingSlashes(forwardSlashPath(path).replace(/^(?:\.?\/)+/, ''))
     const moved = pathAfterMove(plain, old, next)
     return moved === plain ? path : moved
   }

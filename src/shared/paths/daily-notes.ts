@@ -1,5 +1,5 @@
 import { localDateKey } from './date-keys.ts'
-import { forwardSlashPath } from './path-text.ts'
+import { forwardSlashPath, withoutClosingSlashes } from './path-text.ts'
 
 export const DAILY_NOTE_FORMATS = ['YYYY-MM-DD', 'YYYY-MM-DD ddd', 'DD-MM-YYYY', 'MM-DD-YYYY', 'YYYYMMDD'] as const
 export const DEFAULT_DAILY_NOTE_FORMAT = 'YYYY-MM-DD'
@@ -10,9 +10,7 @@ const SHORT_WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
 /** The folder as the setting means it. */
 export const dailyNotesFolderName = (setting: string): string =>
-  forwardSlashPath(setting)
-    .trim()
-    .replace(/^\/+|\/+$/g, '') || DEFAULT_DAILY_NOTES_FOLDER
+  withoutClosingSlashes(forwardSlashPath(setting).trim()).replace(/^\/+/, '') || DEFAULT_DAILY_NOTES_FOLDER
 
 /** The name of a day's note, without suffix. */
 export function formatDailyNoteName(date: Date, format: string): string {
@@ -58,7 +56,7 @@ export function dailyNoteDateResolver(
   folder: string,
   format: string,
 ): (path: string) => string | null {
-  const vault = forwardSlashPath(vaultPath ?? '').replace(/\/+$/, '')
+  const vault = withoutClosingSlashes(forwardSlashPath(vaultPath ?? ''))
   const prefix = `${vault}/${dailyNotesFolderName(folder)}/`
   return (path) => {
     const text = forwardSlashPath(path)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isAtOrBelow, isBelow, pathAfterMove, pathBelow } from './path-text.ts'
+import { isAtOrBelow, isBelow, pathAfterMove, pathBelow, withoutClosingSlashes } from './path-text.ts'
 
 test.each([
   ['/a/b', '/a/b', 'at', null],
@@ -27,4 +27,10 @@ test.each([
   ['/v/a.md', '/v/', '/', '/a.md'],
 ])('%s after %s was moved to %s is %s', (path, from, to, expected) => {
   expect(pathAfterMove(path, from, to)).toBe(expected)
+})
+
+test('slashes at the end of a path are taken off, those in a long row of them stay', () => {
+  const row = '/'.repeat(200_000)
+  const paths = ['/a/b//', 'C:\\a\\', '/', '', '/a b', `${row}a`]
+  expect(paths.map(withoutClosingSlashes)).toEqual(['/a/b', 'C:\\a', '', '', '/a b', `${row}a`])
 })

@@ -17,6 +17,13 @@ export function pathDirName(path: string): string {
   return text.slice(0, Math.max(text.lastIndexOf('/'), 0))
 }
 
+/** Written without a pattern: one would look at each slash of a long row anew. The root becomes empty. */
+export function withoutClosingSlashes(path: string): string {
+  let end = path.length
+  while (end > 0 && (path[end - 1] === '/' || path[end - 1] === '\\')) end--
+  return path.slice(0, end)
+}
+
 /** A closing slash doesn't belong to the name of a folder; the root has no name. */
 const nameEnd = (folder: string) => (folder.endsWith('/') ? folder.length - 1 : folder.length)
 

@@ -1,3 +1,4 @@
+import { withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { OLLAMA_DEFAULT_URL } from '#shared/settings/index.ts'
 import { fetchService } from '../../fetch-service.ts'
@@ -33,7 +34,7 @@ interface Options {
   tools?: object[]
 }
 
-const addressOf = (url: string | undefined) => (url || OLLAMA_DEFAULT_URL).replace(/\/+$/, '')
+const addressOf = (url: string | undefined) => withoutClosingSlashes(url || OLLAMA_DEFAULT_URL)
 
 /** What the server takes unless told otherwise. It drops the rest of a longer request without a word. */
 const DEFAULT_CONTEXT = 4096

@@ -1,6 +1,6 @@
 import { readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, relative, resolve } from 'node:path'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { createExcludedCheck } from '../../vault/ignored-paths.ts'
@@ -47,7 +47,7 @@ function createVisibleCheck(vault: string, excludedFolders: string): (path: stri
 
 /** An empty folder, and one that leads upwards, mean the whole vault. */
 function normalizeFolder(folder = ''): string {
-  const inside = forwardSlashPath(folder).replaceAll(/^\/+|\/+$/g, '')
+  const inside = withoutClosingSlashes(forwardSlashPath(folder)).replace(/^\/+/, '')
   return inside === '.' || inside.split('/').includes('..') ? '' : inside
 }
 

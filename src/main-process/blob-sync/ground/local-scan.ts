@@ -1,6 +1,6 @@
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
-import { foldPathText, forwardSlashPath } from '#shared/paths/index.ts'
+import { foldPathText, forwardSlashPath, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash } from './content-hash.ts'
 import { isScanIncompleteReason, toSkipRecord, type SyncEligibilityPolicy } from './eligibility-policy.ts'
@@ -32,7 +32,7 @@ export async function scanLocalVault(
   vaultDir: string,
   { policy, signal, isTracked }: ScanOptions,
 ): Promise<LocalScanResult> {
-  const root = forwardSlashPath(vaultDir).replace(/\/+$/, '')
+  const root = withoutClosingSlashes(forwardSlashPath(vaultDir))
   const known = knownFiles.get(root) ?? new Map<string, KnownFile>()
   const seen = new Map<string, KnownFile>()
   const result: LocalScanResult = { files: [], skipped: [], incompleteSubtrees: [], scanComplete: true }

@@ -1,5 +1,5 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import { forwardSlashPath, pathBelow } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { StoredSettings } from '#shared/settings'
 import { CAPTURE_CONTENT_COLUMNS } from '../../database/inbox-capture-columns.ts'
 import type { Scope } from '../../database/types.ts'
@@ -41,7 +41,7 @@ const MISSING: Record<string, SqlValue> = { metadata_json: '{}', capture_count: 
 
 const captureId = (key: string) => (key.startsWith(CAPTURE_ENTITY) ? key.slice(CAPTURE_ENTITY.length) : null)
 
-const vaultRoot = (vaultDir: string) => `${forwardSlashPath(vaultDir).replace(/\/+$/, '')}/`
+const vaultRoot = (vaultDir: string) => `${withoutClosingSlashes(forwardSlashPath(vaultDir))}/`
 
 /** Each device has its vault elsewhere, so the path of a note travels without the folder. */
 function outgoingPath(path: unknown, vaultDir: string): unknown {

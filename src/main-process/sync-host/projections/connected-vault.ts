@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs'
-import { canonicalizeVaultPath } from '#shared/paths/index.ts'
+import { canonicalizeVaultPath, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { sameSyncRoot, type RegistryEntry } from '#shared/sync/binding/index.ts'
 import { inspectSyncRoot } from '../../vault/files/index.ts'
 
@@ -24,7 +24,7 @@ export async function withConnectedVault<Result>(
     if (real === null || real !== canonicalRoot) throw new Error(failure)
   }
   check()
-  const result = await work(vault!.replace(/\/+$/, ''))
+  const result = await work(withoutClosingSlashes(vault!))
   check()
   return result
 }

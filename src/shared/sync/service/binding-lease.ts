@@ -1,3 +1,4 @@
+import { forwardSlashPath, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { createKeyedQueues } from '../../serial-queue.ts'
 
 export interface SyncBindingRef {
@@ -17,7 +18,7 @@ export type EngineAdmissionHook = (pathKey: string) => Promise<{ release(): void
 
 export type SyncBindingLease = ReturnType<typeof createSyncBindingLease>
 
-const bindingPathKey = ({ localVaultPath }: SyncBindingRef) => localVaultPath.replaceAll('\\', '/').replace(/\/+$/, '')
+const bindingPathKey = ({ localVaultPath }: SyncBindingRef) => withoutClosingSlashes(forwardSlashPath(localVaultPath))
 
 const bindingLeaseKey = (binding: SyncBindingRef) => `${bindingPathKey(binding)}\0${binding.remoteVaultId}`
 

@@ -1,5 +1,5 @@
 import { StoredText } from '#shared/notes/index.ts'
-import { forwardSlashPath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { forwardSlashPath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
@@ -35,7 +35,7 @@ const NOT_A_BOARD = 'File is not an Yorv Brainstorm board.'
 const NO_VAULT = 'No vault configured'
 const NOT_WRITTEN = 'Failed to write Brainstorm board'
 
-const boardFolder = (vault: string) => `${forwardSlashPath(vault).replace(/\/+$/, '')}/Brainstorms`
+const boardFolder = (vault: string) => `${withoutClosingSlashes(forwardSlashPath(vault))}/Brainstorms`
 
 const sanitizeBoardName = (name: string): string =>
   name

@@ -1,4 +1,4 @@
-import { forwardSlashPath, isAtOrBelow } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { BrainstormRef } from './board.ts'
 
 type VaultPath = string | null | undefined
@@ -8,7 +8,7 @@ const OUTSIDE = /^(?:[a-z]:\/|\/\/|\/(?:Users|Volumes|private|var|tmp|home|opt|A
 const DRIVE = /^[A-Z]:\//
 
 const isOutsideAbsolutePath = (path: string) => OUTSIDE.test(path) || DRIVE.test(path)
-const cleanVault = (vault: string) => forwardSlashPath(vault).replace(/\/+$/, '')
+const cleanVault = (vault: string) => withoutClosingSlashes(forwardSlashPath(vault))
 const withSlash = (path: string) => `/${path.replace(/^\/+/, '')}`
 
 /** What stands behind the vault in the path; null for one that is not in it. */

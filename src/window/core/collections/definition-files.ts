@@ -1,3 +1,4 @@
+import { withoutClosingSlashes } from '#shared/paths/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { parseCollectionDefinition, serializeCollectionDefinition } from './collection-definition.ts'
@@ -10,7 +11,7 @@ const SUFFIX = /\.json$/i
 export function inVault(path: string): string {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) throw new Error('No vault is open')
-  return `${vaultPath.replace(/\/+$/, '')}/${path}`
+  return `${withoutClosingSlashes(vaultPath)}/${path}`
 }
 
 const definitionPath = ({ id }: CollectionDefinition) => inVault(`${FOLDER}/${id}.json`)

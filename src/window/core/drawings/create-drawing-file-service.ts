@@ -1,4 +1,10 @@
-import { attachmentFolderFor, forwardSlashPath, LOCKED_FILE_SUFFIX, pathBelow } from '#shared/paths/index.ts'
+import {
+  attachmentFolderFor,
+  forwardSlashPath,
+  LOCKED_FILE_SUFFIX,
+  pathBelow,
+  withoutClosingSlashes,
+} from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
@@ -27,11 +33,11 @@ export type DrawingFileResult =
 const sanitizeDrawingName = (name: string): string => name.replace(/[/\\?%*:|"<>]/g, '-').trim() || 'drawing'
 
 function joinVaultPath(folder: string, name: string): string {
-  return folder.replace(/[/\\]+$/, '') + (folder.includes('\\') ? '\\' : '/') + name
+  return withoutClosingSlashes(folder) + (folder.includes('\\') ? '\\' : '/') + name
 }
 
 function vaultRelativePath(vaultPath: string, path: string): string {
-  const vault = forwardSlashPath(vaultPath).replace(/\/+$/, '')
+  const vault = withoutClosingSlashes(forwardSlashPath(vaultPath))
   const file = forwardSlashPath(path)
   return pathBelow(file, vault) ?? file
 }

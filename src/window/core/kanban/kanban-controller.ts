@@ -1,3 +1,4 @@
+import { withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
@@ -41,7 +42,7 @@ export interface KanbanControllerOptions {
   vaultPath?: string
 }
 
-const kanbanFolder = (vaultPath: string) => `${vaultPath.replace(/[\\/]+$/, '')}/_kanban`
+const kanbanFolder = (vaultPath: string) => `${withoutClosingSlashes(vaultPath)}/_kanban`
 
 async function notified<Result extends { success: boolean }>(work: Promise<Result>): Promise<Result> {
   const result = await work

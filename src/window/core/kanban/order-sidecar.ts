@@ -1,4 +1,4 @@
-import { forwardSlashPath, isAtOrBelow } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 /** A card of a note's task board: its column and its place there. */
@@ -23,7 +23,7 @@ interface KanbanOrder {
 const EMPTY: KanbanOrder = { version: 1, tasks: {} }
 
 function orderFileOf(vaultPath: string, notePath: string): string {
-  const [vault, note] = [forwardSlashPath(vaultPath).replace(/\/+$/, ''), forwardSlashPath(notePath)]
+  const [vault, note] = [withoutClosingSlashes(forwardSlashPath(vaultPath)), forwardSlashPath(notePath)]
   const relative = isAtOrBelow(note, vault) ? note.slice(vault.length) : note
   return `${vault}/.yorv/kanban-order/${relative.replace(/^\/+/, '')}.json`
 }

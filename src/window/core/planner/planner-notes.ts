@@ -1,4 +1,4 @@
-import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { linkName } from '../note-files/note-names.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
@@ -61,7 +61,7 @@ The planner shows each of these on every matching day. Edit a line here to chang
 `
 
 function recurringBlocksLocation(): { folder: string; path: string } {
-  const vault = (appStore.getState().vaultPath ?? '').replace(/[\\/]+$/, '')
+  const vault = withoutClosingSlashes(appStore.getState().vaultPath ?? '')
   const folder = dailyNotesFolderOf(vault, dailyNoteSettings().folder)
   return { folder, path: `${folder}/${RECURRING_BLOCKS}.md` }
 }

@@ -1,4 +1,4 @@
-import { forwardSlashPath, isBelow } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import type { KanbanBoardData } from '../kanban/board-file.ts'
@@ -24,7 +24,7 @@ interface ChangeNotesOptions {
 const ABSOLUTE = /^(?:\/|[A-Za-z]:[\\/])/
 
 export function resolveNotePath(path: string, vaultDir: string | null): string {
-  const vault = vaultDir?.replace(/[\\/]+$/, '')
+  const vault = vaultDir && withoutClosingSlashes(vaultDir)
   if (!vault || ABSOLUTE.test(path) || isBelow(forwardSlashPath(path), forwardSlashPath(vault))) return path
   return `${vault}/${path}`
 }

@@ -6,7 +6,7 @@ import {
   type TaskTime,
 } from '#shared/markdown/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
-import { noteBaseName, pathDirName, todayDateString } from '#shared/paths/index.ts'
+import { noteBaseName, pathDirName, todayDateString, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
@@ -182,7 +182,7 @@ function createTasksController(options: TasksControllerOptions) {
   }
 
   async function migrateInboxTasks(): Promise<void> {
-    const vault = vaultDir()?.replace(/[\\/]+$/, '')
+    const vault = withoutClosingSlashes(vaultDir() ?? '')
     const rows = vault ? await taskRepository.legacyInbox(db) : []
     if (!vault || !rows.length) return
     const path = `${vault}/${TASK_INBOX}.md`

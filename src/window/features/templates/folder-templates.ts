@@ -5,7 +5,7 @@ import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
-import { forwardSlashPath, isAtOrBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, pathBaseName, pathDirName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { readTemplateFile } from './startup-templates.ts'
 
@@ -36,7 +36,7 @@ function parseFolderTemplates(setting: string): FolderTemplate[] {
 function findFolderTemplate(vaultPath: string, notePath: string): string | null {
   const found = parseFolderTemplates(settingsStore.getState().getSetting('files.folderTemplates'))
     .map(({ folder, template }) => {
-      const inside = forwardSlashPath(folder).replace(/^\.?\/|^\.$|\/+$/g, '')
+      const inside = withoutClosingSlashes(forwardSlashPath(folder)).replace(/^\.?\/|^\.$/, '')
       return { folder: inside ? `${vaultPath}/${inside}` : vaultPath, template }
     })
     .filter(({ folder }) => isAtOrBelow(pathDirName(notePath), folder))

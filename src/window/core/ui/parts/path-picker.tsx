@@ -61,7 +61,7 @@ export default function PathPicker({ kind, title, button, start, extensions, lis
   }
 
   function enter(entry: PickerEntry) {
-    if (entry === UP) write(folder.replace(/[^/]*\/$/, '') + kept)
+    if (entry === UP) write(folder.replace(/(?<![^/])[^/]*\/$/, '') + kept)
     else write(entry.isFolder ? `${folder}${entry.name}/${kept}` : folder + entry.name)
   }
 

@@ -7,7 +7,7 @@ import { runCommand } from '#core/registry/commands.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { onboardingExperiment, trackEvent } from '#core/telemetry/index.ts'
-import { isAtOrBelow } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 
 interface OpenContext {
   getVaultPath(): string | null
@@ -26,7 +26,7 @@ const isMarkdown = (path: string) => /\.(?:md|markdown)$/i.test(path)
 function isInside(path: string, vault: string | null, platform: string): boolean {
   if (!vault) return false
   const normalize = (text: string) => {
-    const plain = text.replaceAll('\\', '/').replace(/\/+$/, '')
+    const plain = withoutClosingSlashes(forwardSlashPath(text))
     return platform === 'win32' ? plain.toLocaleLowerCase('en-US') : plain
   }
   return isAtOrBelow(normalize(path), normalize(vault))

@@ -1,4 +1,4 @@
-import { pathBaseName } from '#shared/paths/index.ts'
+import { pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { PreflightReview } from '#shared/sync/service/index.ts'
 import { countText } from '../count-text.ts'
 
@@ -10,7 +10,7 @@ export function formatByteSize(bytes: number): string {
   return bytes < KIB ** 2 ? `${(bytes / KIB).toFixed(1)} KB` : `${(bytes / KIB ** 2).toFixed(1)} MB`
 }
 
-export const fileNameOfPath = (path: string): string => pathBaseName(path.replace(/[/\\]+$/, '')) || path
+export const fileNameOfPath = (path: string): string => pathBaseName(withoutClosingSlashes(path)) || path
 
 interface PlanText {
   impact: string
