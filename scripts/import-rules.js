@@ -54,9 +54,47 @@ const allowed = {
 
 /**
  * Folders within a folder, from the bottom up: each may import those before it. Files beside them stand on top, unless
- * they are listed.
+ * they are listed. Tests may import all of them.
  */
 const layers = {
+  'src/window/core': [
+    // The way to the main process, and helpers that know nothing of notes.
+    'runtime',
+    'platform',
+    'telemetry',
+    'lib',
+    // The notes of the vault, and what the window has open.
+    'note-files',
+    'workspace',
+    'search',
+    'tags',
+    'context',
+    // What all screens are made of.
+    'language',
+    'registry',
+    'settings',
+    'dashboard',
+    'ui',
+    // Subjects that build on all this.
+    'notes',
+    'daily-notes',
+    'markdown',
+    'export',
+    'drawings',
+    'brainstorm',
+    'collections',
+    'kanban',
+    'tasks',
+    'planner',
+    'new-items',
+    'vault',
+    'open-files',
+    'ask-brain',
+    'note-intelligence',
+    'integrations',
+    // Stands in for the main process in tests.
+    'testing',
+  ],
   'src/main-process': [
     // What knows neither notes nor windows.
     'folders.ts',
@@ -122,7 +160,7 @@ function pathOf(specifier, file) {
 /** What is wrong with an import within a folder that has layers, if anything. */
 function layerFault(parent, file, path) {
   const order = layers[parent]
-  if (!order) return
+  if (!order || /\.test\.tsx?$/.test(file)) return
   const [from, to] = [file, path].map((one) => one.slice(parent.length + 1).split('/'))
   const layerOf = ([name, ...rest]) => (rest.length || order.includes(name) ? order.indexOf(name) : order.length)
   const unknown = [from, to].find((one) => layerOf(one) < 0)

@@ -1,9 +1,9 @@
 import { NoteModel } from '#shared/database/index.ts'
 import { isAtOrBelow, isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
+import type { ActionItem } from '#shared/tasks/index.ts'
+import { featureService } from '../registry/feature-services.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { getTasksPort } from '../tasks/tasks-port.ts'
-import { tasksStore } from '../tasks/tasks-store.ts'
 import { generateBoardId, parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
 import { kanbanRepository } from './kanban-repository.ts'
 
@@ -25,24 +25,18 @@ export async function indexBoard(
   await ensureNoteRow(db, fs, path)
   const board = { id: generateBoardId(), notePath: path, name, color, taskCount: tasks.length }
   await kanbanRepository.upsertBoard(db, board)
-  const changed = await kanbanRepository.syncBoardTasks(db, path, tasks)
-  showTaskChanges(changed)
+  showCardChanges(await kanbanRepository.syncBoardTasks(db, path, tasks))
 }
 
-export function showTaskChanges(changed: Awaited<ReturnType<typeof kanbanRepository.syncBoardTasks>>): void {
-  if (!changed.size) return
-  tasksStore.getState().changeTasks(changed)
-  const rows = [...changed.values()].filter((row) => row !== null)
-  const removedIds = [...changed.keys()].filter((id) => !changed.get(id))
-  if (removedIds.length) getTasksPort().broadcastRemoved(...removedIds)
-  if (rows.length) getTasksPort().broadcastChanged(...rows)
-}
+/** The cards of boards stand in the lists of tasks, too. */
+export const showCardChanges = (changes: ReadonlyMap<string, ActionItem | null>): void =>
+  featureService('task-lists')?.show(changes)
 
 /** A board whose file has gone without `kanbanController.deleteBoard` could be neither opened nor deleted. */
 async function forgetBoard(db: RuntimeDatabase, path: string): Promise<void> {
   const cards = await kanbanRepository.getBoardActionItems(db, path)
   await kanbanRepository.deleteBoard(db, path)
-  showTaskChanges(new Map(cards.map(({ id }) => [id, null])))
+  showCardChanges(new Map(cards.map(({ id }) => [id, null])))
 }
 
 /** Boards that came from another device, and those that were changed there, get their rows; deleted ones lose them. */

@@ -19,7 +19,7 @@ import {
   type KanbanTask,
 } from './board-file.ts'
 import { nextPosition, withCard, withoutCard, type BoardChange } from './board-changes.ts'
-import { indexBoard, showTaskChanges } from './board-index.ts'
+import { indexBoard, showCardChanges } from './board-index.ts'
 import { kanbanRepository, type KanbanBoardRow } from './kanban-repository.ts'
 
 async function answered<Data extends object>(service: string, work: () => Promise<Data>): Promise<IpcResult<Data>> {
@@ -109,7 +109,7 @@ export const DeleteKanbanBoardService = {
         if (!(await notesController.delete(path, { closeTabs: true })))
           throw new Error('The board could not be deleted.')
         await kanbanRepository.deleteBoard(db, path)
-        showTaskChanges(new Map(cards.map(({ id }) => [id, null])))
+        showCardChanges(new Map(cards.map(({ id }) => [id, null])))
         return {}
       }),
     ),

@@ -1,5 +1,5 @@
+import type { LucideIcon } from 'lucide-react'
 import type { ShortcutId } from '#shared/settings/index.ts'
-import type { IconShape } from '../ui/parts/icon.tsx'
 import { holdKeysFor } from './typed-ahead.ts'
 import type { WindowEventName, WindowEvents } from './window-events.ts'
 
@@ -16,7 +16,7 @@ export interface CommandMenuEntry {
   /** Shorter than the title. */
   label: string
   /** If it differs from the palette's. */
-  icon?: IconShape
+  icon?: LucideIcon
   /** The action's name in telemetry; without it, `run` has to send the event. */
   action?: string
   /** A hook: returns whether the entry's view is open. */
@@ -37,7 +37,7 @@ export interface Command {
   id: string
   title: string
   description?: string
-  icon?: IconShape
+  icon?: LucideIcon
   /** Synonyms for the palette's search. */
   keywords?: readonly string[]
   /** The palette leaves out commands without one. */

@@ -1,7 +1,6 @@
-import type { DashboardWidget } from '../dashboard/widget-list.ts'
+import type { LucideIcon } from 'lucide-react'
 import type { DashboardLens, ViewId } from '../workspace/workspace-state.ts'
 import type { PaneId, WorkspaceTab } from '../workspace/tab-list.ts'
-import type { IconShape } from '../ui/parts/icon.tsx'
 import type { LoadComponent } from './lazy-component.ts'
 import { createSlot } from './slot.ts'
 
@@ -48,7 +47,7 @@ export const mainViews = createSlot<MainView>()
 interface Lens {
   id: DashboardLens
   title: string
-  icon: IconShape
+  icon: LucideIcon
   /** A word under the title. */
   badge?: string
   /** Opened by a command, not by a tab. */
@@ -59,16 +58,6 @@ interface Lens {
 
 /** The pages of the dashboard, in the order of its tabs. */
 export const dashboardLenses = createSlot<Lens>(['today', 'inbox', 'brainstorm', 'collections', 'reflect'])
-
-export interface DashboardWidgetProps {
-  widget: DashboardWidget
-}
-
-/** What draws each kind of widget on the dashboard's first page. */
-export const dashboardWidgetViews = createSlot<{
-  id: DashboardWidget['kind']
-  load: LoadComponent<DashboardWidgetProps>
-}>()
 
 export interface SidebarPanelProps {
   /** Incremented each time the user opens the panel, also while it is open. */

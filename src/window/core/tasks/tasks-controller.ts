@@ -33,6 +33,7 @@ import type { TaskChange } from './task-changes.ts'
 import { createTaskLoading } from './task-loading.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
+import { showTaskChanges } from './show-task-changes.ts'
 import { getTasksPort } from './tasks-port.ts'
 import { tasksStore } from './tasks-store.ts'
 
@@ -357,8 +358,14 @@ declare module '../registry/feature-services.ts' {
       loadAll(): Promise<unknown>
       /** Empties them for another vault. */
       reset(): void
+      /** Takes over rows that were written elsewhere; null stands for a deleted one. */
+      show(changes: ReadonlyMap<string, ActionItem | null>): void
     }
   }
 }
 
-registerFeatureService('task-lists', { loadAll: tasksController.keepUp, reset: tasksController.reset })
+registerFeatureService('task-lists', {
+  loadAll: tasksController.keepUp,
+  reset: tasksController.reset,
+  show: showTaskChanges,
+})

@@ -1,5 +1,6 @@
 import { Library } from 'lucide-react'
-import { dashboardLenses, dashboardWidgetViews } from '#core/registry/views.ts'
+import { dashboardWidgetViews } from '#core/dashboard/widget-views.ts'
+import { dashboardLenses } from '#core/registry/views.ts'
 
 dashboardLenses.add({
   id: 'collections',

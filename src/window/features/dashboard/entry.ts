@@ -1,5 +1,6 @@
 import { Sun } from 'lucide-react'
-import { dashboardLenses, dashboardWidgetViews, mainViews } from '#core/registry/views.ts'
+import { dashboardWidgetViews } from '#core/dashboard/widget-views.ts'
+import { dashboardLenses, mainViews } from '#core/registry/views.ts'
 
 mainViews.add({ id: 'dashboard', title: 'Dashboard', load: () => import('./root/dashboard-root.tsx') })
 dashboardLenses.add({ id: 'today', title: 'Today', icon: Sun, load: () => import('./today/today-lens.tsx') })

@@ -1,7 +1,7 @@
 import { useCollections } from '#core/collections/index.ts'
 import { useDashboardWidgets, widgetSize, type DashboardWidget } from '#core/dashboard/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { dashboardWidgetViews } from '#core/registry/views.ts'
+import { dashboardWidgetViews } from '#core/dashboard/widget-views.ts'
 import { AddToDashboardButton } from '../picker/add-to-dashboard-button.tsx'
 import { CreateGrid } from './create-grid.tsx'
 import styles from './today.module.css'

@@ -1,7 +1,7 @@
 import { useCollections } from '#core/collections/index.ts'
 import { dashboardWidgets } from '#core/dashboard/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import type { DashboardWidgetProps } from '#core/registry/views.ts'
+import type { DashboardWidgetProps } from '#core/dashboard/widget-views.ts'
 import { Planner } from '#features/planner/index.ts'
 import { UpNext } from './up-next.tsx'
 
