@@ -19,7 +19,9 @@ export async function serveOnce(html: string): Promise<OneShot> {
     const body = request.url === path ? left : null
     if (body === null) return void response.writeHead(404).end()
     left = null
-    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(body)
+    // A page of a protected note must not stay in the browser's cache.
+    const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' }
+    response.writeHead(200, headers).end(body)
   })
   await new Promise<void>((resolve, reject) => server.on('error', reject).listen(0, '127.0.0.1', resolve))
   return {

@@ -144,3 +144,4 @@ export type * from './types.ts'
 
 export { wireDatabase } from './wire-database.ts'
 export { isWordIndexSound, renewWordIndex } from './word-index.ts'
+export { writeFileAnewIfWanted } from './write-file-anew.ts'

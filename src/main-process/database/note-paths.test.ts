@@ -5,6 +5,7 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { openIndexDatabase, type IndexDatabase } from './index.ts'
 import type { Connection } from './types.ts'
+import { writeFileAnewIfWanted } from './write-file-anew.ts'
 
 let database: IndexDatabase
 let connection: Connection
@@ -152,6 +153,34 @@ test('the file keeps no word of an encrypted note, nor of what it said before', 
   } finally {
     onDisk.getDb().close()
     rmSync(folder, { recursive: true })
+  }
+})
+
+test('once written anew, the file has no gap with a word of an encrypted note', async () => {
+  const folder = tempFolder()
+  const onDisk = openIndexDatabase(join(folder, 'yorv.db'))
+  const connection = onDisk.getDb()
+  const holds = (word: string) =>
+    ['yorv.db', 'yorv.db-wal'].some((name) => readFileSync(join(folder, name), 'latin1').includes(word))
+  try {
+    onDisk.upsertNote({ path: '/v/a.md', title: 'a', created: 1, modified: 1 })
+    await onDisk.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false })
+    // Stands for what SQLite leaves when it moves the rows of a page together.
+    connection.pragma('secure_delete = OFF')
+    connection.exec("CREATE TABLE left_over AS SELECT 'xylophone' AS text; DROP TABLE left_over")
+    connection.pragma('wal_checkpoint(TRUNCATE)')
+    expect(holds('xylophone')).toBe(true)
+
+    const written = writeFileAnewIfWanted(connection)
+    await onDisk.storePreference('meanwhile', 'kept')
+    await written
+    expect([holds('xylophone'), onDisk.getPreference('writeFileAnew'), onDisk.getPreference('meanwhile')]).toEqual([
+      false,
+      null,
+      'kept',
+    ])
+  } finally {
+    connection.close()
   }
 })
 

@@ -6,6 +6,7 @@ import { getTransactionScope } from './index-scope.ts'
 import { moved, within } from './path-ranges.ts'
 import { columnExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
+import { wantFileWrittenAnew } from './write-file-anew.ts'
 
 type PathColumn = readonly [table: string, column: string]
 
@@ -93,6 +94,7 @@ export async function moveNotePaths(
       }
       connection.exec('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
       wantWordsErased(connection)
+      wantFileWrittenAnew(connection)
     }
     const titles = { oldTitle: noteBaseName(oldPath), newTitle: noteBaseName(newPath) }
     const copied = run(COPY_NOTES, { old: oldPath, new: newPath, ...titles })

@@ -6,4 +6,9 @@ const connection = new Database(workerData, { fileMustExist: true })
 
 serveJobs({
   checkpoint: () => void connection.pragma('wal_checkpoint(PASSIVE)'),
+  /** Returns false while a reader keeps the log, which still holds old pages. */
+  writeAnew() {
+    connection.exec('VACUUM')
+    return (connection.pragma('wal_checkpoint(TRUNCATE)') as { busy: number }[])[0]!.busy === 0
+  },
 })

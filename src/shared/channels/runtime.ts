@@ -45,6 +45,8 @@ export const runtimeChannels = {
   canBeVault: request<(path: string) => boolean>()('runtime:can-be-vault'),
   /** For when nobody uses the window: everything stops for a moment. */
   giveMemoryBack: request<() => void>()('runtime:give-memory-back'),
+  /** Nobody has used the window for a minute. */
+  tidyIndex: request<() => void>()('runtime:tidy-index'),
   /** Only statements that read or change rows. */
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
   runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),

@@ -1,6 +1,10 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
+/** Within the vault. */
+export const BACKUP_FOLDER = '.yorv/backups'
+export const isBackup = (name: string): boolean => name.startsWith('vault-backup-') && name.endsWith('.tar.gz')
+
 const MOST_ATTEMPTS = 32
 const VALID_ID = /^[A-Za-z0-9-]+$/
 const PARTIAL = /^\.vault-backup-[A-Za-z0-9-]+\.partial$/
@@ -49,7 +53,8 @@ export function allocateBackupName(folder: string, stamp: string, createId: () =
     if (existsSync(name.archivePath)) continue
     reserve(name.temporaryPath)
     try {
-      writeFileSync(name.temporaryPath, '', { flag: 'wx' })
+      // It will hold all notes, also those that are protected later.
+      writeFileSync(name.temporaryPath, '', { flag: 'wx', mode: 0o600 })
       return name
     } catch (error) {
       releaseBackupName(name)

@@ -4,13 +4,19 @@ import { access, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { DAY_MS } from '#shared/paths/index.ts'
-import { allocateBackupName, releaseBackupName, removeStalePartials, type BackupName } from './backup-names.ts'
+import {
+  allocateBackupName,
+  BACKUP_FOLDER,
+  type BackupName,
+  isBackup,
+  releaseBackupName,
+  removeStalePartials,
+} from './backup-names.ts'
 import { sharedVaultOperationRunner, type VaultOperationRunner } from './vault-operation-runner.ts'
 
 const INTERVAL = 7 * DAY_MS
 const KEPT = 2
 const LONGEST_RUN = 5 * 60_000
-const BACKUP_FOLDER = '.yorv/backups'
 
 export interface VaultBackupOptions {
   getPreference(key: string): string | null
@@ -57,9 +63,7 @@ function isDue(last: string | null, now: number): boolean {
 }
 
 async function removeOldArchives(folder: string): Promise<void> {
-  const archives = (await readdir(folder)).filter(
-    (name) => name.startsWith('vault-backup-') && name.endsWith('.tar.gz'),
-  )
+  const archives = (await readdir(folder)).filter(isBackup)
   for (const name of archives.sort().reverse().slice(KEPT))
     await rm(join(folder, name), { force: true }).catch(() => {})
 }

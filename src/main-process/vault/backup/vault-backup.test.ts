@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -42,6 +42,7 @@ test("packs the vault without its backups and the disk's own folder, once for tw
   await Promise.all([backup(), backup(join(base, 'link'))])
   const names = readdirSync(folder)
   expect(names).toEqual([expect.stringMatching(/^vault-backup-2026-03-07T09-15-02-123Z-[0-9a-f-]{36}\.tar\.gz$/)])
+  expect(statSync(join(folder, names[0]!)).mode & 0o777).toBe(0o600)
   const packed = execFileSync('tar', ['-tzf', join(folder, names[0]!)], { encoding: 'utf8' })
     .trim()
     .split('\n')

@@ -5,7 +5,7 @@ import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
 import { protectedAccessSchema, protectPathSchema } from './input-schemas.ts'
 import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
-import { findDamagedIndex, forgetMigratedLines } from './older-copies.ts'
+import { findBackups, findDamagedIndex, forgetMigratedLines } from './older-copies.ts'
 import { settleUnfinished } from './unfinished.ts'
 import { getInfo, removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
@@ -37,12 +37,15 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
         console.error('[protected-files] an older copy of some lines could not be removed:', error),
       )
     }
+    const tell = (what: string, place: string) =>
+      given.windows.showMessage(
+        `${what} words of your notes`,
+        `Delete ${place} when you no longer need it. Until then, what you have protected may be read there.`,
+      )
+    const backups = vault && findBackups(vault)
+    if (backups) tell('The weekly backups still have', backups)
     const damagedIndex = findDamagedIndex(given.dataFolder)
-    if (!damagedIndex) return
-    given.windows.showMessage(
-      'An old index still has words of your notes',
-      `Delete ${damagedIndex} when you no longer need it. Until then, what you have protected may be read there.`,
-    )
+    if (damagedIndex) tell('An old index still has', damagedIndex)
   }
 
   settleUnfinished(files)

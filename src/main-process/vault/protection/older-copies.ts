@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { isAtOrBelow } from '#shared/paths/index.ts'
+import { BACKUP_FOLDER, isBackup } from '../backup/index.ts'
 import { createLockedFileApi } from '../files/index.ts'
 import { absolute } from './locate.ts'
 
@@ -25,3 +26,9 @@ export const findDamagedIndex = (dataFolder: string): string | undefined =>
   readdirSync(dataFolder)
     .filter((name) => /^yorv-damaged-.*\.db$/.test(name))
     .map((name) => join(dataFolder, name))[0]
+
+/** They hold all notes as they were, so only the user can say when they may go. */
+export function findBackups(vault: string): string | undefined {
+  const folder = join(vault, BACKUP_FOLDER)
+  return existsSync(folder) && readdirSync(folder).some(isBackup) ? folder : undefined
+}

@@ -109,6 +109,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
     stop,
     send: (name: string, payload: unknown) => handlers[name]!(payload),
     paths: () => records.map(({ path }) => path),
+    locked: () => records.filter((record) => record.protected).map(({ path }) => path),
     created: () => records.map((record) => +record.created),
     modified: () => records.map((record) => +record.modified),
     change: (changes: Partial<NoteRecord>) => (records = records.map((record) => ({ ...record, ...changes }))),
@@ -117,6 +118,21 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
 }
 
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+test('until the disk is listed, folders with nothing but protected files count as locked', async () => {
+  const rows = ['Safe/a.md.yorv-lock', 'Safe/more/b.md.yorv-lock', 'Work/own.md.yorv-lock', 'Mixed/c.md.yorv-lock']
+  let list = (_disk: VaultEntry[]) => {}
+  const { locked } = start(
+    [],
+    [...rows, 'Mixed/d.md'].map((path) => row(`/v/${path}`, 1, 1)),
+    { fs: { scanVault: () => new Promise((resolve) => (list = resolve)) } },
+  )
+  await settle()
+  expect(locked()).toEqual(['/v/Safe'])
+  list([entry('/v/Safe', 1, true)])
+  await settle()
+  expect(locked()).toEqual([])
+})
 
 test('the start reads only what was changed while the program was closed', async () => {
   const disk = [

@@ -2,6 +2,7 @@ import type { VaultEntry } from '#shared/channels/index.ts'
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import {
   isAtOrBelow,
+  isLockedFilePath,
   isMarkdownNotePath,
   isProtectionManifestPath,
   isVaultContentFile,
@@ -106,6 +107,27 @@ function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[]
     modified: now,
     isDirectory: true,
   }))
+}
+
+/**
+ * Only the disk tells which folders are protected. Until it has been read, a folder counts as locked if it holds nothing
+ * but protected files; a single one may be a note that was protected by itself.
+ */
+function guessLockedFolders(vaultPath: string, paths: Iterable<string>): Set<string> {
+  const open = new Set<string>()
+  const protectedFiles = new Map<string, number>()
+  for (const path of paths) {
+    const isProtected = isLockedFilePath(path)
+    for (
+      let folder = pathDirName(path);
+      folder.length > vaultPath.length && !open.has(folder);
+      folder = pathDirName(folder)
+    ) {
+      if (isProtected) protectedFiles.set(folder, (protectedFiles.get(folder) ?? 0) + 1)
+      else open.add(folder)
+    }
+  }
+  return new Set([...protectedFiles].flatMap(([folder, count]) => (count > 1 && !open.has(folder) ? [folder] : [])))
 }
 
 /** Keeps the records and the index of one open vault in step with its files. Answers what ends it. */
@@ -213,7 +235,10 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     })
     if (!isLive) return
     knownRows = known
-    if (listed.length) notes.replaceNotes(folderRecords(vaultPath, knownRows.keys()).concat(listed))
+    if (!listed.length) return
+    const locked = guessLockedFolders(vaultPath, knownRows.keys())
+    const folders = folderRecords(vaultPath, knownRows.keys())
+    notes.replaceNotes([...folders.map((folder) => ({ ...folder, protected: locked.has(folder.path) })), ...listed])
   }
 
   /** Returns what the index lacks. */

@@ -17,7 +17,7 @@ import { ErrorBoundary } from './error-boundary.tsx'
 import { keepWorkspace, showKeptWorkspace } from './kept-workspace.ts'
 import { RuntimeContextProvider } from './runtime-context-provider.tsx'
 import { crashClient } from './services/crash-client.ts'
-import { giveMemoryBack } from './services/give-memory-back.ts'
+import { giveMemoryBack, tidyIndex } from './services/when-unused.ts'
 import { keepFieldsPrivate } from './services/keep-fields-private.ts'
 import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
 import { loadStored } from './start-up.ts'
@@ -46,6 +46,7 @@ function startMainWindow() {
   if (view?.id === 'note') holdKeysForFirstText()
   keepWorkspace()
   giveMemoryBack()
+  tidyIndex()
   addEventListener('pagehide', () => void saveAll())
   addEventListener('blur', () => void secureTexts())
   document.addEventListener('visibilitychange', () => document.hidden && void saveAll())

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appStore } from '#core/workspace/index.ts'
 import { createMarkdownQueue, OpenExternalMarkdownService } from './external-markdown.ts'
-import { giveMemoryBack } from './give-memory-back.ts'
+import { giveMemoryBack } from './when-unused.ts'
 import { createSessionSaveScheduler } from './session-autosave.ts'
 
 beforeEach(() => void vi.useFakeTimers())

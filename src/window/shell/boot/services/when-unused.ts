@@ -11,11 +11,35 @@ const whenHidden = 10_000
 const whenIdle = 2 * 60_000
 /** Opening or indexing a vault leaves much behind. */
 const afterMuchWork = 20_000
+const beforeTidying = 60_000
 const signsOfLife = ['keydown', 'pointerdown', 'pointermove', 'wheel', 'visibilitychange'] as const
+
+/** Runs the work once nobody has used the window for a while. The returned function begins the wait anew. */
+function whenUnused(getDelay: () => number, work: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const wait = () => {
+    clearTimeout(timer)
+    timer = setTimeout(work, getDelay())
+  }
+  for (const sign of signsOfLife) addEventListener(sign, wait, { capture: true, passive: true })
+  wait()
+  return wait
+}
+
+/** What deleted texts have left in the index is removed, while nobody can write to it. */
+export function tidyIndex(): void {
+  whenUnused(
+    () => beforeTidying,
+    () => {
+      findAppBridge()
+        ?.tidyIndex?.()
+        .catch((error: unknown) => console.warn('[index] could not be tidied:', error))
+    },
+  )
+}
 
 /** Collecting all garbage stops page and main process for a moment, so it waits until nobody types or looks. */
 export function giveMemoryBack(): void {
-  let timer: ReturnType<typeof setTimeout> | undefined
   let isMuch = true
   const collect = () => {
     isMuch = false
@@ -24,14 +48,9 @@ export function giveMemoryBack(): void {
       ?.giveMemoryBack?.()
       .catch((error: unknown) => console.warn('[memory] the main process kept its own:', error))
   }
-  const wait = () => {
-    clearTimeout(timer)
-    timer = setTimeout(collect, document.hidden ? whenHidden : isMuch ? afterMuchWork : whenIdle)
-  }
-  for (const sign of signsOfLife) addEventListener(sign, wait, { capture: true, passive: true })
+  const wait = whenUnused(() => (document.hidden ? whenHidden : isMuch ? afterMuchWork : whenIdle), collect)
   findAppBridge()?.onIndexingComplete?.(({ many }) => {
     isMuch ||= many
     if (many) wait()
   })
-  wait()
 }
