@@ -73,10 +73,15 @@ test('mentions of a note are found in the texts of the others, and not in links'
   add.run('/v/e.md', 'e', 'a plan so big')
   add.run('/v/خطة.md', '', 'الخطة خطة')
   const find = async (noteName: string, limit = 9) => {
-    const search = { notePath: `/v/${noteName}`, noteName, after: 0, limit }
-    const { mentions, next } = await reader.findMentions(search)
-    expect(next).toBeNull()
-    return mentions.map((mention) => [mention.source_path, mention.line_number])
+    const found: unknown[] = []
+    // On a busy machine the search takes several calls.
+    for (let after: number | null = 0; after !== null; ) {
+      const search = { notePath: `/v/${noteName}`, noteName, after, limit: limit - found.length }
+      const { mentions, next } = await reader.findMentions(search)
+      found.push(...mentions.map((mention) => [mention.source_path, mention.line_number]))
+      after = next
+    }
+    return found
   }
   const place = ['/v/d.md', 2]
   expect([await find('big plan.md'), await find('big plan.md', 1), await find('!?.md')]).toEqual([

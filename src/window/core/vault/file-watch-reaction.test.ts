@@ -215,10 +215,11 @@ function hold() {
 test('a list undoes nothing that happens while it is read', async () => {
   const { held, release } = hold()
   const old = [entry('/v/a.md'), entry('/v/b.md'), entry('/v/gone/c.md')]
-  const { send, paths, logged } = start([], [row('/v/a.md', 1000, 1000), row('/v/b.md', 1000, 1000)], {
+  const { send, paths, modified, logged } = start([], [row('/v/a.md', 1000, 1000), row('/v/b.md', 1000, 1000)], {
     fs: { scanVault: async () => (await held, old) },
   })
   send('added', entry('/v/new.md'))
+  send('changed', entry('/v/b.md', 2000))
   send('deleted', { path: '/v/a.md' })
   send('deleted', { path: '/v/gone' })
   send('added', entry('/v/gone/again.md'))
@@ -226,6 +227,7 @@ test('a list undoes nothing that happens while it is read', async () => {
   release()
   await settle(1000)
   expect(paths()).toEqual(['/v/b.md', '/v/new.md', '/v/gone/again.md'])
+  expect(modified()[0]).toBe(2000)
   expect(logged().filter((line) => /new|again/.test(line))).toEqual([
     'upsert /v/new.md,/v/gone/again.md',
     'index /v/new.md',

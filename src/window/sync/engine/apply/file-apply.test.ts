@@ -16,10 +16,12 @@ async function deviceWithNote(text = TWO) {
   return device
 }
 
+type Outcome = 'applied' | 'review'
+
 interface Case {
   here?: (device: Device) => void | Promise<void>
   there: (device: Device) => void
-  outcome: 'applied' | 'review'
+  outcome: Outcome | Outcome[]
   notes: Record<string, string>
 }
 
@@ -101,6 +103,18 @@ const cases: Record<string, Case> = {
     outcome: 'review',
     notes: { '/Notes/Plan.md': TWO },
   },
+  'new notes, one of them where one was deleted before it was sent': {
+    here: async (device) => {
+      await device.create('/Notes/New.md', 'Here.')
+      device.files.delete('/Notes/New.md')
+    },
+    there(device) {
+      device.publish(B, '/Notes/New.md', 'There.')
+      device.publish(C, '/Other/New.md', 'Two.')
+    },
+    outcome: ['review', 'applied'],
+    notes: { '/Notes/Plan.md': TWO, '/Other/New.md': 'Two.' },
+  },
   'a note whose new name differs only in case': {
     there: (device) => device.publish(A, '/Notes/plan.md', 'New.'),
     outcome: 'applied',
@@ -118,7 +132,7 @@ test.each(Object.entries(cases))('receiving %s', async (_name, { here, there, ou
   const device = await deviceWithNote()
   await here?.(device)
   there(device)
-  expect(await device.sync()).toEqual([outcome])
+  expect(await device.sync()).toEqual([outcome].flat())
   expect(device.notes()).toEqual(notes)
 })
 
