@@ -100,6 +100,17 @@ test('what is typed while the next note is still being read belongs to it', asyn
   await yorv.type('goes ')
   await yorv.untilSaved('Second.md', 'after [[First]] comes and goes second\n')
   expect(await yorv.read('First.md')).toBe('first\n')
+
+  // Each of two notes gets its own, though the next one is wanted before the first was read.
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+Tab')
+    await yorv.type('one ')
+    await yorv.press('Control+Tab')
+    await yorv.type('two ')
+    await yorv.page.waitForTimeout(200)
+  })
+  await yorv.untilSaved('First.md', 'one first\n')
+  await yorv.untilSaved('Second.md', 'after [[First]] comes and goes two second\n')
 })
 
 test('a note that cannot be read takes no text, and none is written over it', async () => {

@@ -4,6 +4,7 @@ import { openIndexDatabase } from '../database/index.ts'
 import { registerAiIpc } from './channels.ts'
 import { createAIUsage } from './configuration/index.ts'
 import type { Context } from './context.ts'
+import { createEndableRequests } from './endable-requests.ts'
 import type { AIConfig } from './providers/index.ts'
 import { postPatiently } from './providers/ollama-request.ts'
 
@@ -25,21 +26,26 @@ function setUp() {
   })
   const config: AIConfig = { provider: 'ollama', apiKey: '', model: 'llama3', useManagedAI: false }
   const events: string[] = []
-  const page = { alive: true, send: (_event: string, { eventName }: { eventName: string }) => events.push(eventName) }
+  const gone = new Set<() => void>()
+  const page = {
+    alive: true,
+    send: (_event: string, { eventName }: { eventName: string }) => events.push(eventName),
+    onGone: (listener: () => void) => (gone.add(listener), () => gone.delete(listener)),
+  }
   const handlers = new Map<string, (page: Page, ...args: unknown[]) => unknown>()
+  const add = (name: string, handler: never) => void handlers.set(name, handler)
+  const channels = { handle: add, listen: add } as unknown as Context['channels']
   registerAiIpc({
-    channels: {
-      handle: (name: string, handler: never) => void handlers.set(name, handler),
-    } as unknown as Context['channels'],
+    channels,
     getSetting: (() => '') as unknown as Context['getSetting'],
     getVaultPath: () => '/v',
     index,
     getAIConfig: async () => config,
     usage: createAIUsage(index),
-    runEndable: (_page, _id, asked, run) => run(asked),
+    runEndable: createEndableRequests({ channels }),
   })
   const call = (name: string, ...args: unknown[]) => handlers.get(name)!(page as unknown as Page, ...args)
-  return { call, config, events, index, requests }
+  return { call, closeWindow: () => gone.forEach((listener) => listener()), config, events, index, requests }
 }
 
 test('a summary is made once for each text, and is there without a service', async () => {
@@ -80,4 +86,21 @@ test('protected notes and what can not be understood are not sent', async () => 
       error: 'invalid-input',
     })
   expect(requests).not.toHaveBeenCalled()
+})
+
+test('a question ends with its window, or when nobody waits for the answer', async () => {
+  const { call, closeWindow, requests } = setUp()
+  for (const end of [closeWindow, () => call('end-ai-request', 'one')]) {
+    const asked = new Promise<AbortSignal>((resolve) =>
+      requests.mockImplementation((_url, _body, signal) => {
+        resolve(signal!)
+        return new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)))
+      }),
+    )
+    const answer = call('transform-selection', '/v/Beans.md', text, 'shorten', undefined, 'one')
+    const signal = await asked
+    end()
+    expect(signal.aborted).toBe(true)
+    expect(await answer).toMatchObject({ error: 'ai-failed' })
+  }
 })

@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { FileWorkSession } from '#shared/files/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { aliases } from '../../../../scripts/aliases.js'
@@ -23,6 +23,17 @@ import { createLocalFileSystem, createLockedFileApi } from './local-file-system.
 import { runOwnedFileWork } from './owned-file-work.ts'
 import { createRootFileAccess } from './root-file-access.ts'
 import { inspectSyncRoot } from './sync-root.ts'
+
+/** Runs whenever a file is flushed to the disk. */
+const flushing = vi.hoisted(() => ({ seen: () => {} }))
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original()
+  const fsync = ((descriptor, done) => {
+    flushing.seen()
+    fs.fsync(descriptor, done)
+  }) as typeof fs.fsync
+  return { ...fs, fsync }
+})
 
 const base = tempFolder()
 const at = (...names: string[]) => join(base, ...names)
@@ -43,7 +54,12 @@ afterAll(() => rmSync(base, { recursive: true, force: true }))
 describe('saving', () => {
   test('keeps the mode, writes through a link, creates folders and leaves nothing else behind', async () => {
     chmodSync(at('vault', 'a.md'), 0o640)
+    // All of the new text is on the disk before it takes the old one's place, or a power cut would leave neither.
+    const atFlush: string[] = []
+    flushing.seen = () => atFlush.push(readFileSync(at('vault', 'a.md'), 'utf8'))
     await files.writeFile(at('vault', 'link.md'), 'new')
+    flushing.seen = () => {}
+    expect(atFlush).toEqual(['old'])
     await files.writeFile(at('vault', 'New', 'Deep', 'b.md'), 'b')
     expect(readFileSync(at('vault', 'a.md'), 'utf8')).toBe('new')
     expect(statSync(at('vault', 'a.md')).mode & 0o777).toBe(0o640)

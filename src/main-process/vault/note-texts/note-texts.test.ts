@@ -1,4 +1,4 @@
-import { appendFileSync, closeSync, existsSync, openSync, writeSync } from 'node:fs'
+import { appendFileSync, closeSync, existsSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,6 +10,17 @@ import { unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
 import { withDeleteOriginal } from '../protection/index.ts'
 import { adoptNoteFile, connectNoteTexts, readNoteText, replaceNoteText, rewriteNote, writeNoteText } from './index.ts'
+
+/** Runs whenever a save waits for the disk. */
+const flushing = vi.hoisted(() => ({ meanwhile: () => {} }))
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original()
+  const fsync = ((descriptor, done) => {
+    flushing.meanwhile()
+    fs.fsync(descriptor, done)
+  }) as typeof fs.fsync
+  return { ...fs, fsync }
+})
 
 const files = createLockedFileApi()
 let parent: string
@@ -108,7 +119,17 @@ test('a program that keeps a note open to add to it goes on in that note', async
     }
     writeSync(log, 'last\n')
     expect([await text(), await readdir(vault)]).toEqual(['start\nline\nline\nlast\n', ['a.md']])
+
+    // A line that comes while a save is on its way to the disk is not taken for a part of it.
+    const { version: expected } = (await readNoteText(note))!
+    flushing.meanwhile = () => void (readFileSync(note, 'utf8') === 'mine\n' && writeSync(log, 'theirs\n'))
+    const saved = (await writeNoteText(note, 'mine\n', { expected })) as { version: string }
+    flushing.meanwhile = () => {}
+    const next = await writeNoteText(note, 'mine, too\n', { expected: saved.version })
+    expect(next).toMatchObject({ current: { text: 'mine\ntheirs\n' } })
+    await writeFile(note, 'start\nline\nline\nlast\n')
   } finally {
+    flushing.meanwhile = () => {}
     closeSync(log)
   }
   // One that writes on where it was would garble the new text.
@@ -268,6 +289,17 @@ test.each(['before', 'during'])(
     expect([await save(), noteMoved.mock.calls.length]).toEqual([{ current: null }, 3])
   },
 )
+
+test('a note that was only put aside while its new version came has not moved', async () => {
+  await writeFile(note, 'old')
+  const { version } = (await readNoteText(note))!
+  await rename(note, join(vault, 'aside.md'))
+  /** Asked for once the note was missing. */
+  const getVaultPath = () => (writeFileSync(note, 'newer'), vault)
+  connectNoteTexts({ getVaultPath, protection: sessions, saveEditors, noteChanged, noteMoved })
+  await writeNoteText(note, 'new', { expected: version })
+  expect([await text(), noteMoved.mock.calls]).toEqual(['newer', []])
+})
 
 test("a file that was moved into place for us is no other program's", async () => {
   await writeFile(join(vault, 'received'), 'new')

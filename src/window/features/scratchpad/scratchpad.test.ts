@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
-import { uiStore } from '#core/workspace/index.ts'
+import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
+import { appStore, uiStore } from '#core/workspace/index.ts'
 import { createScratchpadController } from './scratchpad-controller.ts'
 import { createScratchpadStore } from './scratchpad-store.ts'
 
@@ -75,4 +76,25 @@ test('an entry becomes a note under a free name, with its text unchanged', async
   ])
   expect([files.get(promoted[0]!), scratchpad().entries[0]?.promoted_to]).toEqual(['a/b: c?', promoted[2]])
   expect(await openScratchpad({}, null).controller.promote(1)).toBeNull()
+})
+
+test('what is not stored yet goes along to another vault, and stays in none that was left', async () => {
+  const kept = new Map<string, string>()
+  const bridge = {
+    findUnsavedText: async () => null,
+    keepUnsavedText: async (path: string, text: string) => void kept.set(path, text),
+    forgetUnsavedText: async (path: string) => void kept.delete(path),
+  }
+  vi.stubGlobal('window', { appBridge: bridge })
+  vi.stubGlobal('addEventListener', () => {})
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const draft = new UnsavedDraft()
+  await draft.load('jot')
+  for (const vaultPath of ['/v', '/other']) {
+    appStore.setState({ vaultPath })
+    draft.write(`typed in ${vaultPath}`)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([...kept]).toEqual([[expect.stringContaining(vaultPath), draft.text]])
+  }
 })
