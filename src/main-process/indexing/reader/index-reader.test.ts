@@ -75,7 +75,7 @@ test('mentions of a note are found in the texts of the others, and not in links'
   const find = async (noteName: string, limit = 9) => {
     const found: unknown[] = []
     // On a busy machine the search takes several calls.
-    for (let after: number | null = 0; after !== null; ) {
+    for (let after: number | null = 0; after !== null;) {
       const search = { notePath: `/v/${noteName}`, noteName, after, limit: limit - found.length }
       const { mentions, next } = await reader.findMentions(search)
       found.push(...mentions.map((mention) => [mention.source_path, mention.line_number]))
