@@ -1,6 +1,6 @@
-// Builds what changed: the page (dist/page), the main process (dist/main), its helper processes
-// (dist/processes) and the bridge script. `node scripts/build.js main` builds one of them. `blob` is a whole program
-// folder of its own, dist/blob, whose page has the other sync engine; the rest is taken from what is built.
+// Builds what changed: the page (dist/page), the main process (dist/main), its helper processes (dist/processes) and
+// the bridge script. `node scripts/build.js main` builds one of them. `node scripts/build.js blob` builds a second
+// program folder, dist/blob, whose page has the other sync engine; it takes the rest from the usual build.
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { builtinModules } from 'node:module'
 import { basename, join } from 'node:path'
@@ -12,7 +12,7 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 // Another value in the user's own environment would build the libraries' development versions.
 process.env.NODE_ENV = 'production'
 
-/** Native packages, and those that find their own files beside them: they stay in node_modules. */
+/** Native packages and packages that look for files beside their own code have to stay in node_modules. */
 const external = [
   'better-sqlite3',
   'sqlite-vec',
@@ -26,7 +26,7 @@ const external = [
   'vite',
 ]
 
-/** Every file in a `processes` folder is a program or worker of its own, started by the main process. */
+/** Every file in a `processes` folder is a program or worker of its own, which the main process starts. */
 function processEntries() {
   const entries = {}
   for (const folder of ['src/main-process/processes', 'src/desktop/processes']) {
@@ -41,7 +41,7 @@ function processEntries() {
 
 const common = { root, logLevel: 'warn', configFile: false, resolve: { alias: aliases } }
 
-/** A folder of this build alone, since tests and the program may be built at the same time. */
+/** A temporary folder for this build alone, since tests and the program may be built at the same time. */
 const aside = (name) => join(root, 'dist', `.${name}-${process.pid}`)
 
 const nodeConfig = (name, input) => ({
@@ -61,7 +61,7 @@ const nodeConfig = (name, input) => ({
   },
 })
 
-/** Built aside and put in place at once: a program that runs meanwhile may start a helper process at any time. */
+/** Builds into a temporary folder and renames it, since a running program may start a helper process at any time. */
 async function buildNode(name, input) {
   await build(nodeConfig(name, input))
   const at = join(root, 'dist', name)
@@ -87,7 +87,7 @@ export const bridgeConfig = () => ({
   },
 })
 
-/** Stands beside the usual build, so that both can run at the same time. */
+/** Creates dist/blob beside the usual build, so that both can run at the same time. */
 async function buildBlobVariant() {
   const folder = aside('blob')
   await build({
@@ -97,7 +97,7 @@ async function buildBlobVariant() {
     define: { 'import.meta.env.VITE_SYNC_ENGINE': JSON.stringify('blob') },
     build: { outDir: join(folder, 'dist/page') },
   })
-  // Where it finds the rest of the program depends on where its own files really are.
+  // The linked files find the rest of the program by their real place.
   for (const part of ['main', 'processes', 'bridge'])
     cpSync(join(root, 'dist', part), join(folder, 'dist', part), { recursive: true })
   for (const part of ['assets', 'package.json']) symlinkSync(join(root, part), join(folder, part))

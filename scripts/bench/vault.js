@@ -1,5 +1,5 @@
-// The program on large vaults, each road beside a plain script that does only the unavoidable work, in the same run,
-// since machines differ. node scripts/bench/vault.js [notes…]
+// Measures the program on large vaults. Machines differ, so the same run also measures a plain script that does only
+// the unavoidable work. node scripts/bench/vault.js [notes…]
 import assert from 'node:assert/strict'
 import {
   appendFileSync,
@@ -36,7 +36,7 @@ const { SearchModel } = await load('/src/window/core/search/search-model.ts')
 const { searchNotes } = await load('/src/main-process/database/repositories/search-notes.ts')
 const { tagModel } = await load('/src/window/core/tags/tag-model.ts')
 const { taskRepository } = await load('/src/window/core/tasks/task-repository.ts')
-/** Answers every question at once. */
+/** A model that answers every question at once. */
 const model = new LLMock({ port: 0, latency: 0 })
 model.onMessage(/./, { content: 'In May [S1].' })
 await model.start()
@@ -59,7 +59,10 @@ async function timed(work) {
   return performance.now() - start
 }
 
-/** Both take turns, so that neither has the quieter moments. The first round also starts workers and compiles. */
+/**
+ * Program and script take turns, so that neither has the quieter moments. The first round also includes the start of
+ * workers.
+ */
 async function reportRounds(road, own, plain, most) {
   const times = { own: [], plain: [] }
   for (let round = 0; round < 7; round++) {
@@ -142,13 +145,13 @@ async function openVault(program, vault, count) {
   stop()
 }
 
-/** Tags are suggested once everything can be found. */
+/** Waits for the suggested tags, which the program stores last. */
 async function untilQuiet(program) {
   const unfinished = 'SELECT 1 FROM notes WHERE indexed_modified IS NULL LIMIT 1'
   while ((await program.request('runtime:db:query', unfinished, [])).length > 0) await delay(500)
 }
 
-/** Without a model for meanings, which can't be downloaded everywhere, notes are found by their words alone. */
+/** Not every machine can download the model for search by meaning, so this search runs without one. */
 async function reportQuestions(program, plain) {
   const settings = await program.request('load-settings')
   const service = { 'ai.provider': 'ollama', 'ai.ollama.url': model.url, 'ai.ollama.model': 'bench' }
@@ -182,12 +185,12 @@ async function bench(count) {
 
   let program = await startProgram(home)
   await program.request('runtime:store-vault-path', vault)
-  // It changes the files, once in the life of an index.
+  // The migration would change the files, once in the life of an index.
   const migrated = "INSERT OR REPLACE INTO preferences VALUES ('tasksMigrationV2Done', 'true')"
   await program.request('runtime:db:run', migrated, [])
   const databaseFile = join(home, 'Yorv', 'yorv.db')
   const plainFile = join(folder, `plain-${count}.db`)
-  // An empty index of the same form.
+  // The plain script writes into an empty index with the same tables.
   const empty = new Database(databaseFile, { readonly: true })
   await empty.backup(plainFile)
   empty.close()
@@ -217,7 +220,7 @@ async function bench(count) {
   const bare = { query: async (sql, params) => plain.prepare(sql).all(...params) }
   for (let round = 0; round < 200; round++) {
     const words = `${WORDS[(round * 97) % 2000]} ${WORDS[(round * 31) % 5000].slice(0, 4)}`
-    // Both take turns, so that neither has the quieter moments.
+    // Program and script take turns, so that neither has the quieter moments.
     searches.own.push(await timed(() => SearchModel.searchContent(page, words)))
     searches.plain.push(await timed(() => SearchModel.searchContent(bare, words)))
   }
@@ -228,7 +231,7 @@ async function bench(count) {
   await reportQuestions(program, plain)
   await reportBlocks(program, 'questions')
 
-  // As if the notes were called by words that the others use, from common to rare.
+  // Looks for mentions of notes named by words of the vault, from common to rare.
   window.appBridge = { findUnlinkedMentions: (search) => program.request('find-unlinked-mentions', search) }
   const references = createBacklinksService({ db: page })
   const switches = { own: [], plain: [] }
@@ -236,7 +239,7 @@ async function bench(count) {
     const [path, name] = [paths[round], WORDS[round * 100]]
     switches.own.push(await timed(() => references.loadForNote(path, `${name}.md`)))
     assert.ok(editorPanelsStore.getState().backlinksPanel.unlinkedMentions.length, `${name} is not mentioned`)
-    // A page that asks the same, and looks for nothing in the texts.
+    // The same queries, without the search in the texts.
     switches.plain.push(
       await timed(() =>
         Promise.all([
@@ -251,7 +254,7 @@ async function bench(count) {
   report('backlinks and mentions of a note, 99 in 100', at(switches.own, 0.99), at(switches.plain, 0.99), 3)
   await reportBlocks(program, 'backlinks and mentions')
 
-  // A window asks for these after it has opened a vault, and again while notes are saved.
+  // A window asks these queries after it has opened a vault, and again while notes are saved.
   for (let round = 0; round < 5; round++) {
     const [tags] = await Promise.all([tagModel.allManual(page), tagModel.allAutoTags(page)])
     await tagModel.notePathsForManualTag(page, tags.at(-1).name)
@@ -264,7 +267,8 @@ async function bench(count) {
   for (let round = 0; round < 100; round++) {
     const path = paths[(round * 7919) % count]
     const content = `${readFileSync(path, 'utf8')}\nmore ${round}`
-    // Nobody saves without a pause, and after one everything takes longer: so both begin with it.
+    // Users pause between saves, and the first query after a pause takes longer. So both measurements begin with a
+    // pause.
     await delay(50)
     saves.own.push(
       await timed(async () => {
@@ -295,7 +299,7 @@ const sizes = process.argv.slice(2).map(Number)
 const saves = []
 for (const count of sizes.length ? sizes : [10_000, 100_000]) saves.push(await bench(count))
 if (saves.length > 1) {
-  // Minutes lie between the two, and a machine varies by so much.
+  // The two measurements lie minutes apart, and the speed of a machine varies by this much.
   const [growth, most] = [saves.at(-1) / saves[0], 1.3]
   if (growth > most) failed = true
   console.log(`Saving in the last vault takes ${growth.toFixed(2)} times as long as in the first (at most ${most})`)

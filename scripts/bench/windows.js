@@ -13,7 +13,7 @@ import { startProgram } from './program.js'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
-/** Without a display the bench runs again on one of its own, and this call never returns. */
+/** Without a display, runs the bench again on a virtual one, and never returns. */
 export function needDisplay() {
   if (process.env.DISPLAY) return
   const again = spawnSync('xvfb-run', ['-a', process.execPath, ...process.argv.slice(1)], { stdio: 'inherit' })
@@ -44,7 +44,7 @@ export async function withPage({ command, args = [], environment, profile, addre
       () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
       60_000,
     )
-    // Nobody looks on while the window fills.
+    // Measuring would disturb the window while it fills.
     await delay(settle)
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const page = await until('the window', () =>
@@ -61,7 +61,7 @@ export async function withPage({ command, args = [], environment, profile, addre
   }
 }
 
-/** What the main process and all of the browser's hold for themselves, in MB. */
+/** The memory that the main process and all processes of the browser hold for themselves, in MB. */
 export async function memoryOfAll(page) {
   const session = await page.context().browser().newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
@@ -80,7 +80,7 @@ export function benchFolder(count) {
   return folder
 }
 
-/** The program as its user starts it, with all it keeps in this folder. */
+/** Starts the program as a user would, with all its data in this folder. */
 export function programIn(folder) {
   const data = join(folder, 'Yorv')
   return {
@@ -94,7 +94,7 @@ export function programIn(folder) {
   }
 }
 
-/** The program as its user starts it, on a vault of so many notes that it has indexed before. "Note 0" is open. */
+/** Starts the program as a user would, on an indexed vault of this many notes. "Note 0" is open. */
 export async function indexedProgram(count) {
   const folder = benchFolder(count)
   const program = programIn(folder)
@@ -105,12 +105,12 @@ export async function indexedProgram(count) {
   mkdirSync(folder, { recursive: true })
   makeVault(vault, count)
   const first = await startProgram(folder)
-  // The migration changes all notes, once in the life of an index.
+  // The migration would change all notes, once in the life of an index.
   const migrated = "INSERT OR REPLACE INTO preferences VALUES ('tasksMigrationV2Done', 'true')"
   await first.request('runtime:db:run', migrated, [])
   await first.request('runtime:store-vault-path', vault)
   await first.stop()
-  // What came in like a page saved nothing at the end, as a window that hangs.
+  // This page never saved anything at the end, so the next start would treat the window as one that hung.
   rmSync(join(data, 'window-hung'), { force: true })
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   writeFileSync(join(data, 'settings.json'), JSON.stringify({ 'advanced.lastSeenWhatsNew': version }))
@@ -119,7 +119,7 @@ export async function indexedProgram(count) {
     await page.locator('.cm-content').waitFor({ timeout: 120_000 })
     const database = new Database(join(data, 'yorv.db'), { readonly: true })
     const indexed = database.prepare('SELECT count(*) FROM notes WHERE indexed_modified IS NOT NULL').pluck()
-    // Counting takes its time, too.
+    // Counting takes time, too, so it happens once a second.
     await until('the index', () => delay(1000).then(() => indexed.get() >= count), 3_600_000)
     database.close()
     await delay(1000)

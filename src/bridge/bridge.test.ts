@@ -28,7 +28,7 @@ const start = async (port?: number) => {
   cookie = `yorv-${server.port}=secret`
 }
 
-/** A page's side of the bridge in this process. */
+/** Runs the page's side of the bridge in this process. */
 function openPage(windowId = 'first', mode = 'main'): AppBridge {
   let socket: Socket
   let left = false
@@ -36,9 +36,9 @@ function openPage(windowId = 'first', mode = 'main'): AppBridge {
     socket = new Socket(`ws://127.0.0.1:${server.port}/bridge?window=${windowId}&mode=${mode}`, {
       headers: { host: 'yorv.localhost', origin: 'http://yorv.localhost', cookie },
     })
-    // Failed attempts are told by the close as well.
+    // A failed attempt also closes the socket, which the test waits for.
     socket.onerror = () => {}
-    // The timer of a page that was left still runs here.
+    // The timer of a page that was closed still runs in this process.
     if (left) leave()
     return socket as unknown as WebSocket
   })
@@ -105,7 +105,7 @@ test('values cross in both directions as they are', async () => {
   const many = Buffer.alloc(12_000_000, 'notes')
   const returned = (await openPage('third').readFile(many as never)) as unknown as Uint8Array
   expect(many.equals(returned)).toBe(true)
-  // Only part of a larger memory: the rest must not come along.
+  // A view of part of a larger buffer: the rest must not be sent.
   const part = new Uint8Array([9, 1, 2, 9]).subarray(1, 3)
   const echoed = (await openPage('second').readFile(part as never)) as unknown as Uint8Array
   expect(echoed.buffer.byteLength).toBe(2)
@@ -123,7 +123,7 @@ test('arguments are shaped, and answers come in any order', async () => {
   const answered: unknown[] = []
   const note = (answer: unknown) => answered.push(answer)
   await Promise.all([
-    // Sent before the socket is open.
+    // These requests are sent before the socket is open.
     bridge.askBrainStream('why').then(note),
     bridge.syncGetRunStatus('7').then(note),
     bridge.isFullScreen().then(note),

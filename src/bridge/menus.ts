@@ -22,7 +22,7 @@ type Ask = <Name extends keyof BridgeRequests>(
 const wordCharacter = /[\p{L}\p{M}'’-]/u
 const editCommands = new Set(['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'])
 
-/** The keys of a menu item, such as "CmdOrCtrl+Shift+W", against what was pressed. */
+/** Whether the key press matches the keys of a menu item, such as "CmdOrCtrl+Shift+W". */
 function pressed(accelerator: string, event: KeyboardEvent, mac: boolean): boolean {
   const parts = accelerator.toLowerCase().split('+')
   const key = parts.pop() || '+'
@@ -37,7 +37,7 @@ function pressed(accelerator: string, event: KeyboardEvent, mac: boolean): boole
   )
 }
 
-/** The word at the pointer, selected later when it is to be replaced. */
+/** The word at the pointer, which is selected only when a correction replaces it. */
 function wordAt(x: number, y: number): Range | null {
   const caret = document.caretRangeFromPoint?.(x, y)
   const text = caret?.startContainer
@@ -59,8 +59,8 @@ const isEditable = (target: EventTarget | null): target is HTMLElement =>
   (target.isContentEditable || (/^(?:INPUT|TEXTAREA)$/.test(target.tagName) && !(target as HTMLInputElement).readOnly))
 
 /**
- * Menus: the main process says what they offer, the page draws them at the pointer. Standard commands go the way of
- * their keys. The menu bar's keys count when the page made nothing of them.
+ * Draws the menus of the main process at the pointer. Standard commands run as if their keys were pressed. The keys of
+ * the menu bar count only if the page did not handle them.
  */
 export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
   const pointer = { x: 0, y: 0 }
@@ -88,7 +88,7 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
   }
 
   on('bridge:menu', (items) => {
-    // The field that was clicked keeps the focus, or there would be nothing to paste into.
+    // The clicked field keeps the focus, since "Paste" needs a field.
     const focused = document.activeElement
     const choose = (item: BridgeMenuItem) => {
       if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
@@ -114,7 +114,7 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     const selection = getSelection()
     selection?.removeAllRanges()
     selection?.addRange(word)
-    // The selection reaches the editor with the next event; only then does it type at the right place.
+    // The editor learns of the selection only with the next event. Earlier, the text would land in the wrong place.
     setTimeout(() => document.execCommand('insertText', false, text))
   })
 
@@ -142,7 +142,7 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     event.preventDefault()
     void run(item)
   }
-  // Put behind the page's own listeners anew, which need not ask the main process.
+  // Moves this listener behind those of the page, so that keys which the page handles don't reach it.
   const putLast = () => {
     removeEventListener('keydown', press)
     addEventListener('keydown', press)

@@ -14,7 +14,10 @@ async function load(): Promise<Hunspell[]> {
   )
 }
 
-/** The best of each language in turn. Nobody says in which one the word was meant: the closest comes first. */
+/**
+ * Takes the best corrections of each language in turn. The language of the word is unknown, so the closest correction
+ * comes first.
+ */
 function suggestions(checkers: Hunspell[], word: string): string[] {
   const distanceTo = ([best = '']: string[]) => damerauLevenshteinDistance(word, best)
   const lists = checkers
@@ -24,7 +27,7 @@ function suggestions(checkers: Hunspell[], word: string): string[] {
   return [...new Set(mixed)].slice(0, MOST_SUGGESTIONS)
 }
 
-/** The language that is being written stands first. */
+/** The language in which the user writes comes first. */
 let checkers: Hunspell[] = []
 const loaded = load().then((all) => (checkers = all))
 
@@ -43,6 +46,6 @@ async function answer({ id, kind, word }: SpellingRequest): Promise<void> {
   process.send!({ id, value } satisfies SpellingAnswer)
 }
 
-// Without its dictionaries this process ends, and its parent starts another.
+// Without its dictionaries this process ends, and its parent process starts another one.
 process.on('message', (request: SpellingRequest) => void answer(request))
 process.on('disconnect', () => process.exit())

@@ -30,7 +30,7 @@ test('words of both languages and of the user are right, also after a restart', 
 test.each([
   ['yesterday', 'recieve', 'receive'],
   ['gestern', 'telefonirt', 'telefoniert'],
-  // Both languages know a word that is as close.
+  // Each language has a word that is equally close.
   ['yesterday', 'Fahrad', 'Farad'],
   ['gestern', 'Fahrad', 'Fahrrad'],
 ])('after "%s", %s becomes %s', async (before, wrong, right) => {

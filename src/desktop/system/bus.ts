@@ -4,7 +4,7 @@ import type { Remove } from '../types.ts'
 
 type Variant = DBus.Variant
 
-/** Arguments and result as one D-Bus signature each. */
+/** The D-Bus signatures of the arguments and the result. */
 interface ServedMethod {
   takes?: string
   gives?: string
@@ -40,16 +40,16 @@ const DAEMON: Target = {
   interface: 'org.freedesktop.DBus',
 }
 
-/** Rejects when there is no such bus, or when it accepts the connection and then drops it or stays silent. */
+/** Rejects if there is no such bus, or if the bus accepts the connection and then closes it or never answers. */
 export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
   const dbus = await import('@jellybrick/dbus-next')
   const bus = kind === 'session' ? dbus.sessionBus() : dbus.systemBus()
   const connected = new Promise<void>((resolve, reject) => {
     bus.once('connect', resolve)
-    // Stays for good: without a listener a later failure would end the program.
+    // This listener is never removed: without one, a later failure would end the program.
     bus.on('error' as 'connect', reject as () => void)
   })
-  // The library itself waits for answers on a connection that the bus has closed.
+  // The library itself keeps waiting for answers on a connection that the bus has closed.
   const dropped = new Promise<never>((_, reject) => {
     const connection = Reflect.get(bus, '_connection') as EventEmitter
     connection.once('end', () => reject(new Error('The bus has closed the connection')))
@@ -113,7 +113,7 @@ export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
         ),
       })
       const served = new Served(name)
-      // The library's constructor hides what configureMembers has set up behind empty fields.
+      // The library's constructor creates empty fields, which hide what configureMembers has set up.
       delete served.$properties
       delete served.$methods
       delete served.$signals
@@ -123,7 +123,7 @@ export async function connectBus(kind: 'session' | 'system'): Promise<Bus> {
       try {
         bus.send(dbus.Message.newSignal(path, name, signal, signature, body))
       } catch {
-        // The session has ended, and nobody listens any more.
+        // The desktop session has ended, and nobody listens any more.
       }
     },
     async requestName(name) {

@@ -10,14 +10,13 @@ import { createShortcuts, type Shortcuts } from './shortcuts.ts'
 import { createTrayIcon } from './tray.ts'
 
 export interface SystemOptions extends Pick<DialogOptions, 'choosePath'> {
-  /** A PNG file that stands beside notifications and links. */
+  /** A PNG file that notifications and links show as their icon. */
   icon?: string
-  /** The X window in front, which dialogs belong to. */
+  /** The X window in front, to which dialogs belong. */
   parentWindow?(): number | undefined
   log?(line: string): void
 }
 
-/** What the desktop offers besides windows. */
 export type System = Pick<
   Desktop,
   | 'registerShortcut'
@@ -40,7 +39,9 @@ const LOGIN = {
   interface: 'org.freedesktop.login1.Manager',
 }
 
-/** Returns at once and loads each library with its first use. What the desktop lacks costs one line in the log. */
+/**
+ * Returns at once, and loads each library when it is first used. Logs one line for each service that the desktop lacks.
+ */
 export function createSystem({ icon = '', parentWindow, choosePath, log = console.warn }: SystemOptions = {}): System {
   const told = new Set<string>()
   const missing = (what: string, error: unknown) => {
@@ -83,7 +84,7 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
 
   return {
     async registerShortcut(keys, run) {
-      // Wayland shows other programs' keys to nobody: a grab would succeed and stay silent.
+      // On Wayland, a grab of another program's keys succeeds but never reports a key.
       if (process.env.XDG_SESSION_TYPE === 'wayland' || !process.env.DISPLAY) {
         missing('global shortcuts', 'they need an X11 session')
         return 'unavailable'
@@ -99,8 +100,8 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
     unregisterShortcuts,
 
     /**
-     * The program has one icon: a new one replaces the one before.
-     * After null the icon still appears as soon as there is a tray, told by `changed`.
+     * Creates the tray icon and replaces an earlier one. If it returns null, the icon still appears once the desktop
+     * has a tray, and `changed` reports it.
      */
     async createTray(options, changed = () => {}) {
       const created = tray.then((before) => {
@@ -126,7 +127,7 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
         )(options)
         return true
       } catch (error) {
-        // Asked again next time: the service may start later.
+        // The next notification tries again, since the service may start later.
         notifier = null
         missing('notifications', error)
         return false
@@ -158,7 +159,7 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
       unregisterShortcuts()
       dialogs.close()
       for (const bus of buses) bus.close()
-      // Not awaited: the program ends also while a bus keeps it waiting.
+      // Not awaited, because the program must end even if the bus never answers.
       void tray.then((icon) => icon?.destroy())
     },
   }

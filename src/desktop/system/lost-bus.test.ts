@@ -7,7 +7,10 @@ import { createSystem } from './index.ts'
 const icon = join(import.meta.dirname, '../../../assets/icons/tray.png')
 let greet: (socket: Socket) => void
 
-/** Lets everybody in, and then does what the test says: the bus of another user closes such a connection. */
+/**
+ * A bus that accepts every connection and then does what the test says. The bus of another user closes such a
+ * connection.
+ */
 beforeEach(async () => {
   const sockets = new Set<Socket>()
   const server = createServer((socket) => {

@@ -23,7 +23,7 @@ interface Native {
 
 let loaded: Native | undefined
 
-/** Loaded with the first call: most starts pass on their arguments and never need it. */
+/** Loads the library at the first call: most starts only pass on their arguments and never need it. */
 function native(): Native {
   if (loaded) return loaded
   const koffi = createRequire(import.meta.url)('koffi') as typeof import('koffi')
@@ -50,11 +50,11 @@ function systemError(errno: number, call: string, from: string, to: string): Nod
 }
 
 /**
- * Renames a file or folder and never replaces one: when `to` exists, the error has the code EEXIST
- * and nothing has changed.
+ * Renames a file or folder without replacing another one: if `to` exists, throws an error with the code EEXIST and
+ * changes nothing.
  */
 export function renameNoReplace(from: string, to: string): void {
-  // C would end the path at the zero byte and rename something else.
+  // The C function would end the path at the zero byte and rename something else.
   if (from.includes('\0') || to.includes('\0')) {
     throw Object.assign(new Error('The path holds a zero byte'), { code: 'ERR_INVALID_ARG_VALUE' })
   }
@@ -69,7 +69,7 @@ export function renameNoReplace(from: string, to: string): void {
 /** FAT and many user-space file systems have no hard links. */
 const WITHOUT_LINKS = new Set(['EPERM', 'ENOSYS', 'ENOTSUP', 'EINVAL', 'EMLINK'])
 
-/** For file systems without a rename that refuses to replace. */
+/** Renames on file systems without a rename that refuses to replace. */
 export function renameInSteps(from: string, to: string, link = linkSync): void {
   if (!lstatSync(from).isDirectory()) {
     try {
@@ -81,21 +81,22 @@ export function renameInSteps(from: string, to: string, link = linkSync): void {
     }
   }
   if (lstatSync(to, { throwIfNoEntry: false })) throw systemError(17, 'rename', from, to)
-  // Should `to` appear just now, it is replaced if it is a file or an empty folder.
+  // If another program creates `to` right now, this replaces it, provided that it is a file or an empty folder.
   renameSync(from, to)
 }
 
-/** False while another process holds the lock. The system frees it when the holder ends, however it ends. */
+/** Returns false while another process holds the lock. The system releases the lock when its holder ends. */
 export function lockFile(descriptor: number): boolean {
   return native().flock(descriptor, LOCK_EX | LOCK_NB) === 0
 }
 
-/** Whether any process has the file open to write to it, as far as the disk can tell: it grants no lease on such a file. */
+/** Whether any process has the file open for writing. The system refuses a read lease on such a file. */
 export function isOpenForWriting(path: string): boolean {
   const { fcntl, errno } = native()
   const descriptor = openSync(path, 'r')
   try {
-    // Who opens the file just now waits for the lease to end. The signal that tells of it would end this process; this one doesn't.
+    // A program that opens the file now has to wait for the lease to end, and the system signals this to our process.
+    // The default signal would end our process; SIGURG doesn't.
     if (fcntl(descriptor, F_SETSIG, SIGURG) !== 0) return false
     if (fcntl(descriptor, F_SETLEASE, F_RDLCK) !== 0) return errno() === EAGAIN
     fcntl(descriptor, F_SETLEASE, F_UNLCK)
@@ -105,7 +106,7 @@ export function isOpenForWriting(path: string): boolean {
   }
 }
 
-/** The C library keeps freed memory for later, which for a process with many threads is much. */
+/** The C library keeps freed memory for later use, which is much for a process with many threads. */
 export function returnFreedMemory(): void {
   native().malloc_trim(0)
 }

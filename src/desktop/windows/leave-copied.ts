@@ -2,14 +2,14 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { XDisplay } from './x-display.ts'
 import { askSelection } from './x-selection.ts'
 
-/** The lower bits of a window's number; the others tell which program it belongs to. */
+/** The lower bits number a program's windows; the upper bits identify the program. */
 const ownBits = 0x1fffff
-/** The display may be gone already. */
+/** The display may already be gone, and then never answers. */
 const patience = 1500
 
 /**
- * What was copied goes with the program that it was copied from, unless the desktop's clipboard manager takes it over.
- * The browser doesn't ask it to.
+ * Hands the copied data to the desktop's clipboard manager. Otherwise the data would be gone once the program has
+ * ended; the browser doesn't do this.
  */
 export async function leaveCopied(display: XDisplay, windows: number[]): Promise<void> {
   const { X, atoms } = display

@@ -15,7 +15,7 @@ export interface Page {
   resize(bounds: Rect): void
   evaluate(script: string): Promise<unknown>
   pathsOf(variable: string): Promise<string[]>
-  /** Runs in a world of its own, where the page can't have changed anything, as if the user had clicked. */
+  /** Runs the script as if the user had clicked, in an isolated world that the page's scripts can't change. */
   act(script: string): Promise<unknown>
 }
 
@@ -25,13 +25,13 @@ export interface PageOptions {
   targetId: string
   backgroundColor: WindowOptions['backgroundColor']
   emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void
-  /** The user closes the window. */
+  /** The user wants to close the window. */
   closeAsked(): void
-  /** A link leads to the web. */
+  /** The page wants to open a web address. */
   openAddress(url: string): void
 }
 
-/** What a document in a frame may ask before it is unloaded. */
+/** The most questions that a document in a frame may ask before it is unloaded. */
 const MOST_QUESTIONS = 10
 
 const isOwn = (url: string) => url === origin || url.startsWith(`${origin}/`)
@@ -53,21 +53,21 @@ const textOf = (value: Answer): string =>
     ? value.value
     : (value.description ?? (value.value === undefined ? value.type : JSON.stringify(value.value)))
 
-/** Prepares a new page, which waits for it when it was opened by this program, and reports what happens in it. */
+/** Prepares a new page and reports its events. A page that this program opened waits until it is prepared. */
 export function createPage(options: PageOptions): Page {
   const { session, targetId, backgroundColor, emit, closeAsked, openAddress } = options
   // The identifier of a page's main frame is that of the page.
   const mainFrame = targetId
   let loading = true
   let crashed = false
-  /** Chromium's own error page stands in the window: that it has loaded is no news. */
+  /** The window shows Chromium's own error page, whose loading must not be reported. */
   let failed = false
   let document = ''
   let address = ''
   let documentCame = () => {}
   const firstDocument = new Promise<void>((resolve) => (documentCame = resolve))
   let leavingFor: string | null = null
-  /** Only a page that is gone can't be told, and needs no more. */
+  /** Ignores errors: only a closed page can't be reached, and it needs no more commands. */
   const tell = (method: string, params?: Record<string, unknown>) => void session.send(method, params).catch(() => {})
 
   const openFromPage = (url: string) => {
@@ -87,7 +87,7 @@ export function createPage(options: PageOptions): Page {
     address = url
     documentCame()
     crashed = false
-    // Without a user's act in this document Chromium closes or leaves it unasked.
+    // Chromium asks the user before it closes a document only if the user has acted in this document.
     tell('Runtime.evaluate', { expression: '0', userGesture: true })
     failed = Boolean(failedUrl)
     if (!failedUrl) return
@@ -126,7 +126,10 @@ export function createPage(options: PageOptions): Page {
     emit('finished-loading', address)
   })
   const questions = new Map<string, number>()
-  /** Scripts in a PDF would ask in the program's name. One that asks for ever, which locks the window, is unloaded. */
+  /**
+   * A script in a PDF could ask questions in the program's name. If it asks again and again, which locks the window,
+   * its document is unloaded.
+   */
   const refuseQuestion = (url: string, frameId?: string) => {
     tell('Page.handleJavaScriptDialog', { accept: false })
     const count = (questions.get(frameId ?? url) ?? 0) + 1
@@ -141,7 +144,7 @@ export function createPage(options: PageOptions): Page {
     const target = leavingFor
     leavingFor = null
     const staysInPage = target !== null && isOwn(target) && new URL(target).pathname === new URL(address).pathname
-    // Answered at once, or Chromium shows its own question.
+    // This has to answer at once, or Chromium shows its own question.
     tell('Page.handleJavaScriptDialog', { accept: staysInPage })
     if (target === null) closeAsked()
     else if (!isOwn(target)) openFromPage(target)
@@ -149,7 +152,7 @@ export function createPage(options: PageOptions): Page {
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === guardBinding) openFromPage(payload)
   })
-  // From an embedded page: the new window itself is refused.
+  // Comes from an embedded page; the program doesn't open the new window itself.
   session.on('Page.windowOpen', ({ url }) => {
     if (!isOwn(url)) openFromPage(url)
   })
@@ -192,7 +195,7 @@ export function createPage(options: PageOptions): Page {
     .then((tree: Answer) => {
       const frame = tree?.frameTree.frame
       if (!document && frame && isOwn(frame.url)) entered(frame)
-      // Repeats the events that this document has already had.
+      // Makes Chromium repeat the events that this document has already had.
       tell('Page.setLifecycleEventsEnabled', { enabled: true })
     })
   tell('Runtime.enable')
@@ -239,7 +242,7 @@ export function createPage(options: PageOptions): Page {
             }),
           ).value
         } catch (error) {
-          // The page was just being replaced by its next document, and nothing has run.
+          // The next document was just replacing this one, so the script has not run.
           if (tries === 5 || !String(error).includes('Cannot find context')) throw error
         }
       }

@@ -1,11 +1,11 @@
 import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import type { DevtoolsPipe, Session } from './devtools-pipe.ts'
 
-/** The browser's viewer of PDFs: a frame with its toolbar, and in it one with the document. */
+/** The browser's PDF viewer consists of a frame with its toolbar, and in it a frame with the document. */
 const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/'
 const BINDING = 'yorvTellPage'
 
-/** The document reports by messages to its element what the cursor stands in. */
+/** Makes the document report, by messages to its element, in which kind of field the cursor is. */
 const tellPage = `
 addEventListener('keydown', ({ key, shiftKey }) => {
   if (key === 'F6' || key === 'Escape') ${BINDING}(JSON.stringify({ key, shiftKey }))
@@ -14,7 +14,7 @@ addEventListener('message', ({ data }) => {
   if (data?.type === 'formFocusChange' && data.focused === 'text') ${BINDING}('null')
 }, true)`
 
-/** The page gets the key as if it had been pressed beside the document, which loses the keyboard in any case. */
+/** Passes the key to the page as if it had been pressed beside the PDF, and takes the focus from the PDF. */
 const hear = (key: string) => `(() => {
   const [frame, key] = [document.activeElement, ${key}]
   if (frame?.localName !== 'iframe') return
@@ -24,8 +24,8 @@ const hear = (key: string) => `(() => {
 })()`
 
 /**
- * The viewer takes all keys once it was clicked: F6 and Escape lead out of it again. The page also hears when somebody
- * begins to fill in a form.
+ * A clicked PDF viewer takes all keys. This makes F6 and Escape leave it, and tells the page when the user begins to
+ * fill in a form.
  */
 export function followPdfViewers(
   page: Session,

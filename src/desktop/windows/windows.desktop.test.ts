@@ -13,7 +13,9 @@ import { openXDisplay, type XDisplay } from './x-display.ts'
 
 const folder = tempFolder()
 const requests: string[] = []
-/** Asks when it is opened. On its page stand a field, and below it a link to a file beside it and one to the web. */
+/**
+ * A PDF that asks a question when it is opened. Its page has a field, and below it a link to a file and one to the web.
+ */
 const linksPdf = (web: string) =>
   [
     '%PDF-1.4',
@@ -89,7 +91,7 @@ afterAll(async () => {
   server.close()
 })
 
-/** Properties as window managers read them. */
+/** Reads the window's properties as window managers do. */
 const look = async () => {
   const { atoms } = display
   const id = windows.focused()!
@@ -190,7 +192,7 @@ test('a page never leaves the program, nor opens windows', async () => {
   const window = await show(windows, {})
   const { port } = server.address() as AddressInfo
   const web = `http://web.localhost:${port}`
-  // As the user's click: only then may an embedded page lead the whole window away.
+  // Runs as a user's click: only then may an embedded page navigate the whole window.
   const click = async (script: string) => {
     await window.evaluate(`void document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(script)})`)
     await settle(300)
@@ -224,7 +226,7 @@ test('a PDF asks nothing and lets the keyboard go; its links lead to the web, bu
   const click = (x: number) => xdotool('mousemove', String(x), '300', 'click', '1')
   const led = async () => {
     opened.length = 0
-    // The viewer takes its time to show the page.
+    // The viewer takes a while to show the page, so this clicks until a link opens.
     await expect.poll(() => (click(500), opened[0]), { timeout: 20_000, interval: 500 }).toMatch(/from-pdf$/)
   }
   await led()
@@ -240,7 +242,7 @@ test('a PDF asks nothing and lets the keyboard go; its links lead to the web, bu
   xdotool('mousemove', '300', '140', 'click', '1')
   await eventually(() => window.evaluate('isForm')).toBe(true)
 
-  // The document has all keys; two of them lead out of it.
+  // The PDF takes all keys except two, which leave it.
   await window.evaluate(`void (pressed = '', addEventListener('keydown', ({ key }) => (pressed += key)))`)
   for (const key of ['F6', 'Escape']) {
     xdotool('key', 'a', key)
@@ -285,12 +287,12 @@ test('the page moves and resizes its window while the button is down', async () 
 test('files dragged out arrive in another program with their paths', async () => {
   const file = join(folder, 'näme of a note.md')
   writeFileSync(file, 'text')
-  // As on a minimal system.
+  // A minimal system sets none of these variables.
   for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)
   const other = start('other')
   const target = await show(other, {}, { x: 700, y: 100 })
   const source = await show(windows, {}, { x: 100, y: 100 })
-  // The page drags something of its own at the same time.
+  // The page starts a drag of its own at the same time.
   await source.evaluate(`document.body.draggable = true, began = 0, addEventListener('dragstart', (event) => {
     began++
     event.dataTransfer.setData('text/plain', 'of the page')

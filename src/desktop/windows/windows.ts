@@ -12,16 +12,16 @@ import type { XDisplay } from './x-display.ts'
 import { createXFrame, type XFrame } from './x-frame.ts'
 
 export interface WindowsOptions {
-  /** null: nobody sees the windows. */
+  /** Null if nobody sees the windows. */
   display: Promise<XDisplay> | null
-  /** The browser's program. */
+  /** The path of the browser. */
   executable: string
   profile: string
-  /** Where the program's pages are served, on 127.0.0.1. */
+  /** The port on 127.0.0.1 that serves the program's pages. */
   port: number
-  /** The address below the program's origin by which a window enters; its key counts once. */
+  /** Returns the path that opens a window. Its key is valid once. */
   entry(window: { id: string; path: string }): string
-  /** Lets test drivers in: Chromium writes a free port to the file DevToolsActivePort in the profile folder. */
+  /** Writes a debugging port for test drivers to the file DevToolsActivePort in the profile folder. */
   debuggingPort?: boolean
   gpu?: boolean
   openAddress(url: string): void
@@ -29,12 +29,12 @@ export interface WindowsOptions {
 }
 
 export interface Windows {
-  /** Opens a window while the program itself still starts; the first `open` for the same path hands it out. */
+  /** Opens a window while the program still starts. The first `open` with the same path returns this window. */
   openAhead(options: WindowOptions): void
   open(options: WindowOptions): DesktopWindow
-  /** Opens a window for a page that is no part of the program, and which `setUp` prepares before it loads. */
+  /** Opens a window for a page that is not part of the program. `setUp` prepares the page before it loads. */
   openForeign(address: string, options: WindowOptions, setUp: (session: Session) => void): OpenWindow
-  /** A page nobody sees, for what only pages can do. */
+  /** A hidden page, for functions that only pages have. */
   service(): Promise<Page>
   /** The X window in front. */
   focused(): number | undefined
@@ -50,10 +50,10 @@ interface Target {
 }
 
 const patience = 20_000
-/** A busy machine takes long to start the browser, and giving up would leave the program without a window. */
+/** A busy machine takes long to start the browser. If the program gave up, it would have no window. */
 const startPatience = 120_000
 const serviceAddress = `${origin}${emptyPage}?service`
-/** Asked for by features; without an answer the browser would show its own question. */
+/** The program's features need these. Otherwise the browser would ask the user itself. */
 const permissions = ['clipboard-read', 'clipboard-write', 'microphone']
 
 export function createWindows({ display, log, ...options }: WindowsOptions): Windows {
@@ -87,12 +87,12 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   const ended = (which: Browser) => {
     if (browser !== which) return
     browser = null
-    // Those without a page wait for the next browser.
+    // Windows without a page yet wait for the next browser.
     const lost = [...open.keys()].filter((window) => window.page())
     const left = lost.filter((window) => window !== service?.window)
     for (const window of lost) window.gone()
     service = null
-    // A browser that ended with its last window did what it should.
+    // The browser ends by itself with its last window, which is no crash.
     if (closing || !left.length) return
     log('[Desktop] The browser ended by itself')
     for (const listener of goneListeners) listener()
@@ -116,7 +116,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         `--host-resolver-rules=MAP yorv.localhost:80 127.0.0.1:${options.port}`,
         ...(options.debuggingPort ? ['--remote-debugging-port=0'] : []),
         ...(options.gpu === false ? ['--disable-gpu'] : []),
-        // Under Wayland, too, windows are placed and moved through X.
+        // Even under Wayland, the program places and moves its windows through X.
         ...(display
           ? ['--ozone-platform=x11', '--class=Yorv', '--disable-print-preview', `--app=${origin}${emptyPage}`]
           : ['--headless', 'about:blank']),
@@ -147,7 +147,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   }
 
   const pages = () => [service?.window, ...open.keys()].flatMap((window) => window?.page() ?? [])
-  /** Any page can open the next window; the service page comes first, since it has nothing else to do. */
+  /** The page that opens the next window. Any page can do this, but the service page has nothing else to do. */
   const opener = (): Page | null => {
     const sound = pages().filter((page) => !page.crashed)
     return sound.find((page) => !page.loading) ?? sound[0] ?? null
@@ -155,13 +155,13 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   const findOpener = async () => {
     if (!display || !browser || opener()) return
     const [crashed] = pages()
-    // A browser without any page is about to end.
+    // A browser without pages is about to end.
     if (!crashed) return browser.close()
     crashed.reload()
     for (let tries = 0; !opener() && tries < 100; tries++) await new Promise((resolve) => setTimeout(resolve, 50))
   }
 
-  /** One at a time: so it is known which new page and which new X window belong together. */
+  /** Opens pages one after the other, so that each new X window can be matched to its page. */
   const openPage = (address: string, frame: Frame, setUp: (target: Target) => void): Promise<void> => {
     const run = async () => {
       await findOpener()
@@ -173,7 +173,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         setUp(target)
       }
       await ask(setUpOnce).catch((error: Error) => {
-        // It may have handed its window over to another one on the same profile.
+        // This browser may have handed its window over to another browser with the same profile.
         if (!isStart || isSetUp || browser || closing) throw error
         log('[Desktop] The browser ended without a window, so it is started once more')
         return ask(setUpOnce)
@@ -215,7 +215,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
         expectedFrame = null
         openingAddress = ''
       })
-    // The very first window must not wait for anything, not even a turn of the event loop.
+    // The very first window must not wait at all, not even for a turn of the event loop.
     const done = browser || closing ? queue.then(run) : run()
     queue = done.catch((error: Error) => log(`[Desktop] A window was not opened: ${error.message}`))
     return done
@@ -273,7 +273,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
 
   const createProgramWindow = (windowOptions: WindowOptions) => {
     const created = create(windowOptions, (id) => `${origin}${options.entry({ id, path: windowOptions.path })}`)
-    // Kept ready for the next window, but not while the first one still needs the machine.
+    // Prepares the hidden page for the next window, once the first window no longer needs the machine.
     if (!service) created.window.on('finished-loading', () => setTimeout(getReady, 2000).unref())
     return created
   }
@@ -303,7 +303,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
       const early = ahead
       if (early?.options.path === windowOptions.path) ahead = null
       const created = early && !ahead && !early.window.isDestroyed() ? early : createProgramWindow(windowOptions)
-      // The caller adds its listeners first.
+      // Gives the caller time to add its listeners.
       setImmediate(created.claim)
       return created.window
     },

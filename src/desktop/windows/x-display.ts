@@ -1,6 +1,6 @@
 import { watchScreens, type XScreens } from './x-screens.ts'
 
-/** The part of the x11 package that is used here; it has no types of its own. */
+/** The part of the x11 package that is used here, since the package has no types. */
 export interface XClient {
   atoms: Record<string, number>
   AllocID(): number
@@ -84,7 +84,7 @@ export type XExtension = any
 
 export interface XEvent {
   name: string
-  /** The window it is about; only for ConfigureNotify `wid1` is that one and this the listening window. */
+  /** The window of the event. Only in ConfigureNotify, `wid1` is that window and this is the window that listens. */
   wid: number
   wid1?: number
   parent?: number
@@ -153,23 +153,23 @@ export interface XDisplay {
   X: XClient
   root: number
   atoms: XAtoms
-  /** Dots of the screen for each pixel of a page; all rectangles outside of this layer count pixels of a page. */
+  /** Screen dots for each pixel of a page. Outside this layer, all rectangles are in pixels of a page. */
   scale: number
   on(listener: (event: XEvent) => void): () => void
   numbers(window: number, property: number): Promise<number[]>
   text(window: number, property: number): Promise<string>
   pointer(): Promise<XPointer>
   screens: XScreens
-  /** Asks the window manager for a state of a window it already knows. */
+  /** Asks the window manager to change a state of a window that is already shown. */
   changeState(window: number, on: boolean, first: number, second?: number): void
-  /** As if the user pressed it: ends a drag that Chromium runs. */
+  /** Presses Escape, which ends a drag that Chromium runs. */
   pressEscape(): Promise<void>
   close(): void
 }
 
 const escapeKey = 0xff1b
 
-/** Does nothing on a display that takes no made-up keys. */
+/** Does nothing on a display that refuses synthetic keys. */
 const pressEscape = (X: XClient, first: number, last: number) =>
   new Promise<void>((resolve) => {
     X.GetKeyboardMapping(first, last - first + 1, (failure, rows) => {
@@ -198,7 +198,7 @@ export async function openXDisplay(): Promise<XDisplay> {
   const screen = display.screen[0]!
   const root = screen.root
   const listeners = new Set<(event: XEvent) => void>()
-  // Windows come and go between a request and its answer.
+  // A window may close before the answer to a request comes.
   X.on('error', () => {})
   X.on('event', (event) => {
     for (const listener of listeners) listener(event)
@@ -225,7 +225,7 @@ export async function openXDisplay(): Promise<XDisplay> {
     })
   const resources = await text(root, atoms.RESOURCE_MANAGER)
   const dots = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96)
-  // The browser multiplies the two, and reads only the whole number of the second one.
+  // The browser multiplies both factors, and uses only the whole number of the second one.
   const scale = (dots >= 96 ? Math.min(dots / 96, 4) : 1) * Math.max(parseInt(process.env.GDK_SCALE ?? '', 10) || 1, 1)
   const on = (listener: (event: XEvent) => void) => {
     listeners.add(listener)

@@ -2,7 +2,7 @@ import type { XDisplay } from './x-display.ts'
 
 const patience = 1000
 
-/** Asks for a selection in one form, and reads the answer; undefined when nobody answers in time. */
+/** Requests a selection in one format and reads it. Returns undefined if no program answers in time. */
 export async function askSelection<Answer>(
   { X, root, on }: XDisplay,
   selection: number,

@@ -52,20 +52,20 @@ const transformSchema = z
 
 const NO_SUMMARY = { summary: '', actionItems: [], keyDates: [], risks: [] }
 
-/** Which model answers, for summaries that a better one may replace. */
+/** The model that wrote a summary, since another model may write a better one. */
 const writerOf = ({ useManagedAI, provider, model }: AIConfig) => (useManagedAI ? 'managed' : `${provider}/${model}`)
 
-/** Identifies the texts whose summaries are kept. */
+/** The key under which a text's summary is stored. */
 const summaryCacheKey = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
 
 interface Operation<Result> {
-  /** Names it in the log. */
+  /** The operation's name in the log. */
   name: string
   notePath: string
-  /** Reported once it is known that somebody can be asked. */
+  /** A telemetry event, sent only if an AI provider is set up. */
   triggered?: { eventName: string; properties: Record<string, unknown> }
   countedAs?: 'summarize' | 'format' | 'selection_transform'
-  /** By which the window may end it. Without one, the answer is made in any case. */
+  /** The id with which the window can cancel the request. Without one, the request always runs to its end. */
   requestId?: string
   run(title: string, config: AIConfig, sink: AITelemetrySink): Promise<Result | null>
 }
@@ -76,7 +76,10 @@ interface Given extends Pick<Context, 'channels' | 'getSetting' | 'getVaultPath'
   runEndable: EndableRequests
 }
 
-/** What windows ask of the assistant about one note. Nothing here throws: each caller learns why there is no answer. */
+/**
+ * What windows ask the assistant about a single note. These handlers never throw: each answer says why there is no
+ * result.
+ */
 export function registerAiIpc({
   channels,
   getSetting,
@@ -140,7 +143,7 @@ export function registerAiIpc({
     }
   }
 
-  /** Without anybody to ask, an older summary is better than none. */
+  /** Without an AI provider, an older summary is better than none. */
   async function isNewest(writer: string | undefined): Promise<boolean> {
     const config = await getAIConfig()
     return findMissingSetup(config) !== null || writer === writerOf(config)
@@ -164,7 +167,7 @@ export function registerAiIpc({
       requestId,
       async run(title, config, sink) {
         const summary = await summarizeNote(title, content, config, sink)
-        // A note that was locked or deleted meanwhile must not come back in the index.
+        // If the note was locked or deleted meanwhile, its words must not come back into the index.
         if (summary && index.getNote(notePath)) {
           const [key, text] = [summaryCacheKey(content), JSON.stringify({ ...summary, writer: writerOf(config) })]
           await getTransactionScope(index.getDb()).step(() => index.upsertNoteSummary(notePath, key, text))

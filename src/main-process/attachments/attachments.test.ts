@@ -218,7 +218,7 @@ test('a recording that a crash cut off becomes a note, but not while it goes on'
   expect(row).toMatchObject({ id: recordingId, duration_ms: 4000 })
   expect(readFileSync(row.file_path, 'utf8')).toBe('first second')
   expect(readdirSync(`${vault}/.yorv/voice-recovery`)).toEqual([])
-  // The page was only slow: what it saves now is the same recording.
+  // The page was only slow, and now saves the same recording.
   expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ notePath: row.note_path })
   expect(readdirSync(`${vault}/Meetings/Voice`)).toHaveLength(1)
   expect(await ask('voice-recording-save', { ...recording, recordingId: '../../x' })).toEqual({
@@ -281,6 +281,6 @@ test('insights of a transcript go into its note, unless it was made on a device 
   const note = readFileSync(notePath, 'utf8')
   expect(note).toContain('\nsummary: "Plans: the garden"\n---\n')
   expect(note.match(/## Action Items\n\n- \[ \] Buy seeds <.*>\n/g)).toHaveLength(1)
-  // A picture could tell its host what the model has heard.
+  // A picture's address could send the transcript to its host.
   expect(note).toContain(`roses. <${picture}>`)
 })

@@ -40,14 +40,14 @@ import { removeLeftPages } from './word-index.ts'
 export type IndexDatabase = ReturnType<typeof openIndexDatabase>
 
 /**
- * Opens the index database and offers every operation on it as one flat set of functions. The task reader knows which
- * folders the user's settings leave out.
+ * Opens the index database, and returns all operations on it as one object. `taskReader` knows the folders whose tasks
+ * the user's settings exclude.
  */
 export function openIndexDatabase(file: string, taskReader: TaskReader = createTaskReader('')) {
   const { connection, damagedFile } = openOrReplace(file, openConnection)
   const scope = getTransactionScope(connection)
 
-  // Later ones may build on earlier ones.
+  // A repository may use those created before it.
   const notes = createNotesRepository(connection)
   const tags = createTagsRepository(connection)
   const { setPrefStmt, ...preferences } = createPreferencesRepository(connection)
@@ -81,13 +81,15 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   }
 
   return {
-    /** Where the file lies that had to be replaced, if this start has found it damaged. */
+    /** The path of the old index if it was damaged and this start has replaced it. */
     damagedFile,
-    /** The one connection. */
     getDb: () => connection,
-    /** Opening has done everything already. */
+    /** Does nothing, since opening the index has already prepared it. */
     initDatabase: () => {},
-    /** In its turn: `setPreference` is for those who have the turn, or it would be undone with a window's transaction. */
+    /**
+     * Waits for its turn in the queue. `setPreference` is for code that already has the turn; in a window's transaction
+     * it could be rolled back.
+     */
     storePreference: (key: string, value: string) => scope.step(() => preferences.setPreference(key, value)),
     moveNotePaths: (oldPath: string, newPath: string, moveOptions?: MoveNotePathsOptions) =>
       moveNotePaths(connection, oldPath, newPath, moveOptions),
@@ -106,7 +108,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     readTasksMode,
     statusToMarkdownCheckbox,
 
-    // By name, since reading its statements would prepare them, which may fail.
+    // Called by name, since a spread of the repository would prepare its statements, which may fail.
     iterateFtsContent: fullText.iterateFtsContent,
     removeFromIndex: fullText.removeFromIndex,
     searchByTitle: fullText.searchByTitle,

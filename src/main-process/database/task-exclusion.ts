@@ -8,16 +8,18 @@ import {
 } from '#shared/markdown'
 
 export interface TaskReader {
-  /** The same object until the settings change. */
+  /** Returns the same object until the settings change. */
   loadTaskExclusionSettings(): TaskExclusionSettings
   isTaskExcludedPath(path: string): boolean
-  /** With exclusions that were loaded before, many notes need no look at the settings file each. */
+  /**
+   * Callers with many notes pass the `exclusion` that they have loaded, so that not every note reads the settings file.
+   */
   parseTasksFromContent(text: string, path: string, exclusion?: TaskExclusionSettings): ParsedNoteTask[]
 }
 
 /**
- * Reads tasks under the user's exclusions. They come straight from the settings file, so that a change counts from
- * the next note on; the file is read again only when its time has changed.
+ * Reads tasks and leaves out those that the user's settings exclude. The settings come from their file, which is read
+ * again once it has changed.
  */
 export function createTaskReader(settingsFile: string): TaskReader {
   const defaults = taskExclusionOf({})
@@ -34,7 +36,7 @@ export function createTaskReader(settingsFile: string): TaskReader {
       cached = { mtimeMs: status.mtimeMs, settings: taskExclusionOf((stored ?? {}) as Record<string, unknown>) }
       return cached.settings
     } catch (error) {
-      // Asked for every note: one line for each state of the file is enough.
+      // This runs for every note, but one log line for each state of the file is enough.
       const state = `${status.mtimeMs} ${error}`
       if (state !== warnedAbout) {
         console.warn('[taskFolderExclusion] failed to load settings, using defaults', error)

@@ -106,7 +106,7 @@ test('nothing outside the vault, excluded or protected is read', async () => {
   writeFileSync(outside, 'secret-outside')
   save('Private/folder.yorv-keys', '{}')
   save('Old/Attic/Trunk.md', 'secret words')
-  // It was locked a moment ago: the search still finds its words.
+  // The note was locked a moment ago, and its words are still in the index.
   save('Just.md', 'secret words')
   save('Just.md.yorv-lock', '')
   mock.onMessage(/words/, { content: 'Fine.' })
@@ -160,7 +160,7 @@ test('a connected service is asked once, and the answer names it', async () => {
     { toolCall: { name: tool.name, status: 'calling' }, requestId: 'id' },
     { toolCall: { name: tool.name, status: 'complete' }, requestId: 'id' },
   ])
-  // Small models write the call down.
+  // Small models write the tool call as text.
   expect(await ask('Who pinged me?')).toEqual({ answer: 'Ann wrote "Ping".', sources: [source] })
   expect(given.tools.call).toHaveBeenLastCalledWith(tool.name, { limit: 2 })
 })
@@ -284,7 +284,7 @@ test('a local model gets few notes and the latest turns, unless the user has set
   }
   expect(await count('beans?')).toBe(3)
   expect(await count('beans?', { mode: 'notes', notePaths })).toBe(8)
-  // The open note comes first, and is what the question is about.
+  // The open note comes first, because the question is about it.
   const [, open, linked] = sent().split('<rag_chunk')
   expect(open!.length).toBeGreaterThan(3 * linked!.length)
   const history: AskBrainTurn[] = [

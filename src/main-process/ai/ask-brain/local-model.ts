@@ -1,26 +1,28 @@
 import { estimateTokens, LETTERS_PER_TOKEN, readOllamaContext, type AIConfig } from '../providers/index.ts'
 import type { RetrievedNote } from '../retrieval/index.ts'
 
-/** A processor reads some 60 tokens a second: with more notes, the first word takes minutes. */
+/**
+ * In tokens. A processor reads some 60 tokens a second, so with more notes the first word of the answer takes minutes.
+ */
 const FEW_NOTES = 2000
-/** Three of them are few notes, also with some accents. */
+/** In letters. Three excerpts of this length fit into `FEW_NOTES`, also if some letters have accents. */
 const SHORT_EXCERPT = 1900
-/** The rules that go with each question, and the question. */
+/** In tokens, for the rules that go with each question, and the question itself. */
 const PROMPT = 1000
 const ANSWER = 1000
 
-/** What a model on the user's own machine is given to read, in tokens. */
+/** How much text a model on the user's own machine gets, in tokens. */
 interface LocalRoom {
-  /** For the request without its answer. */
+  /** The whole request, without the answer. */
   request: number
   notes: number
-  /** The longest part of each note, in letters. */
+  /** The greatest length of each note's excerpt, in letters. */
   excerpt(at: number): number
 }
 
 interface NotesToRead {
   count: number
-  /** The user has set how many notes are given: only the model itself limits them then. */
+  /** The user has set the number of notes, so only the model's context limits them. */
   isCountSet: boolean
   /** The user chose these notes for the question. */
   areChosen: boolean
@@ -34,7 +36,8 @@ export async function measureLocalRoom(
   const free = Math.max(0, request - PROMPT)
   const notes = isCountSet ? free : Math.min(FEW_NOTES, free)
   if (!isCountSet && !areChosen) return { request, notes, excerpt: () => SHORT_EXCERPT }
-  // They are shortened, so that none is left out. The first one chosen is the open note, which the question is about.
+  // All notes are shortened, so that none is left out. The first chosen one is the open note, which the question is
+  // about.
   const letters = notes * LETTERS_PER_TOKEN
   const first = areChosen && count > 2 ? letters / 2 : letters / count
   return {
@@ -44,7 +47,7 @@ export async function measureLocalRoom(
   }
 }
 
-/** The best notes that there is room for, one at least. */
+/** Returns the best notes that fit, at least one. */
 export function takeNotes(notes: readonly RetrievedNote[], room: number): RetrievedNote[] {
   let left = room
   return notes.filter(({ snippet }, at) => {

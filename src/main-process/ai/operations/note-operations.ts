@@ -39,7 +39,10 @@ export interface VoiceInsights {
   topics: string[]
 }
 
-/** Null for a note of fewer than 50 characters, and as described at `runOperation`; so do the others below. */
+/**
+ * Returns null for a note of fewer than 50 characters, and in the cases that `runOperation` describes. The functions
+ * below do the same.
+ */
 export async function summarizeNote(
   title: string,
   content: string,
@@ -73,7 +76,7 @@ const NOT_WHOLE: FormattedNote = {
   message: 'The answer left out or changed part of the note.',
 }
 
-/** The front matter stays as it is, so no model gets it. */
+/** Formats a note without its front matter, which no model gets and which stays as it is. */
 export async function formatNote(
   title: string,
   content: string,
@@ -125,7 +128,7 @@ export async function transformSelection(
   })
 }
 
-/** Never throws: no tags are better than an error beside them. */
+/** Never throws, since the user gets the other tags anyway. */
 export async function refineTagsWithAI(
   title: string,
   content: string,

@@ -60,7 +60,7 @@ test.each<[string, string?, string?]>([
   [`We meet.\n\n${code}`, refusal],
   ['We meet at noon. bool open;', refusal],
   [`We meet at noon.\n\n${code.replace('bool', 'bbool')}`, refusal],
-  // One misspelt word may be another.
+  // One word may differ, since the model may have corrected it.
   [`We meet by noon.\n\n- ${code.replaceAll('\n', '\n  ')}`, undefined],
   [`\`\`\`markdown\n## We meet at noon.\n\n${code}\n\`\`\``, undefined, `## We meet at noon.\n\n${code}`],
 ])('formatted as %j, a note keeps its words, code and properties', async (formattedMarkdown, message, text) => {

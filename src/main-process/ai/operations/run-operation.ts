@@ -11,20 +11,20 @@ import {
 import type { AIConfig, AIRequestFeature } from '../providers/index.ts'
 
 interface Operation<Result> {
-  /** Names it in the log. */
+  /** The operation's name in the log. */
   name: string
   feature: AITelemetryFeature
-  /** Under which the request is sent, if another. */
+  /** The feature that the request names, if it differs from `feature`. */
   requestFeature?: AIRequestFeature
   systemPrompt: string
   message: string
-  /** The result of the answer's keys, or null when they hold nothing to use. */
+  /** Makes the result of the answer's JSON. Returns null if the answer holds nothing useful. */
   read(answer: Record<string, unknown>): Result | null | Promise<Result | null>
 }
 
 /**
- * Sends one text and reads the JSON of the answer. Returns null when nothing is set up, and after any failure; only
- * refusals of the managed service and of Ollama are thrown, since their reasons are for the user.
+ * Sends one text to the model and reads the JSON of its answer. Returns null if no provider is set up, and after most
+ * failures. Throws only the refusals of the managed service and of Ollama, because the user should read their reasons.
  */
 export async function runOperation<Result>(
   config: AIConfig,
@@ -64,7 +64,7 @@ export async function runOperation<Result>(
 
 export const readText = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** Small models begin each entry like a line of a list. */
+/** Small models begin each entry with a list mark. */
 const LIST_MARK = /^\s*(?:[-*+•]\s+)?(?:\[[ x]\]\s+)?/i
 export const readTexts = (value: unknown): string[] =>
   (Array.isArray(value) ? value : [])

@@ -3,7 +3,7 @@ import { classifyAIError, isEndedRequest } from './ai-error.ts'
 import type { AIConfig } from './types.ts'
 
 const FAILURE_THRESHOLD = 5
-/** Between one failure and the next. */
+/** Only failures that follow each other within this time count as a run. */
 const FAILURE_WINDOW = 60_000
 const COOL_DOWN = 30_000
 
@@ -29,7 +29,10 @@ const LOG = '[aiService] circuit breaker'
 
 export const breakerKey = ({ useManagedAI, provider }: AIConfig): string => (useManagedAI ? 'managed' : provider)
 
-/** Throws while the service is left alone after a run of network failures. Such a refusal is not to be recorded. */
+/**
+ * Throws while requests to the service are paused after a run of network failures. Don't record this error as another
+ * failure.
+ */
 export function assertBreakerAllows(key: string): void {
   const record = recordOf(key)
   if (record.state !== 'open') return
@@ -46,8 +49,8 @@ export function recordBreakerSuccess(key: string): void {
 }
 
 /**
- * Only failures of the network count: a wrong key or a rate limit is no reason to stop asking. Neither is a server of
- * the user's own, who may have started it by the next question.
+ * Counts only network failures: a wrong key or a rate limit is no reason to stop asking. A server on the user's own
+ * machine is never paused, since the user may have started it by the next question.
  */
 export function recordBreakerFailure(key: string, error: unknown): void {
   if (key === 'ollama' || isEndedRequest(error) || !['network', 'unknown'].includes(classifyAIError(error))) return

@@ -12,23 +12,23 @@ import type { NormalizedScope } from './scope.ts'
 export interface RetrievedNote {
   path: string
   title: string
-  /** What the model sees of the note. */
+  /** The part of the note that the model gets. */
   snippet: string
   modified?: number | null
-  /** As answers cite it: S1, S2 … */
+  /** The name by which answers cite the note: S1, S2 … */
   sourceId?: string
 }
 
-/** What was asked and answered just before, of which a question may go on to speak. */
+/** The question and the notes of the previous answer, to which a question such as "And why?" refers. */
 export interface EarlierAnswer {
   question: string
   notePaths: readonly string[]
 }
 
-/** The ranking needs some notes to choose from, however few are wanted. */
+/** The ranking needs this many notes, even if fewer are wanted. */
 const FEWEST_RANKED = 10
 
-/** The fields that count, without scores and ranks. */
+/** Copies only these fields, without scores and ranks. */
 const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): RetrievedNote => ({
   path,
   title,
@@ -36,7 +36,7 @@ const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): Retriev
   modified,
 })
 
-/** The best of both lists, the second best and so on, each note once. */
+/** Merges two lists: the best of both first, then the second best and so on, each note once. */
 function takeTurns(one: readonly RetrievedNote[], other: readonly RetrievedNote[]): RetrievedNote[] {
   const notes = new Map<string, RetrievedNote>()
   for (let at = 0; at < Math.max(one.length, other.length); at++) {
@@ -47,13 +47,13 @@ function takeTurns(one: readonly RetrievedNote[], other: readonly RetrievedNote[
 
 export type AskBrainRetrieval = ReturnType<typeof createRetrieval>
 
-/** Finds the notes from which a question may be answered. Nothing outside the vault, and nothing protected, is read. */
+/** Finds the notes that may answer a question. It reads nothing outside the vault and no protected note. */
 export function createRetrieval({
   indexing,
   getSetting,
   getVaultPath,
 }: Pick<Context, 'indexing' | 'getSetting' | 'getVaultPath'>) {
-  /** Made for each question, since folders can be protected at any time. */
+  /** Created for each question, since the user can protect folders at any time. */
   function createReadableCheck(): (path: string) => boolean {
     const vault = getVaultPath()
     if (!vault) return () => false
@@ -61,7 +61,7 @@ export function createRetrieval({
     return (path) => isPathInside(path, vault) && !isProtected(path)
   }
 
-  /** Those of the notes that can be read, without a place in them. */
+  /** Returns those of the given notes that may be read. */
   async function findGivenNotes(paths: readonly string[]): Promise<RetrievedNote[]> {
     const isReadable = createReadableCheck()
     const notes = await Promise.all(
@@ -105,7 +105,7 @@ export function createRetrieval({
     return searchByWords(question, limit, folder)
   }
 
-  /** The notes of the answer before, and what its question and this one find together. */
+  /** Returns the notes of the previous answer, and the notes that fit both questions together. */
   async function searchOn(
     question: string,
     before: EarlierAnswer,
@@ -117,7 +117,10 @@ export function createRetrieval({
   }
 
   return {
-    /** Best first. Whether a question goes on with the one before can't be told, so both are searched. */
+    /**
+     * Returns the best notes first. A question may or may not refer to the previous one, so this searches for both
+     * cases.
+     */
     async retrieveAskBrainNotes(
       question: string,
       limit: number,
@@ -132,7 +135,7 @@ export function createRetrieval({
       return found.filter(({ path }) => !isExcluded(path)).map(toRetrieved)
     },
 
-    /** Gives each note its source id, and the part of its present text that fits the question. */
+    /** Gives each note its source id, and an excerpt of its current text that fits the question. */
     async enrichAskBrainNotes(
       question: string,
       notes: readonly RetrievedNote[],

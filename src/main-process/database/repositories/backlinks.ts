@@ -10,7 +10,7 @@ import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
 import { inTransaction, prepareOnFirstUse } from './prepared.ts'
 
-/** Finds the note that a link's name means. */
+/** Returns the path of the note that a link's name refers to. */
 export type BacklinksPathResolver = (name: string) => string | null | undefined
 
 interface StoredBacklink extends BacklinkRow {
@@ -32,7 +32,10 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
   const sql = prepareOnFirstUse(connection)
   let pathResolver: BacklinksPathResolver | null = null
 
-  /** Paths of the notes that hold the words of the name side by side; null when that cannot be told. */
+  /**
+   * Returns the paths of the notes that contain the words of the name next to each other, or null if the index can't
+   * tell.
+   */
   function candidatesFor(name: string): ReadonlySet<unknown> | null {
     const phrase = phraseOf(name)
     if (!phrase) return null
@@ -46,11 +49,11 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
 
   const keyOf = (lineNumber: number | null, name: string) => `${lineNumber} ${name}`
 
-  /** Makes the note's rows those of the links in its text. Most saves change none, and then nothing is written. */
+  /** Updates the rows of a note's links. Most saves change no link, and then this writes nothing. */
   const updateBacklinksForNote = inTransaction(
     connection,
     (sourcePath: string, links: readonly ExtractedWikilink[], resolver?: BacklinksPathResolver | null): void => {
-      // Of two links with one name on a line the later one stays.
+      // If a line has two links with the same name, only the later one is stored.
       const wanted = new Map(
         links.map(({ name, context, lineNumber }) => [
           keyOf(lineNumber, name),
@@ -80,7 +83,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
 
     updateBacklinksForNote,
 
-    /** Links to the note's path, then those that name it and are not among them. */
+    /** Returns the links to the note's path first, then other links by its name. */
     getBacklinksForNote(targetPath: string, noteName: string): BacklinkRow[] {
       const byPath = sql(`SELECT ${COLUMNS} FROM backlinks WHERE target_path = ? ${IN_ORDER}`).all(
         targetPath,
@@ -111,12 +114,12 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       sql('DELETE FROM backlinks WHERE source_path = ?').run(sourcePath)
     },
 
-    /** Sentences of other notes that name this one without linking to it. */
+    /** Finds sentences of other notes that name this note without a link. */
     async findUnlinkedMentions(notePath: string, noteName: string): Promise<UnlinkedMention[]> {
       if (!isSearchedForMentions(noteName)) return []
       const name = withoutNoteSuffix(noteName)
       const candidates = candidatesFor(name)
-      // Listed before the first file is read: an iterator left open would hold up every write.
+      // All paths are read before the first file: an open iterator would block every write.
       const paths: string[] = []
       for (const { path } of iterateNotes()) {
         if (path !== notePath && /\.(?:md|markdown)$/.test(path) && (!candidates || candidates.has(path)))
@@ -141,7 +144,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       return found
     },
 
-    /** Makes a link of the first mention of the name on a line. */
+    /** Turns the first mention of the name on a line into a link. */
     async rewriteMentionAsWikilink(path: string, lineNumber: number, name: string): Promise<MentionRewrite> {
       let result: MentionRewrite = { success: false, error: '' }
       try {

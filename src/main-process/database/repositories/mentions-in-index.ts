@@ -4,7 +4,7 @@ import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { phraseOf } from '#shared/search/index.ts'
 import type { Connection } from '../types.ts'
 
-/** Other searches wait for so long. */
+/** In milliseconds; other searches have to wait for this long. */
 const TURN_MS = 50
 
 const CANDIDATES = `
@@ -12,8 +12,8 @@ const CANDIDATES = `
   WHERE notes_fts MATCH ? AND rowid > ? AND path <> ? ORDER BY rowid`
 
 /**
- * Where other notes name this one without a link, by the texts in the index. Ends after a while: \`next\` is where the
- * search goes on, unless its caller has cancelled it.
+ * Finds mentions of a note without a link in the texts of the index. It stops after a while and returns in \`next\`
+ * where to go on, so that the caller can cancel the search.
  */
 export function findMentionsInIndex(connection: Connection, search: MentionSearch): MentionsFound {
   const { notePath, noteName, after, limit } = search
