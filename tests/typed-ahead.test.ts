@@ -237,11 +237,35 @@ test('accents, composed text and bold that are typed while a note gets its name 
 })
 
 test('what is typed right after a note was chosen in the search stands at the words that were found', async () => {
-  yorv = await Driver.start({ notes: { 'Sea.md': '# Sea\n\nfoam\n\nwaves and a heron\n' } })
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Sea.md': '# Sea\n\nfoam\n\nwaves and a heron\n' } })
+  await yorv.openNote('Alpha', 'first')
   await yorv.press('Control+o')
   await yorv.type('a heron')
-  await yorv.page.getByRole('option', { name: 'Sea' }).getByText('waves').waitFor()
   await yorv.press('Enter')
   await yorv.type('Here: ')
   await yorv.untilSaved('Sea.md', '# Sea\n\nfoam\n\nHere: waves and a heron\n')
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
+})
+
+test('what is typed right after a click in the tree stands in that note, and a search right after a split gets its words', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n' } })
+  await yorv.row('Beta').click()
+  await yorv.type('crane ')
+  await yorv.untilSaved('Beta.md', 'crane second\n')
+  await yorv.row('Alpha').click()
+  await yorv.type('ibis ')
+  await yorv.untilSaved('Alpha.md', 'ibis first\n')
+
+  const field = yorv.page.getByRole('combobox', { name: 'Search Notes' })
+  // The first time, the second pane has yet to be drawn.
+  for (const name of ['heron', 'stork']) {
+    await yorv.press('Control+\\', 'Control+o')
+    await yorv.type(name)
+    await expect.poll(() => field.inputValue()).toBe(name)
+    await yorv.press('Escape')
+    await field.waitFor({ state: 'detached' })
+  }
+  await yorv.untilWritingIn('ibis', 'primary')
+  await yorv.type('crane ')
+  await yorv.untilSaved('Alpha.md', 'ibis crane first\n')
 })

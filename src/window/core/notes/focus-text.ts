@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { holdKeysFor } from '../registry/typed-ahead.ts'
-import { fileViewFor } from '../registry/views.ts'
+import { fileViewFor, mainViews } from '../registry/views.ts'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
+import { editorPanelsStore, type EditorFocusOptions } from '../workspace/editor-panels-store.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import { notesController } from './notes-controller.ts'
 
@@ -16,36 +16,48 @@ export const focusText = () =>
     )
     ?.focus({ preventScroll: true })
 
-/** Opens a note to write in it; a view takes the focus only when no field or list holds it. */
+/** Opens a note to write in it. Other views take the focus only when no field or list holds it. */
 export function openToWrite(path: string, beside = false, source?: string) {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  const isOpen = focusedPath() === path
   notesController.open(path, beside, source)
-  if (isOpen) focusText()
+  writeIn(path)
 }
 
-function untilFocusIsTaken(): Promise<void> {
+/** Whether the main area shows the file or will do so, be it as a board. */
+function isShown(path: string): boolean {
+  const state = appStore.getState()
+  if (state.currentView === 'kanban-board') return state.activeKanbanBoardPath === path
+  return !mainViews.find(state.currentView) && focusedPath(state) === path
+}
+
+/** Ends without the focus if the user goes elsewhere before the note has been read. */
+function untilFocusIsTaken(path: string): Promise<void> {
   const { editorFocusRequestId } = editorPanelsStore.getState()
   return new Promise((resolve) => {
-    const remove = editorPanelsStore.subscribe(({ pendingEditorFocus }) => {
-      if (pendingEditorFocus?.requestId === editorFocusRequestId) return
-      remove()
+    const check = () => {
+      const { pendingEditorFocus } = editorPanelsStore.getState()
+      if (pendingEditorFocus?.requestId === editorFocusRequestId && isShown(path)) return
+      for (const remove of removers) remove()
       resolve()
-    })
+    }
+    const removers = [editorPanelsStore.subscribe(check), appStore.subscribe(check)]
+    check()
   })
 }
 
 /**
- * The note that was just opened takes the cursor as soon as it is shown, from whatever field has it: where it was left,
- * or at the start. `goesOn` puts it at the end instead of the start, since words before a heading would break it.
+ * Gives the focus to the note that was just opened as soon as it has been read, and holds what is typed until then. The
+ * cursor goes to the line that `findLine` finds in the text. Without one it stands where it was left, or at the start;
+ * with `goesOn` at the end instead of the start, since words before a heading would break it.
  */
-export function writeIn(path: string, goesOn = false): void {
+export function writeIn(path: string, goesOn = false, findLine?: EditorFocusOptions['findLine']): void {
   const state = appStore.getState()
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
-  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, goesOn)
+  const dialogs = [...document.querySelectorAll('[role="dialog"]')]
+  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { goesOn, findLine, dialogs })
   // Other kinds of files have no text to write in.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
-  holdKeysFor(isText ? untilFocusIsTaken() : undefined)
+  holdKeysFor(isText ? untilFocusIsTaken(path) : undefined)
 }
 
 /** For what comes and goes beside the note: when it takes the focus along, the user writes on. */

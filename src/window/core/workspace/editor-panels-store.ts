@@ -19,13 +19,20 @@ export interface BacklinksPanelState {
   activeTab: 'linked' | 'unlinked'
 }
 
+export interface EditorFocusOptions {
+  /** A cursor that stands at the start goes to the end. */
+  goesOn?: boolean
+  /** Returns the line, counted from 1, to which the cursor goes; null leaves it where it is. */
+  findLine?(text: string): number | null
+  /** The dialogs that were open already: only a newer one keeps the focus. */
+  dialogs?: readonly Element[]
+}
+
 /** Asks the editor of one tab for the focus; it answers once its note is loaded. */
-interface EditorFocusRequest {
+interface EditorFocusRequest extends EditorFocusOptions {
   path: string
   tabId: string
   requestId: number
-  /** A cursor that stands at the start goes to the end. */
-  goesOn: boolean
 }
 
 interface EditorPanelsState {
@@ -52,7 +59,7 @@ export interface EditorPanelsStore extends EditorPanelsState {
   updateOutlineHeadings(headings: OutlineHeading[]): void
   setPendingScrollLine(line: number | null): void
   setNewlyCreatedNotePath(path: string | null): void
-  requestEditorFocus(path: string, tabId: string, goesOn?: boolean): void
+  requestEditorFocus(path: string, tabId: string, options?: EditorFocusOptions): void
   /** A newer request stays. */
   consumeEditorFocus(requestId: number): void
   reset(): void
@@ -102,10 +109,10 @@ const createEditorPanelsStore = () =>
           pendingScrollVersion: pendingScrollVersion + (pendingScrollLine === null ? 0 : 1),
         })),
       setNewlyCreatedNotePath: (newlyCreatedNotePath) => set({ newlyCreatedNotePath }),
-      requestEditorFocus: (path, tabId, goesOn = false) =>
+      requestEditorFocus: (path, tabId, options) =>
         set((state) => {
           const requestId = state.editorFocusRequestId + 1
-          return { editorFocusRequestId: requestId, pendingEditorFocus: { path, tabId, requestId, goesOn } }
+          return { editorFocusRequestId: requestId, pendingEditorFocus: { ...options, path, tabId, requestId } }
         }),
       consumeEditorFocus: (requestId) =>
         set((state) => (state.pendingEditorFocus?.requestId === requestId ? { pendingEditorFocus: null } : state)),

@@ -3,7 +3,13 @@ export { appStore, createAppStore, type AppState } from './app-store.ts'
 export { bookmarksController } from './bookmarks-controller.ts'
 export { dashboardController } from './dashboard-controller.ts'
 export { editorPanelsController } from './editor-panels-controller.ts'
-export { editorPanelsStore, type BacklinksPanelState, type OutlineHeading } from './editor-panels-store.ts'
+export {
+  editorPanelsStore,
+  type BacklinksPanelState,
+  type EditorFocusOptions,
+  type EditorPanelsStore,
+  type OutlineHeading,
+} from './editor-panels-store.ts'
 export { registerEditorStateFields, restoreEditorState, saveEditorState } from './editor-states.ts'
 export { isUnlocked } from './is-unlocked.ts'
 export { navigationController } from './navigation-controller.ts'

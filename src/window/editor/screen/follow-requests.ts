@@ -1,10 +1,24 @@
-import { editorPanelsStore } from '#core/workspace/index.ts'
+import { EditorView } from '@codemirror/view'
+import { editorPanelsStore, type EditorFocusOptions } from '#core/workspace/index.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
+import { getDocText } from '../dialect/index.ts'
 import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
 import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
-/** Puts the cursor where another screen has asked for it. */
+function placeCursor({ view }: MarkdownEditor, { findLine, goesOn }: EditorFocusOptions) {
+  if (!findLine && !goesOn) return
+  const { doc, selection } = view.state
+  const text = getDocText(doc)
+  const line = findLine?.(text) ?? null
+  if (line !== null && line <= doc.lines) {
+    const { from } = doc.line(line)
+    view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
+  } else if (goesOn && selection.main.head <= frontMatterOf(text).length)
+    view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
+}
+
+/** Answers other screens that ask for the focus, or for a line of the note. */
 export function followRequests(editor: MarkdownEditor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
@@ -32,11 +46,11 @@ export function followRequests(editor: MarkdownEditor): () => void {
       }, 100)
     }
     if (!asked) return
+    // A dialog that is closing gives the focus back to what had it before, and only then the note can take it.
     frame = requestAnimationFrame(() => {
-      const { doc, selection } = editor.view.state
-      if (asked.goesOn && selection.main.head <= frontMatterOf(doc.toString()).length)
-        editor.view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
-      editor.view.focus()
+      const dialog = document.activeElement?.closest('[role="dialog"]')
+      placeCursor(editor, asked)
+      if (!dialog || asked.dialogs?.includes(dialog)) editor.view.focus()
       consumeEditorFocus(asked.requestId)
     })
   }

@@ -15,7 +15,7 @@ interface Found {
   ranked: readonly HybridSearchResult[]
 }
 
-interface Lookup {
+export interface Lookup {
   find(path: string): NoteRecord | undefined
   passes(path: string): boolean
 }

@@ -1,6 +1,6 @@
 import { ListFilter, Search, SearchX, Tag, X } from 'lucide-react'
 import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { notesController, readCurrentText, useTextAfter } from '#core/notes/index.ts'
+import { notesController, useTextAfter, writeIn } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
 import {
   activeSearchFilterCount,
@@ -15,7 +15,6 @@ import {
 } from '#core/search/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { Button, EmptyState, Icon, IconButton, Select, Spinner, TextField } from '#core/ui/index.ts'
-import { editorPanelsStore, focusedPath } from '#core/workspace/index.ts'
 import type { FindMatch } from '#shared/channels/search.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import {
@@ -37,16 +36,11 @@ const NONE_FOLDED: ReadonlySet<string> = new Set()
 const countOf = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`
 const hashed = (tags: readonly string[]) => tags.map((tag) => `#${tag}`).join(', ')
 
-/** What was written since the search may have moved the line. */
-async function showMatch(path: string, match: FindMatch): Promise<void> {
-  const text = await readCurrentText(path).catch(() => null)
-  if (focusedPath() === path) editorPanelsStore.getState().setPendingScrollLine(lineOfMatch(text ?? '', match))
-}
-
 function openMatch(path: string, match: FindMatch): void {
   notesController.open(path, false, 'search')
   searchController.unifiedNavigate()
-  void showMatch(path, match)
+  // What was written since the search may have moved the line.
+  writeIn(path, false, (text) => lineOfMatch(text, match))
 }
 
 /** The arrow keys lead from the field through the results and back. */

@@ -1,8 +1,13 @@
 import { useState } from 'react'
 import { noteRecordFromScan } from '#core/note-files/index.ts'
-import { appStore, editorPanelsStore } from '#core/workspace/index.ts'
+import { readCurrentText } from '#core/notes/index.ts'
+import { appStore, editorPanelsStore, type EditorPanelsStore } from '#core/workspace/index.ts'
 import Search from './search-modal.tsx'
 import UnifiedSearch from './search-panel.tsx'
+
+async function showLine(asked: EditorPanelsStore['pendingEditorFocus']) {
+  if (asked?.findLine) document.body.dataset.line = String(asked.findLine((await readCurrentText(asked.path)) ?? ''))
+}
 
 interface SearchScreenProps {
   kind: 'panel' | 'modal'
@@ -25,9 +30,7 @@ export function SearchScreen({ kind, files, isStarting = false }: SearchScreenPr
     appStore.setState({ notes: isStarting ? [] : notes, tags })
     addEventListener('listed', () => appStore.setState({ notes }))
     appStore.subscribe(({ tabs }) => void (document.title = tabs.map(({ path }) => path).join(' ')))
-    editorPanelsStore.subscribe(({ pendingScrollLine }) => {
-      document.body.dataset.line = String(pendingScrollLine)
-    })
+    editorPanelsStore.subscribe(({ pendingEditorFocus }) => void showLine(pendingEditorFocus))
   })
   if (!isOpen) return <p>Closed</p>
   const close = () => setOpen(false)

@@ -2,7 +2,6 @@ import {
   activeTabIdOf,
   type AppState,
   appStore,
-  editorPanelsStore,
   findTab,
   focusedPaneOf,
   type MoveTabOptions,
@@ -11,6 +10,7 @@ import {
   type SplitViewState,
   uiController,
 } from '#core/workspace/index.ts'
+import { writeIn } from '#core/notes/index.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 
 /** Where a command on the panes came from. */
@@ -29,7 +29,7 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
   const { store = appStore, track = trackEvent } = options
   const {
     toast = (message: string) => uiController.showToast(message, 'warning'),
-    focusEditor = editorPanelsStore.getState().requestEditorFocus,
+    focusEditor = (path: string) => writeIn(path),
   } = options
   const state = () => store.getState()
   const split = () => state().splitView
