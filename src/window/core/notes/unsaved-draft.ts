@@ -1,5 +1,6 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { draftPath } from '#shared/notes/index.ts'
+import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 import { appStore } from '../workspace/index.ts'
 
@@ -11,10 +12,18 @@ const STORE_DELAY = 1000
  */
 export class UnsavedDraft {
   #text = ''
+  readonly #separator: string
+  /** What is being saved, the oldest first. */
+  readonly #sent = new Set<{ text: string }>()
   #name: string | null = null
   #stored: { path: string; text: string } | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #loading: Promise<void> | undefined
+
+  /** The separator stands between a text that could not be saved and what was written after it. */
+  constructor(separator = '\n') {
+    this.#separator = separator
+  }
 
   get text(): string {
     return this.#text
@@ -27,6 +36,33 @@ export class UnsavedDraft {
   write(text: string): void {
     this.#text = text
     this.#timer ??= setTimeout(() => void this.#store().catch(warn), STORE_DELAY)
+  }
+
+  /**
+   * Empties the field at once, for the next text, and keeps this one until it is saved. When `save` throws, so does this,
+   * and the text is in the field again.
+   */
+  send(text: string, save: () => Promise<unknown>): Promise<void> {
+    return finishBeforeLeaving(this.#send(text, save))
+  }
+
+  async #send(text: string, save: () => Promise<unknown>): Promise<void> {
+    const sent = { text }
+    this.#sent.add(sent)
+    this.write('')
+    try {
+      await save()
+    } catch (error) {
+      this.#text = this.#joined([text, this.#text])
+      throw error
+    } finally {
+      this.#sent.delete(sent)
+      await this.#store().catch(warn)
+    }
+  }
+
+  #joined(texts: readonly string[]): string {
+    return texts.filter((text) => text.trim()).join(this.#separator)
   }
 
   /** What was saved must not be there again after a crash. */
@@ -64,7 +100,8 @@ export class UnsavedDraft {
   async #store(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    const [path, before, text] = [this.#path, this.#stored, this.#text]
+    const [path, before] = [this.#path, this.#stored]
+    const text = this.#joined([...Array.from(this.#sent, (sent) => sent.text), this.#text])
     if (!path || (before?.path === path && before.text === text)) return
     const bridge = requireAppBridge()
     this.#stored = { path, text }

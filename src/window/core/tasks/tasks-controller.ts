@@ -223,7 +223,7 @@ function createTasksController(options: TasksControllerOptions) {
       const line = normalizeNewTaskLine(text, globalFilter())
       if (!line) return { success: false, error: 'empty task text' }
       try {
-        const result = await addTask(line, place)
+        const result = await finishBeforeLeaving(addTask(line, place))
         if (result.success && telemetry) {
           if (!telemetry.source?.startsWith('onboarding')) options.taskCreated()
           report('task_quick_add', { source: telemetry.source })

@@ -15,9 +15,33 @@ declare module '#core/registry/window-events.ts' {
   }
 }
 
-mainViews.add({ id: 'tasks', title: 'Tasks', load: () => import('./index-page/task-index.tsx') })
-rightBarPanels.add({ id: 'tasks', load: () => import('./list/right-bar-tasks.tsx') })
-overlays.add({ id: 'task-capture', load: () => import('./capture/task-quick-capture-modal.tsx') })
+async function loadUnsaved(place: 'page' | 'right-bar' | 'dialog'): Promise<void> {
+  const { loadUnsavedTask } = await import('./quick-add/unsaved-tasks.ts')
+  await loadUnsavedTask(place)
+}
+
+mainViews.add({
+  id: 'tasks',
+  title: 'Tasks',
+  async load() {
+    await loadUnsaved('page')
+    return import('./index-page/task-index.tsx')
+  },
+})
+rightBarPanels.add({
+  id: 'tasks',
+  async load() {
+    await loadUnsaved('right-bar')
+    return import('./list/right-bar-tasks.tsx')
+  },
+})
+overlays.add({
+  id: 'task-capture',
+  async load() {
+    await loadUnsaved('dialog')
+    return import('./capture/task-quick-capture-modal.tsx')
+  },
+})
 windowPages.add({ id: 'task-quick-capture', load: () => import('./capture/task-quick-capture-window.tsx') })
 
 const capture = () => openOverlay('task-capture')

@@ -7,6 +7,7 @@ import { todayDateString } from '#shared/paths/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine, type QuickAddFields } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
+import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import {
   CAPTURE_EMPTY_TEXTS,
   CaptureKeys,
@@ -18,9 +19,6 @@ import styles from './capture.module.css'
 
 const LONGEST_TEXT = 1000
 
-/** What was typed and not captured is there again the next time, however the card was closed. */
-let unsaved = ''
-
 interface TaskQuickCaptureModalProps {
   /** Becomes one line. */
   initialText?: string
@@ -31,7 +29,7 @@ interface TaskQuickCaptureModalProps {
 /** A task from anywhere in the window, and at once what else is on. */
 export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps) {
   const { initialText = '', captureSource = 'task_quick_capture_modal', onClose } = props
-  const [initialValue] = useState(() => initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT) || unsaved)
+  const [initialValue] = useState(() => initialText.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT))
   const [tab, setTab] = useState<CaptureView>('today')
   const [hasCaptured, setCaptured] = useState(false)
   const { isLoading } = useOpenTaskInfos(tab === 'done')
@@ -63,7 +61,9 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
         autoFocus
         initialValue={initialValue}
         placeholder="what needs doing?"
-        onText={(text) => initialText || (unsaved = text)}
+        isInCard
+        // Text that was sent here still stands where it came from.
+        unsaved={initialText ? undefined : unsavedTasks.dialog}
         onCommit={capture}
       />
       <TaskViewTabs tab={tab} onChange={setTab} />

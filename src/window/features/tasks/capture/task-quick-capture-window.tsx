@@ -8,6 +8,7 @@ import { vaultController } from '#core/vault/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
+import { loadUnsavedTask, unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import {
   CAPTURE_EMPTY_TEXTS,
   CaptureKeys,
@@ -41,6 +42,7 @@ function useRefresh(): number {
       try {
         await settingsService.load()
         await vaultController.adoptStoredVault()
+        await loadUnsavedTask('window')
         void tasksController.loadAll()
       } catch (error) {
         console.error('[TaskQuickCapture] refresh failed:', error)
@@ -96,6 +98,8 @@ function Capture() {
       <TaskCaptureHeader />
       <TaskInput
         autoFocus
+        isInCard
+        unsaved={unsavedTasks.window}
         placeholder="what needs doing?"
         onCommit={(fields) =>
           tasksController.create(buildQuickAddTaskLine(fields), {

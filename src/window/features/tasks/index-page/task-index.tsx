@@ -7,6 +7,7 @@ import { TaskList } from '../list/task-list.tsx'
 import { ViewTabs } from '../list/view-tabs.tsx'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
+import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import { useTaskFieldKey } from './use-task-field-key.ts'
 import styles from './task-index.module.css'
 
@@ -100,6 +101,7 @@ export default function TaskIndex() {
         {view !== 'done' && (
           <TaskInput
             variant="compact"
+            unsaved={unsavedTasks.page}
             showKeyHint
             placeholder="Add to today's note: Call the bank tomorrow !high"
             onCommit={(fields) =>

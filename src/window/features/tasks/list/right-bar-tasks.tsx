@@ -11,6 +11,7 @@ import {
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
+import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import { TaskList } from './task-list.tsx'
 import { ViewTabs } from './view-tabs.tsx'
 import styles from './right-bar-tasks.module.css'
@@ -93,6 +94,7 @@ export default function RightBarTasks({ path }: { path: string | null }) {
       <div className={styles.add}>
         <TaskInput
           variant="compact"
+          unsaved={unsavedTasks['right-bar']}
           placeholder={notePath ? `Add to ${noteTitleFromPath(notePath)}` : "Add to today's note"}
           onCommit={(fields) =>
             tasksController.create(

@@ -1,0 +1,90 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
+import { firstOccurrence } from '#core/tasks/index.ts'
+import { uiController } from '#core/workspace/index.ts'
+import type { DbTaskPriority } from '#shared/markdown/index.ts'
+import { todayDateString } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
+import { parseQuickAdd, type QuickAddFields } from './parse-quick-add.ts'
+
+interface Draft {
+  text: string
+  /** Chosen in a menu, these count more than the text; null means none. */
+  priority?: DbTaskPriority | null
+  due?: string | null
+}
+
+const CAPTURED_MS = 180
+
+function readDraft({ text, priority, due }: Draft): QuickAddFields {
+  const { noDate, ...fields } = parseQuickAdd(text)
+  // Without a date, a repeating task would come back on the same day whenever it is done.
+  const first = fields.recurrence && !noDate ? firstOccurrence(fields.recurrence, todayDateString()) : null
+  return {
+    ...fields,
+    priority: priority === undefined ? fields.priority : priority,
+    due: due === undefined ? (fields.due ?? first) : due,
+  }
+}
+
+interface TaskDraftOptions {
+  initialValue: string
+  unsaved?: UnsavedDraft
+  onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
+}
+
+/** A task that is being typed. Its text stays in `unsaved` until the task has been created. */
+export function useTaskDraft({ initialValue, unsaved, onCommit }: TaskDraftOptions) {
+  const [kept] = useState(() => unsaved ?? new UnsavedDraft(' '))
+  const [draft, setDraft] = useState<Draft>({ text: initialValue || kept.text })
+  const [initial, setInitial] = useState(initialValue)
+  const [isCaptured, setCaptured] = useState(false)
+  const flash = useRef(0)
+  const fields = useMemo(() => readDraft(draft), [draft])
+
+  if (initial !== initialValue) {
+    setInitial(initialValue)
+    setDraft({ text: initialValue })
+  }
+  useEffect(() => () => clearTimeout(flash.current), [])
+
+  const { priority, due, time, recurrence, tags } = fields
+  const hasDetails = Boolean(priority ?? due ?? time ?? recurrence) || tags.length > 0
+
+  async function create() {
+    const { success, error } = await onCommit(fields)
+    if (!success) throw new Error(error ?? 'unknown error')
+  }
+  async function commit() {
+    setDraft({ text: '' })
+    try {
+      await kept.send(draft.text, create)
+      setCaptured(true)
+      clearTimeout(flash.current)
+      flash.current = window.setTimeout(() => setCaptured(false), CAPTURED_MS)
+    } catch (error) {
+      console.error('[TaskInput] commit failed:', error)
+      setDraft((newer) => ({ ...(newer.text ? newer : draft), text: kept.text }))
+      uiController.showToast(`Could not add the task: ${errorText(error)}`, 'error')
+    }
+  }
+
+  return {
+    text: draft.text,
+    fields,
+    hasDetails,
+    isEmpty: !draft.text.trim() && !hasDetails,
+    /** A task has just been created. */
+    isCaptured,
+    write(text: string) {
+      kept.write(text)
+      setDraft({ ...draft, text })
+    },
+    choose: (choice: Pick<Draft, 'priority' | 'due'>) => setDraft({ ...draft, ...choice }),
+    discard() {
+      kept.write('')
+      setDraft({ text: '' })
+    },
+    commit,
+  }
+}
