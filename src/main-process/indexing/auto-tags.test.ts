@@ -4,7 +4,7 @@ import { computeFinalScores } from './auto-tags/suggestion.ts'
 import { suggestFromHeadings } from './auto-tags/text-suggesters.ts'
 import { createTagMatcher } from './auto-tags/tag-matcher.ts'
 
-/** A vault of notes with their tags. */
+/** Creates a tagger for a vault with these notes and their tags. */
 function tagger(notes: [text: string, ...tags: string[]][] = [], vocabulary: string[] = []) {
   return createAutoTagger({
     getAllTags: () => vocabulary.map((name) => ({ name })),

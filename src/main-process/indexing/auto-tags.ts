@@ -10,16 +10,16 @@ export { type AutoTagSuggestion } from './auto-tags/suggestion.ts'
 interface Accessors {
   getAllTags(): { name: string }[]
   getTagsForNote(path: string): string[]
-  /** About so many notes, spread over the vault. */
+  /** Returns about `most` notes, spread over the vault. */
   iterateFtsContent(most?: number): Iterable<{ path: string; content: string }>
 }
 
-/** Shares of words and tags hardly change beyond this, while time and memory would go on growing. */
+/** With more notes than this, the shares of words and tags hardly change, but time and memory grow. */
 const MOST_NOTES = 10_000
 
 /**
- * Suggests tags for notes from their words, without any service. What it knows of the vault stays as it was when the
- * first note came.
+ * Suggests tags for notes from their words, without any service. It learns the words and tags of the vault when the
+ * first note comes, and doesn't update them afterwards.
  */
 export function createAutoTagger({ getAllTags, getTagsForNote, iterateFtsContent }: Accessors) {
   let findTags: ((lower: string) => string[]) | undefined

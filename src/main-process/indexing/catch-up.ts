@@ -10,20 +10,23 @@ import {
 } from '../database/index.ts'
 
 const RETRY_MS = 5000
-/** So that the index can go on for a while, not just with its next note. */
+/** With this much space, the index can go on for a while, and not just with its next note. */
 const ENOUGH_ROOM = 16 * 1024 * 1024
 
 interface Options {
   index: Pick<IndexDatabase, 'getDb'>
-  /** Once when the disk is full, and once when there is room again: the index then lacks all that came meanwhile. */
+  /**
+   * Called once when the disk is full, and once when there is space again. By then, the index lacks all changes made in
+   * between.
+   */
   tell(news: { isFull: boolean }): void
   isWordIndexSound(): Promise<boolean>
-  /** Returns whether they were damaged. */
+  /** Returns whether the words of the chunks were damaged. */
   renewDamagedChunkWords(): Promise<boolean>
   retryMs?: number
 }
 
-/** A free disk says little where users have a share of it, so it is tried. */
+/** Tries to write a file, since free space on the disk says little if each user has a quota. */
 async function hasRoom(file: string): Promise<boolean> {
   try {
     await writeFile(file, Buffer.alloc(ENOUGH_ROOM))
@@ -35,7 +38,7 @@ async function hasRoom(file: string): Promise<boolean> {
   }
 }
 
-/** Looks after what no single write can mend: a full disk, and a damaged file. */
+/** Handles the failures that no single write can repair: a full disk and a damaged file. */
 export function watchIndexFile({
   index,
   tell,
@@ -56,7 +59,7 @@ export function watchIndexFile({
     if (connection.open) tell({ isFull })
   }
 
-  /** The word indexes are made anew at once. For all else, the next start looks through the file. */
+  /** Rebuilds damaged word indexes at once. The next start checks the file for all other damage. */
   async function lookForDamage(): Promise<void> {
     isSuspect = true
     suspectDamage(connection.name)

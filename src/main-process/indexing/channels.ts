@@ -8,7 +8,7 @@ import { followTaskSettings } from './follow-task-settings.ts'
 import type { Indexing } from './indexing.ts'
 
 const LONGEST_TITLE = 4096
-/** Letters of a note that tell what it is about. */
+/** This many letters of a note show what it is about. */
 const ENOUGH_TO_COMPARE = 2000
 
 const atMost = (bytes: number) => z.string().refine((text) => text.length <= bytes && Buffer.byteLength(text) <= bytes)
@@ -35,7 +35,7 @@ export function registerIndexingHandlers({
     return true as const
   })
 
-  // The text counts by its size alone: the queue reads the note from the disk.
+  // Only the size of the text is used: the queue reads the note from the disk.
   const noteContent = {
     schema: noteContentSchema,
     input: (...note: unknown[]) => note,

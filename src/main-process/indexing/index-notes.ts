@@ -21,9 +21,9 @@ export interface EntryToIndex extends IndexEntry {
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
-  /** Part of the transaction that writes the rows. */
+  /** Runs in the transaction that writes the note's rows. */
   onWritten(path: string): void
-  /** Hears of each note whose rows were rebuilt. */
+  /** Called after a note's rows were written. */
   onIndexed(path: string, modified: number): void
 }
 
@@ -32,9 +32,9 @@ interface Note extends IndexEntry, ReadNote {
   parts?: NoteParts
 }
 
-/** A note that can be found already, while tags are still to be suggested for it. */
+/** A note that searches already find, but that still lacks its suggested tags. */
 export interface IndexedNote extends IndexEntry {
-  /** The file's time; null when the note is to be indexed again at the next start. */
+  /** The file's modification time, or null if the next start has to index the note again. */
   modified: number | null
 }
 
@@ -42,24 +42,24 @@ type Reconciled = ReturnType<IndexDatabase['ingestTaskLinesForNote']>
 
 interface Written {
   note: Note
-  /** Null when the note is to be indexed again at the next start. */
+  /** The changes of the note's tasks, or null if the next start has to index the note again. */
   reconciled: Reconciled | null
 }
 
 export type NoteIndexer = ReturnType<typeof createNoteIndexer>
 
 const LONGEST_READING_MS = 250
-/** More than are saved in the second until the watcher reports them. */
+/** More notes than anybody saves in the second before the watcher reports them. */
 const NOTES_REMEMBERED = 100
 
 /**
- * Rebuilds what the index holds of notes. Each commit writes out the words collected so far and every page touched, so
- * many notes share one transaction. It lasts several short turns, and ends early when others wait for the database.
+ * Writes the rows of notes into the index. Many notes share one transaction, because each commit writes all changed
+ * pages to the disk. A transaction is split into short turns, and ends early when other queries wait for the database.
  */
 export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }: Options) {
   const connection = index.getDb()
   const scope = getTransactionScope(connection)
-  // Without the full-text table everything but searching still works.
+  // Prepared on first use, since everything except search also works without the full-text table.
   const sql = prepareOnFirstUse(connection)
   const setIndexed = connection.prepare<[number | null, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
 
@@ -83,7 +83,7 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
     }
   }
 
-  /** The notes indexed last, as they were read. */
+  /** The notes that were indexed last, with the versions of their files. */
   const latest = new Map<string, Pick<Note, 'title' | 'version'>>()
 
   function remember({ path, title, version }: Note): void {
@@ -92,7 +92,7 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
     if (latest.size > NOTES_REMEMBERED) latest.delete(latest.keys().next().value!)
   }
 
-  /** Each of the later steps may fail alone. */
+  /** Runs one of the later steps, which may fail without the others. */
   function attempt(what: string, { title }: Note, step: () => void): boolean {
     try {
       step()
@@ -104,7 +104,10 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
     }
   }
 
-  /** All but the full text; the tasks' changes, or null when the note is to be indexed again at the next start. */
+  /**
+   * Writes all rows except the full text. Returns the changes of the note's tasks, or null if the next start has to
+   * index the note again.
+   */
   function writeRows({ parts, ...note }: Note): Reconciled | null {
     const { path, text, modified } = note
     if (!parts) return null
@@ -151,14 +154,14 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
   }
 
   /**
-   * After the rows and together: each savepoint of theirs would write out the full-text table's collected words.
-   * Begins at the given note, and returns the one that is next.
+   * Writes the full texts after all other rows, since each savepoint between them would write the collected words to
+   * the disk. Begins with the note at `from` and returns the index of the next one.
    */
   async function writeTexts(written: readonly Written[], from: number): Promise<number> {
     let next = from
     while (next < written.length && (next === from || !scope.isAwaited())) {
       const one = written[next++]!
-      // Since the last transaction a note may have gone and been purged.
+      // The note may have been deleted since the last transaction.
       const isDue = from === 0 || isUnchanged(one.note.path, one.note)
       if (!isDue || !attempt('[FTS5] Error indexing', one.note, () => writeFullText(one.note))) one.reconciled = null
       await keepTurnShort()
@@ -175,13 +178,13 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
         path,
         tags.filter(({ tag }) => !rejected.has(tag)),
       )
-      // A note that was saved again meanwhile is indexed again, too.
+      // A note that was saved again meanwhile will be indexed again anyway.
       if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
     }
   }
 
   return {
-    /** Returns how many notes it took from the front of the list, and which of them can be found now. */
+    /** Returns how many notes it took from the front of the list, and which of them searches can find now. */
     async indexNotes(entries: readonly EntryToIndex[]): Promise<{ taken: number; indexed: IndexedNote[] }> {
       let found = 0
       const { taken, written } = await scope.transaction(async () => {
@@ -201,7 +204,7 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
       })
       return { taken, indexed }
     },
-    /** Whether the file is still the one that was indexed a moment ago. */
+    /** Whether the file is unchanged since it was indexed a moment ago. */
     isCurrent(path: string, title: string): boolean {
       const note = latest.get(path)
       return note?.title === title && isUnchanged(path, note)

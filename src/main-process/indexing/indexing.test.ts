@@ -43,7 +43,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** Writes a note with its row, as the window does, and asks for its indexing. */
+/** Writes a note and its row, as the window does, and requests its indexing. */
 function save(name: string, text: string): string {
   const path = at(name)
   writeFileSync(path, text)
@@ -53,7 +53,7 @@ function save(name: string, text: string): string {
 }
 
 const whenFound = () => new Promise<void>((resolve) => indexing.setOnIndexingComplete(() => resolve()))
-/** With suggested tags, too. */
+/** Waits until the suggested tags are stored, too. */
 async function whenComplete() {
   await whenFound()
   await whenFound()
@@ -156,7 +156,7 @@ test('whoever waits for the database need not wait for a whole group of notes', 
   const [found, left] = await getTransactionScope(connection).step(() => [count(), due.get()])
   expect(found).toBeGreaterThan(0)
   expect(found).toBeLessThan(150)
-  // Should the program end here, the next start indexes them all.
+  // If the program ended here, the next start would index all of them.
   expect(left).toBe(150)
   await complete
   expect(count()).toBe(150)

@@ -23,7 +23,7 @@ interface Options {
 
 export type Indexing = ReturnType<typeof createIndexing>
 
-/** Keeps the index true to the vault's files. */
+/** Keeps the index up to date with the vault's files. */
 export function createIndexing({
   index,
   getVaultPath,
@@ -50,30 +50,30 @@ export function createIndexing({
   const noteQueue = new NoteIndexQueue({ connection, indexer, tagger, readAhead, checkpoints })
 
   return {
-    /** Searches of any length, beside the connection that writes. */
+    /** Searches in workers, so that long ones don't block the connection that writes. */
     reader,
-    /** Counts and lists over the whole vault, for which no search should wait either. */
+    /** Runs counts and lists over the whole vault in another worker, so that no search has to wait for them. */
     longRead: longReader.query,
     isWordIndexSound: longReader.isWordIndexSound,
     renewDamagedChunkWords: async () =>
       store.isVectorStoreReady() &&
       renewDamagedChunkWords({ connection, reader: longReader, isCurrent: () => connection.open }),
-    /** Comes before the index closes: only the last connection can clear its log away. */
+    /** Call this before the index closes, because only the last connection can delete the database's log. */
     async closeReaders(): Promise<void> {
       await Promise.all([reader.close(), longReader.close(), backfillReader.close(), tagger.close?.()])
     },
     ...embeddings,
     ...store,
     ...createPurges({ index, getVaultPath, removeEmbeddings: store.removeEmbeddings }),
-    /** Has a note that was just written read from the disk and indexed before all others. */
+    /** Indexes a note that was just written before all waiting notes. */
     indexNoteContent: (path: string, title: string): void => noteQueue.addWritten(path, title),
-    /** For a change that the watcher saw: a save by Yorv itself is indexed by then. */
+    /** Indexes a note whose change the watcher reported. If Yorv saved the note itself, it is indexed already. */
     indexChangedNote(path: string, title: string): void {
       if (!indexer.isCurrent(path, title)) noteQueue.addWritten(path, title)
     },
-    /** Has a note indexed when those before it are. */
+    /** Indexes a note after those that wait already. */
     indexNoteInTurn: (path: string, title: string): void => noteQueue.add(path, title),
-    /** Before the index is emptied for another vault. */
+    /** Call this before the index is emptied for another vault. */
     async forgetVault(): Promise<void> {
       await noteQueue.forgetAll()
       embeddingQueue.forgetWaiting()

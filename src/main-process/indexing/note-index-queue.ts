@@ -13,19 +13,22 @@ interface Options {
   checkpoints: Checkpoints
 }
 
-/** Notes that are locked and written together; more would delay a save of one of them, fewer cost more each. */
+/**
+ * Notes that are locked and written together. More would delay a save of one of them, and fewer would take longer for
+ * each note.
+ */
 const NOTES_AT_ONCE = 400
-/** Their suggested tags are stored in one transaction, which takes some 30 ms. */
+/** The suggested tags of this many notes are stored in one transaction, which takes some 30 ms. */
 const NOTES_TAGGED_AT_ONCE = 200
-/** Storing tags takes as long as suggesting them, but not for the same notes: neither should wait for the other. */
+/** Requests to the tag workers that run ahead, so that suggesting tags and storing them never wait for each other. */
 const REQUESTS_AHEAD = 25
 
-/** More than anybody saves at once. */
+/** More notes than a user saves at once. */
 const FEW_NOTES = 8
 const GATHER_MS = 10
-/** A worker for fewer would start when they are done. */
+/** With fewer notes, the worker would only be ready once they are done. */
 const WORTH_A_WORKER = 400
-/** Tags for fewer are suggested sooner than it takes to prepare for them. */
+/** With fewer notes, preparing the helper takes longer than suggesting their tags. */
 const MANY_NOTES = 2000
 
 const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
@@ -35,19 +38,19 @@ interface Locked extends EntryToIndex {
 }
 
 /**
- * Notes that wait to be indexed, in the order in which they came, but what was just written before the rest of a vault;
- * each waits once. They are read from the disk under their own locks, so a save is never indexed half-way.
+ * Notes that wait to be indexed, each once. Notes that the user has just written come first, all others in the order in
+ * which they were added. Each note is read under the lock of its file, so that no half-written file is indexed.
  */
 export class NoteIndexQueue {
   private readonly waiting = new Map<string, string>()
-  /** Those that wait and go first. */
+  /** Notes that were just written, which come before those in `waiting`. */
   private readonly written = new Map<string, string>()
   private readonly locked: Locked[] = []
-  /** Can be found already; what is left to do for them comes after all that cannot. */
+  /** Notes that searches already find. Their tags are suggested once no note waits any more. */
   private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
   private draining = false
-  /** What is written into the index just now. */
+  /** Settles once the current notes are written to the index. */
   private writing: Promise<unknown> = Promise.resolve()
   private onComplete: ((many: boolean) => void) | null = null
 
@@ -63,7 +66,7 @@ export class NoteIndexQueue {
     this.onComplete = callback
   }
 
-  /** Whoever has written a note looks for it at once, however many others wait. */
+  /** Adds a note that Yorv has just written: the user may search for it at once, even while many others wait. */
   addWritten(path: string, title: string): void {
     this.waiting.delete(path)
     this.written.set(path, title)
@@ -75,7 +78,7 @@ export class NoteIndexQueue {
     this.start()
   }
 
-  /** For a vault that is left: once this is done, nothing more is written of the notes that have come until now. */
+  /** Forgets all notes of a vault that is closed. Once this resolves, nothing more is written to the index for them. */
   async forgetAll(): Promise<void> {
     for (const notes of [this.waiting, this.written, this.indexed]) notes.clear()
     await this.writing
@@ -99,21 +102,22 @@ export class NoteIndexQueue {
         const queue = this.written.size > 0 ? this.written : this.waiting
         const batch = firstOf(queue, NOTES_AT_ONCE)
         for (const [path] of batch) queue.delete(path)
-        // They stay among those that wait, and may be changed until their turn.
+        // These notes stay in the queue, and may change before their turn comes.
         if (queue === this.waiting)
           reading = this.waiting.size > WORTH_A_WORKER ? readAhead.read(this.nextPaths()) : undefined
         count += batch.length
-        // Most of the vault's words can be learned by now, and will be when the last notes are written.
+        // The index has most of the vault's words by now, and preparing ends before the last notes are written.
         if (!isPrepared && count > MANY_NOTES && this.length < count / 4) {
           isPrepared = true
           tagger.prepareForMany?.()
         }
-        // All locks are asked for at once: one asked for while others are held could wait for their waiters.
+        // All locks are requested at once. If one were requested while others are held, two callers could wait for each
+        // other.
         this.writing = Promise.all(
           batch.map(([path, title]) => this.indexUnderLock({ path, title, ahead: ahead?.get(path) })),
         )
         await this.writing
-        // A search that is open may have looked for them in vain.
+        // An open search may have missed these notes, and searches again.
         if (queue === this.written && this.written.size === 0 && this.waiting.size > 0) this.reportComplete(false)
         if (count <= FEW_NOTES) continue
         await nextTurn()
@@ -121,10 +125,10 @@ export class NoteIndexQueue {
         await this.gather()
       }
       await readAhead.rest()
-      // Windows need not wait for the suggestions, and hear of them when they are there.
+      // Windows don't wait for the suggested tags, and get another report once these are stored.
       this.reportComplete(count > MANY_NOTES)
       await this.suggestTags()
-      // Notes may come during this, too, and no other job would take them.
+      // Notes may be added during this, too, and only this loop takes them.
       if (this.length === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
     } while (this.length > 0)
     this.draining = false
@@ -165,7 +169,7 @@ export class NoteIndexQueue {
       const suggested = await suggesting.shift()!
       const some = notes.slice(stored, stored + NOTES_TAGGED_AT_ONCE)
       if (!this.indexed.has(some[0]!.path)) return
-      // Those that are left when other notes come have their turn again after them.
+      // Notes that stay in the list get their tags after the notes that were added meanwhile.
       for (const { path } of some) this.indexed.delete(path)
       try {
         const storing = indexer.storeSuggestions(some, suggested)
@@ -178,7 +182,7 @@ export class NoteIndexQueue {
     }
   }
 
-  /** Changed notes come one by one: written together, they take a fraction of the time. */
+  /** Waits shortly for more changed notes, since many notes written together take a fraction of the time. */
   private async gather(): Promise<void> {
     for (let waited = 0; waited < GATHER_MS && this.length < NOTES_AT_ONCE; waited++) {
       await new Promise((resolve) => setTimeout(resolve, 1))
@@ -189,7 +193,8 @@ export class NoteIndexQueue {
     try {
       await withLockedFileAccess([entry.path], () => {
         return new Promise<void>((release) => {
-          // The notes whose locks come in the same turn are written together; a locked one holds up none of them.
+          // Collects the notes whose locks are granted in the same turn, and writes them together. A note that is still
+          // locked delays none of them.
           if (this.locked.push({ ...entry, release }) === 1) setImmediate(() => void this.writeLocked())
         })
       })

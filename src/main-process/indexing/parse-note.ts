@@ -9,7 +9,7 @@ import {
 import { readVoiceNoteMeta, type VoiceNoteMeta } from '#shared/notes/index.ts'
 import { readNoteForIndexing, type ReadNote } from './read-note.ts'
 
-/** What the index keeps of a note beside its words. */
+/** What the index stores of a note besides its full text. */
 export interface NoteParts {
   links: ExtractedWikilink[]
   tags: string[]
@@ -19,7 +19,7 @@ export interface NoteParts {
 
 export type ParsedNote = ReadNote & NoteParts
 
-/** Letters that travel at once between workers. */
+/** The most letters that one message between workers contains. */
 const MOST_TEXT = 16 * 1024 * 1024
 
 export const parseNote = (text: string, path: string, exclusion: TaskExclusionSettings): NoteParts => ({
@@ -29,7 +29,10 @@ export const parseNote = (text: string, path: string, exclusion: TaskExclusionSe
   voice: readVoiceNoteMeta(text),
 })
 
-/** Null for whatever is better read by who writes it: missing or changing files, failures, and all after many long notes. */
+/**
+ * Returns null for notes that the caller should read itself: missing or changing files, failures, and the rest once the
+ * texts become too long for one message.
+ */
 export function parseNotes(paths: readonly string[], exclusion: TaskExclusionSettings): (ParsedNote | null)[] {
   let length = 0
   return paths.map((path) => {

@@ -81,7 +81,7 @@ test('a note that goes and is purged between its rows and its words leaves neith
     rmSync(gone)
     purging = getTransactionScope(index.getDb()).step(() => index.removeFromIndex(gone))
   }
-  // Work after the database's start may cut the first transaction short.
+  // Other work after the database's start may end the first transaction early.
   while (!purging) await indexer.indexNotes([note, gone].map((path) => ({ path, title: 'a' })))
   await purging
   expect(stored().texts).toEqual(['- [ ] early [[link]]'])

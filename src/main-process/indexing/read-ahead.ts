@@ -2,16 +2,16 @@ import type { TaskExclusionSettings } from '#shared/markdown/index.ts'
 import type { ParsedNote, parseNotes } from './parse-note.ts'
 import { callJobs } from '#desktop/worker-jobs.ts'
 
-/** Counts only while the file is the one that was read, and the settings are those by which its tasks were. */
+/** A note that was parsed ahead. It is valid only while its file and the settings for tasks are unchanged. */
 export interface NoteAhead {
   note: ParsedNote
   exclusion: TaskExclusionSettings
 }
 
 export interface ReadAhead {
-  /** Whatever is missing in the answer is left to the writer. */
+  /** The caller reads the notes that are missing in the result itself. */
   read(paths: readonly string[]): Promise<Map<string, NoteAhead>>
-  /** Gives back its memory. */
+  /** Ends the worker, which frees its memory. */
   rest(): Promise<void>
 }
 

@@ -3,13 +3,13 @@ import { readableText } from '../vault/note-texts/decode-note.ts'
 
 export interface ReadNote {
   text: string
-  /** The file's time, in milliseconds. */
+  /** The file's modification time, in milliseconds. */
   modified: number
-  /** Differs once the file is another one or has been written to. */
+  /** Changes when the file is replaced or written to. */
   version: string
 }
 
-/** Non-blocking, since a named pipe may never get any data. */
+/** Opens without blocking, since a named pipe might never send any data. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`
@@ -18,15 +18,15 @@ function open(path: string): number | null {
   try {
     return openSync(path, FLAGS)
   } catch (error) {
-    // Missing, or a link.
+    // The file is missing or a link.
     if (['ENOENT', 'ENOTDIR', 'ELOOP'].includes((error as NodeJS.ErrnoException).code!)) return null
     throw error
   }
 }
 
 /**
- * A note as it stands on the disk; null for a missing file, a folder or a link. One that changes meanwhile fails
- * instead of being read half old, half new. Synchronous: a vault is read for the index note by note.
+ * Reads a note from the disk. Returns null for a missing file, a folder or a link, and throws if the file changes
+ * meanwhile. It is synchronous because the index reads a vault note by note.
  */
 export function readNoteForIndexing(
   path: string,

@@ -9,7 +9,7 @@ import { followTaskSettings } from './follow-task-settings.ts'
 import { createIndexing } from './indexing.ts'
 import { createTaskBroadcasts } from './task-broadcasts.ts'
 
-/** Loading the model keeps several cores busy, which the first window needs to open. Until then searches go by words. */
+/** Loading the model keeps several cores busy, which the first window needs. Until then, searches use only words. */
 const MODEL_AFTER_MS = 1500
 
 export function createIndexingSubject(given: Context) {
@@ -19,7 +19,7 @@ export function createIndexingSubject(given: Context) {
   indexing.setSemanticSearchEnabled(getSetting('ai.semanticSearch', true))
   registerIndexingHandlers({ ...given, indexing })
   registerPurgeTasksHandler(given)
-  // Before a window lists the vault.
+  // This has to run before any window lists the vault.
   followTaskSettings(index)
   watchIndexFile({
     index,

@@ -4,7 +4,7 @@ import { callJobs } from '#desktop/worker-jobs.ts'
 
 export interface SuggestedTags {
   path: string
-  /** The time of the file that was read. */
+  /** The modification time of the file that was read. */
   modified: number | null
   tags: TagSuggestion[]
 }
@@ -13,17 +13,19 @@ type Suggest = (notes: readonly { path: string; title: string }[]) => Promise<Su
 
 export interface TagSuggester {
   suggestTags: Suggest
-  /** Many notes are about to come. */
+  /** Call this when many notes are coming. */
   prepareForMany?(): void
-  /** They are done. */
+  /** Call this when they are done. */
   rest?(): Promise<void>
 }
 
-/** In workers, which start with the first note: learning the words of a large vault takes a second. */
+/**
+ * Suggests tags in workers. They start with the first note, since learning the words of a large vault takes a second.
+ */
 export function createTagSuggester(databaseFile: string) {
   const start = () => callJobs<TagSuggestionJobs>('tag-suggestions', databaseFile, ['learnWords', 'suggestTags'])
   const worker = start()
-  /** Takes half of the notes while there are many. */
+  /** A second worker, which takes half of the notes while there are many. */
   const helper = start()
   let isHelped = false
   const close = async (): Promise<void> => void (await Promise.all([worker.close(), helper.close()]))
@@ -31,7 +33,7 @@ export function createTagSuggester(databaseFile: string) {
   return {
     prepareForMany(): void {
       isHelped = true
-      // Suggesting reports what is wrong.
+      // If this fails, the following request reports why.
       for (const { learnWords } of [worker, helper]) learnWords().catch(() => {})
     },
     async suggestTags(notes: Parameters<Suggest>[0]): Promise<SuggestedTags[]> {
@@ -40,7 +42,7 @@ export function createTagSuggester(databaseFile: string) {
       const both = [worker.suggestTags(notes.slice(half)), helper.suggestTags(notes.slice(0, half))]
       return (await Promise.all(both)).flat()
     },
-    /** What they know takes much memory, and was learned before the last notes came. */
+    /** Ends the workers after many notes: their knowledge takes much memory, and doesn't include the last notes. */
     async rest(): Promise<void> {
       if (!isHelped) return
       isHelped = false

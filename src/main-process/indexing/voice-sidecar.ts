@@ -6,16 +6,16 @@ import { forwardSlashPath, getMimeType } from '#shared/paths/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
-/** What every section with a transcript begins with. */
+/** Every section with a transcript begins with this. */
 export const TRANSCRIPT_MARKER = '<!-- yorv:voice-transcript:'
 
-/** The recording's real place, which must lie in the vault: a note that names any other file must not open it. */
+/** Returns the real path of the recording, which must be in the vault: otherwise a note could open any file. */
 function findAudio(audio: string, notePath: string, vault: string | null): string | null {
   const root = vault && realpathSync(vault)
   const candidates = []
   if (isAbsolute(audio)) candidates.push(audio)
   else {
-    // Recorders write the path as seen from the vault's folder, so the note may lie at any depth below.
+    // The front matter gives the path from the vault's folder, while the note may be in any folder below.
     for (let folder = dirname(notePath), last = ''; folder !== last; last = folder, folder = dirname(folder)) {
       if (!isPathInside(folder, vault)) break
       candidates.push(resolve(folder, audio))
@@ -39,7 +39,10 @@ type Given = Pick<
   | 'addAttachment'
 >
 
-/** A voice note that came from another device brings its recording and attachment rows back from its front matter. */
+/**
+ * Restores the rows of a voice note's recording and attachment from its front matter, after the note came from another
+ * device.
+ */
 export function rebuildVoiceSidecar(
   index: Given,
   vault: string | null,
@@ -64,7 +67,7 @@ export function rebuildVoiceSidecar(
       device_id: 'sync',
       transcript_status: 'pending',
     })
-    // Or every voice note would be transcribed again after the loss of the index.
+    // Without this, every voice note would be transcribed again after the index was lost.
     if (text.includes(TRANSCRIPT_MARKER)) index.updateTranscriptStatus(id, 'complete', 'recovered')
   }
   if (!index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === audio)) {

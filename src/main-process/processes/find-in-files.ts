@@ -9,22 +9,22 @@ import type { FindJob, FindNews } from '../vault/find/search-workers.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { isUtf16, readableText } from '../vault/note-texts/decode-note.ts'
 
-/** Notes are searched together, since most are short. Strings above 128 kB are much slower to make. */
+/** Most notes are short, so many are searched together. Strings above 128 kB are much slower to create. */
 const ENOUGH_AT_ONCE = 64 * 1024
 
 const buffer = Buffer.allocUnsafeSlow(4 * ENOUGH_AT_ONCE)
 
 interface ReadNote {
   filePath: string
-  /** Where its bytes end; they begin where those of the one before end. */
+  /** The end of the note's bytes, which begin where those of the previous note end. */
   end: number
 }
 
 const tell = (news: FindNews) => parentPort?.postMessage(news)
 
-/** Reads a whole file, into the buffer if there is room, and answers its bytes. */
+/** Reads a whole file and returns its bytes, in the shared buffer if there is room. */
 function readInto(start: number, filePath: string): Buffer {
-  // A pipe would block the worker until somebody writes to it.
+  // Without this flag, a pipe would block the worker until another program writes to it.
   const file = openSync(filePath, constants.O_RDONLY | constants.O_NONBLOCK)
   try {
     let end = start
@@ -37,7 +37,7 @@ function readInto(start: number, filePath: string): Buffer {
   }
 }
 
-/** What one note fails by is no reason to leave the others unsearched. */
+/** Runs the work and ignores errors, so that one bad note doesn't end the search. */
 function attempt(work: () => void): void {
   try {
     work()
@@ -46,12 +46,16 @@ function attempt(work: () => void): void {
   }
 }
 
-/** A pattern may backtrack for ever; here it blocks nothing and can be ended. */
+/**
+ * Searches in a worker, since a regular expression may backtrack for ever. Here it blocks nothing, and the worker can
+ * be ended.
+ */
 parentPort?.on('message', ({ request, vault, paths }: FindJob) => {
   const pattern = buildFindPattern(request)
   const byteFilter = buildByteFilter(request)
   const room = createFindRoom()
-  // Resolving each of 100,000 paths would take a good part of the time of reading the files.
+  // Most paths are checked as text: resolving 100,000 paths would take a good part of the time that reading the files
+  // takes.
   const isPlainlyInside = (path: string) => vault !== null && isBelow(path, vault) && !path.includes('/..')
 
   function searchNote(filePath: string, bytes: Buffer): void {

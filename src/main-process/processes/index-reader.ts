@@ -5,11 +5,11 @@ import { createReaderJobs } from '../indexing/reader/reader-jobs.ts'
 import { serveJobs } from '#desktop/worker-jobs.ts'
 
 const connection = new Database(workerData, { readonly: true })
-// Searches read most of what they need once: four times as much would not make them quicker.
+// Searches read most pages only once, so a larger cache would not make them faster.
 connection.pragma('cache_size = -4000')
 try {
   sqliteVec.load(connection)
 } catch {
-  // Searches by words need none.
+  // Searches by words don't need the vector extension.
 }
 serveJobs(createReaderJobs(connection))

@@ -1,8 +1,9 @@
 import { rmSync } from 'node:fs'
 import { workerData } from 'node:worker_threads'
 
-// While the engine works, its thread hears of nothing. When the program that waits for the text was killed, this one ends
-// it, and removes the recording that would stay in the temporary folder.
+// The engine blocks the main thread of its process. So this worker checks whether the program that waits for the text
+// still runs. If that program was killed, the worker deletes the recording from the temporary folder and ends the
+// process.
 
 const { parent, recording } = workerData as { parent: number; recording: string }
 

@@ -18,7 +18,7 @@ import { registerVaultFileHandlers } from './vault-files/index.ts'
 
 /** Runs the SQL and the file operations that the window's data layer sends. */
 export function registerRuntimeBridge(context: Context) {
-  // Before any window queries the rows.
+  // Interrupted renames have to be finished before any window reads the rows.
   finishRenames(context.index, (from, to) => moveNamedPaths(context, from, to)).catch((error) =>
     console.error('[files] an interrupted rename could not be finished:', error),
   )
@@ -45,13 +45,13 @@ export function registerRuntimeBridge(context: Context) {
 const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is
 
 function registerDatabaseChannels({ channels, getDb, index, indexing }: Context) {
-  // A search may take seconds, and would block all other queries.
+  // A search may take seconds, and would block all other queries, so it runs in a worker.
   channels.handle('runtime:db:query', async (page, sql, params) => {
     assertPageStatement(sql)
     if (SEARCH.test(sql)) return indexing.reader.query(sql, params)
     const db = getDb().ownedBy(page)
     if (!sql.startsWith(LONG_READ)) return db.query(sql, params)
-    // Queued, so that earlier writes are done by then.
+    // Waits in the queue, so that earlier writes are committed.
     await db.query('SELECT 1')
     return indexing.longRead(sql, params)
   })
@@ -114,7 +114,7 @@ function registerFileChannels(context: Context) {
   channels.handle('runtime:fs:write-file', async (_page, path, text) => {
     assertInsideVault(path)
     if (!isNoteLikePath(stripLockedSuffix(path))) return void (await replaceNoteText(path, text))
-    // An existing note is only changed by a caller who has read it.
+    // Only a caller who has read the existing note may change it.
     if ('version' in (await writeNoteText(path, text, { expected: null }))) return
     throw Object.assign(new Error(`EEXIST: the note exists already, open '${path}'`), { code: 'EEXIST' })
   })
@@ -127,7 +127,7 @@ function registerFileChannels(context: Context) {
     assertInsideVault(oldPath)
     assertInsideVault(newPath)
     const renamed = await renameInVault(context, plain, oldPath, newPath)
-    // After the response to the page that asked.
+    // The page that asked gets its response first.
     setImmediate(() => pages.broadcast('file-renamed', renamed))
   })
   channels.handle('runtime:fs:mkdir', (_page, path) => {

@@ -19,10 +19,10 @@ export function registerNoteTexts(context: Context) {
       pages.broadcast('note-written', { path, version })
       if (size <= LARGEST_INDEXED_NOTE) indexing.indexNoteContent(path, noteBaseName(path))
     },
-    // Before the answer to the page that writes, which then tries again at the new place.
+    // Reported before the response to the page that writes, so that the page tries again at the new path.
     noteMoved(path, newPath) {
       const oldPath = forwardSlashPath(path)
-      // The windows follow our own renames by themselves, and may have another note at the old place by now.
+      // Windows follow Yorv's own renames themselves, and the old path may already belong to another note.
       if ([...pendingRenames].some((renamed) => isAtOrBelow(oldPath, renamed))) return
       pages.broadcast('file-renamed', { oldPath, newPath: forwardSlashPath(newPath) })
     },

@@ -10,14 +10,14 @@ import type { Windows } from './windows.ts'
 export interface BridgeServicesDependencies {
   spelling: Pick<Spelling, 'isMisspelled' | 'suggestions' | 'addWord'>
   menus: ReturnType<typeof createMenuHost>
-  /** Asked at each call: pages connect only once the windows are there. */
+  /** Called for each request, since pages connect only after the windows exist. */
   windows(): Pick<Windows, 'byId'>
   translate(): Translate
 }
 
 const MOST_SUGGESTIONS = 5
 
-/** What the page's frame does without the page's code: moving its window, spelling, menus, dropped files. */
+/** Serves the bridge script of each page: moving the window, spelling, menus and dropped files. */
 export function createBridgeServices({
   spelling,
   menus,
@@ -58,7 +58,7 @@ export function createBridgeServices({
   return {
     'bridge:corrections': async (_page, word) => (await corrections(word)) ?? [],
     'bridge:file-paths': async (page, variable) => {
-      // It becomes part of a script that runs in the page.
+      // The name becomes part of a script that runs in the page.
       if (!/^\w+$/.test(variable)) throw new Error('Not the name of a variable')
       return (await windowOf(page)?.pathsOf(variable)) ?? []
     },

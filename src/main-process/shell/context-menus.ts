@@ -11,13 +11,13 @@ export type Protection = 'none' | 'unlocked' | 'locked'
 
 interface Given extends Pick<Context, 'channels' | 'desktop' | 'getVaultPath'> {
   translate: MainTranslator['translate']
-  /** Shows a menu where the pointer last was in the page. */
+  /** Shows a menu in the page, at the last position of the pointer. */
   popupMenu(page: Page, items: MenuItem[]): void
 }
 
 const toSlashes = (path: string) => path.replaceAll('\\', '/')
 
-/** The items that a right click offers; each sends its command back to the page that asked. */
+/** Shows the context menus of windows. Each item sends its command to the page that asked for the menu. */
 export function registerContextMenuHandlers({ channels, desktop, translate, getVaultPath, popupMenu: popup }: Given) {
   const item = (key: string, click: () => void, more: Partial<MenuItem> = {}): MenuItem => ({
     label: translate(key),
@@ -36,14 +36,13 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     ],
   })
 
-  /** Commands of one kind, sent to the page that asked. */
   const sender =
     <Name extends Extract<EventName, `${string}-menu-command`>>(page: Page, event: Name) =>
     (...payload: EventPayload<Name>) =>
     () =>
       page.send(event, ...payload)
 
-  /** A submenu with the vault and its folders, without those where the entries are or can't go. */
+  /** A submenu with the vault and its folders, except those that contain the entries already or can't take them. */
   async function moveMenu(
     label: string,
     entries: string[],
@@ -54,7 +53,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     const paths = entries.map(toSlashes)
     const isTarget = (folder: string) =>
       paths.some((path) => dirname(path) !== folder) && !paths.some((path) => isAtOrBelow(folder, path))
-    // Below a folder that is none, there is none either.
+    // If neither the vault nor one of its top folders is a target, no folder below is one.
     if (!isTarget(vault) && !(await foldersIn(vault)).some(isTarget)) return false
     const submenu = async () => {
       const order = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 
 const MARKDOWN_FILE_EXTENSIONS = ['.md', '.markdown']
 
-/** An argument that can't be looked at is passed over: it must not end the start. */
+/** Returns null for a path that can't be read, since a bad argument must not end the start. */
 function statusOf(path: string): Stats | null {
   try {
     return statSync(path)
@@ -13,7 +13,7 @@ function statusOf(path: string): Stats | null {
   }
 }
 
-/** File managers pass addresses such as file:///home/me/A%20note.md. */
+/** File managers pass URLs such as file:///home/me/A%20note.md. */
 function pathOf(argument: string, workingFolder: string): string | null {
   if (!argument || argument.startsWith('-')) return null
   if (!/^file:/i.test(argument)) return resolve(workingFolder, argument)
@@ -24,13 +24,13 @@ function pathOf(argument: string, workingFolder: string): string | null {
   }
 }
 
-/** The absolute path when the argument names an existing folder. */
+/** Returns the absolute path if the argument is an existing folder. */
 export function resolveFolderArgument(argument: string, workingFolder: string): string | null {
   const path = pathOf(argument, workingFolder)
   return path && statusOf(path)?.isDirectory() ? path : null
 }
 
-/** The absolute path when the argument names an existing Markdown file. */
+/** Returns the absolute path if the argument is an existing Markdown file. */
 export function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {
   const path = pathOf(argument, workingFolder)
   if (!path || !MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())) return null
@@ -55,13 +55,13 @@ function collectMarkdownFiles(
 }
 
 export interface MarkdownOpenQueueOptions {
-  /** True when the files reached the page. */
+  /** Returns true if the page received the files. */
   deliver(paths: string[]): boolean
   onOpenRequested?: () => void
   platform?: string
 }
 
-/** Files passed in by the system wait here until the main window's page can take them. */
+/** Files that the system passes to the program wait here until the main window's page is ready for them. */
 export function createMarkdownOpenQueue({
   deliver,
   onOpenRequested,

@@ -3,13 +3,13 @@ import type { Page } from '../channels/index.ts'
 import type { MenuItem } from './menu-template.ts'
 
 /**
- * Menus are drawn by the page, where the pointer is and in the look of the window; what an item does stays here.
- * The page answers with the item's place, since functions do not travel.
+ * The page draws menus, but the functions of their items stay in the main process. So the page answers with the id of
+ * the chosen item.
  */
 export function createMenuHost() {
-  /** The items of each page's last menu: an answer to an older one comes too late. */
+  /** The items of each page's last menu. A choice from an older menu comes too late and is ignored. */
   const open = new WeakMap<Page, Map<string, MenuItem>>()
-  /** The menu bar is the same for all, and its items can be chosen again and again. */
+  /** All pages share the menu bar, whose items can be chosen any number of times. */
   let bar = new Map<string, MenuItem>()
   let choosing: Page | null = null
 
@@ -51,7 +51,7 @@ export function createMenuHost() {
       item?.click?.()
       choosing = null
     },
-    /** The page whose user is choosing an item right now. */
+    /** The page whose user is choosing an item at this moment. */
     choosingPage: () => choosing,
     describeApplicationMenu(items: MenuItem[]): BridgeMenuItem[] {
       bar = new Map()

@@ -1,4 +1,4 @@
-/** A standard command that the page carries out itself, with its own label. */
+/** Standard commands, which the page labels and runs itself. */
 type MenuRole =
   | 'undo'
   | 'redo'
@@ -27,14 +27,14 @@ export interface MenuItem {
   role?: MenuRole
   enabled?: boolean
   accelerator?: string
-  /** A function is called once the submenu opens: for one that takes long to put together. */
+  /** A function is called only when the submenu opens, for submenus that take long to create. */
   submenu?: MenuItem[] | (() => Promise<MenuItem[]>)
   click?: () => void
 }
 
 export const separator: MenuItem = { type: 'separator' }
 
-/** Leaves out what a condition made false, and separators that would stand first, last or twice. */
+/** Leaves out false items, and separators at the beginning, at the end or next to each other. */
 export function menu(...items: (MenuItem | false | null | undefined | MenuItem[])[]): MenuItem[] {
   const kept = items.flat().filter((item): item is MenuItem => Boolean(item))
   return kept.filter((item, at) => {

@@ -2,20 +2,26 @@ import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts
 import { openDataFolder } from '../folders.ts'
 
 /**
- * The first thing of all is to be the only one on the data folder: a second start opens nothing, passes on what it
- * was asked to open and ends. So nothing heavy may be imported above.
+ * Only one program may use a data folder. A second start passes its arguments to the running program and ends, so
+ * nothing heavy may be imported above.
  */
 const launch: LaunchArguments = { cwd: process.cwd(), argv: process.argv.slice(2) }
 const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
 
-/** Launches that come before the program can take them. */
+/** Arguments of later starts, which wait until the program is loaded. */
 const waiting: LaunchArguments[] = []
 let take = (later: LaunchArguments): boolean | void => void waiting.push(later)
 
-/** Two turns of the event loop: only the second one brings what has come in meanwhile. */
+/**
+ * Lets waiting requests be answered. This takes two turns of the event loop, since only the second one handles requests
+ * that came meanwhile.
+ */
 const answerOthers = () => new Promise((resolve) => setImmediate(setImmediate, resolve))
 
-/** Piece by piece, since the browser asks for the first window's page all the while, and loading one piece blocks. */
+/**
+ * Loads the program in pieces, because loading blocks the event loop while the browser requests the first window's
+ * page.
+ */
 async function loadProgram() {
   const pieces = [() => import('../database/index.ts'), () => import('./core.ts'), () => import('./subjects.ts')]
   for (const load of pieces) {
@@ -46,7 +52,7 @@ async function start() {
 const program = await start().catch(async (error: unknown) => {
   console.error('[Main] Yorv could not start:', error)
   const isOver = new Promise<void>((resolve) => {
-    // A later start tries for itself, and this one makes way.
+    // This start has failed, so it ends and lets a later start try for itself.
     take = () => {
       resolve()
       return false

@@ -11,10 +11,10 @@ import { readySteps } from './ready-steps.ts'
 import { runSteps, type Subject } from './subject.ts'
 import { createSubjects } from './subjects.ts'
 
-/** Later starts wait for this one to end, and nobody sees that it still runs. */
+/** In milliseconds. Later starts have to wait for this one to end, and the user doesn't see that it still runs. */
 const LONGEST_QUIT_STEP = 30_000
 
-/** All that the steps of start and end may need. */
+/** Everything that the steps of start and quit may use. */
 export interface Program extends Core {
   subjects: Subject[]
   dataFolder: string
@@ -22,7 +22,7 @@ export interface Program extends Core {
   hungWindow: FirstWindow['hungWindow']
 }
 
-/** Starts everything in its order while the first window opens; nothing on the way waits for the network or another program. */
+/** Starts all parts in their order while the first window opens. No step waits for the network or another program. */
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
   const { desktop, server, hungWindow } = firstWindow
   let quitting = false
@@ -54,7 +54,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
   desktop.onGraphicsCrash(() => crashReports.reportDesktopError('desktop_gpu_gone'))
-  // Left running, it would take every later start, which then shows nothing.
+  // If the program went on running after the logout, it would take over every later start and show nothing.
   desktop.onLoggedOut(() => void quit())
   desktop.onGone(() => {
     if (!quitting) shell.windows.showMainWindow('startup')
@@ -78,12 +78,15 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   shell.openArguments(launch)
   await runSteps(readySteps(program))
   if (desktop.kind === 'browser') {
-    // Last, so that it isn't lost among what the steps have to say.
+    // Printed last, so that it isn't lost among other output.
     console.log(`\nThere is no display here. Open Yorv in a browser on this machine:\n\n${server.browserEntrance()}\n`)
   }
 
   return {
-    /** Another launch handed its arguments over; false once it should start on its own. */
+    /**
+     * Takes over the arguments of a later start. Returns false if this program is quitting, so that the later start
+     * runs by itself.
+     */
     handleLaunch(later: LaunchArguments): boolean {
       if (quitting) return false
       shell.windows.showMainWindow()
@@ -93,7 +96,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   }
 }
 
-/** Makes the folder that an argument names: a new machine has no ~/Notes yet. */
+/** Creates the folder that an argument names, since a new machine has no ~/Notes yet. */
 function createNamedFolder({ argv, cwd }: LaunchArguments): string | null {
   const name = argv.find((argument) => argument && !/^-|:\/\//.test(argument) && !extname(argument))
   if (!name) return null
@@ -112,12 +115,12 @@ function chooseFirstVault(launch: LaunchArguments, { version, settings, context,
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) setVaultPath(testVault)
   if (getVaultPath()) return
-  // Who has never used the program has no use for what is new in it.
+  // New users don't need to hear what is new.
   if (!settings.getSetting('advanced.lastSeenWhatsNew'))
     settings
       .writePortableSettings({ 'advanced.lastSeenWhatsNew': version })
       .catch((error) => console.error('[Settings] Error saving settings:', error))
-  // Whoever starts Yorv for the first time with a folder or a note has chosen the vault.
+  // A folder or note that is given at the very first start decides the vault.
   const named = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
   const target = named ?? createNamedFolder(launch)
   if (target) setVaultPath(statSync(target).isDirectory() ? target : dirname(target))

@@ -6,8 +6,8 @@ import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
 
 /**
- * A slow disk or machine may keep a page from saving in time, but not from answering. One that can't be asked, such as
- * a tab in the user's own browser, does not hang.
+ * Whether the window still answers. On a slow disk or machine, a page may not save in time, but still answers. A window
+ * that can't be asked, such as a tab in the user's own browser, counts as one that answers.
  */
 const answers = (window: DesktopWindow) =>
   Promise.race([
@@ -18,9 +18,9 @@ const answers = (window: DesktopWindow) =>
     delay(3000, false),
   ])
 
-/** How the program ends, in this order. */
+/** The steps that end the program, in their order. */
 export const quitSteps = ({ context, shell, subjects, spelling, server, hungWindow }: Program): Steps[] => [
-  // First, while everything still runs that a saved note needs.
+  // Unsaved texts come first, while all services that they need still run.
   {
     async 'unsaved texts'() {
       if (await savePages(context.pages)) return

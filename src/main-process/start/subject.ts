@@ -1,12 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-/** By the name under which a failure is logged. A step that fails doesn't keep the next one from running. */
+/** Steps by the names under which their failures are logged. If a step fails, the next one still runs. */
 export type Steps = Record<string, () => unknown>
 
-/**
- * A part of the main process, as start-up sees it. The function that builds it also registers its channels; with
- * nothing to start or stop it may return nothing.
- */
+/** What a part of the main process returns to the start: its steps. Parts without steps return nothing. */
 export type Subject = { start?: Steps; stop?: Steps } | void
 
 async function tooLate(longest: number): Promise<never> {
@@ -14,7 +11,7 @@ async function tooLate(longest: number): Promise<never> {
   throw new Error('It takes too long')
 }
 
-/** With a longest time in milliseconds, nor does one that never ends. */
+/** Runs the steps one after the other. A step that takes longer than `longest` milliseconds counts as failed. */
 export async function runSteps(groups: Steps[], longest?: number): Promise<void> {
   for (const [name, run] of groups.flatMap((steps) => Object.entries(steps))) {
     try {

@@ -20,7 +20,7 @@ const OTHER_WEIGHT = 0.5
 const LOWEST_SCORE = 0.5
 const MOST_TAGS = 10
 
-/** Merges suggestions of the same tag, which strengthen each other, and keeps the best. */
+/** Merges suggestions of the same tag into a stronger one, and keeps the best. */
 export function computeFinalScores(suggestions: readonly AutoTagSuggestion[]): AutoTagSuggestion[] {
   const groups = new Map<string, { strongest: AutoTagSuggestion; sum: number; weights: number; count: number }>()
   for (const suggestion of suggestions) {

@@ -11,7 +11,7 @@ interface Known {
   pattern: RegExp
 }
 
-/** The tag where "-" and "/" may also be written as each other, as a blank or not at all. */
+/** A pattern for the tag, in which each "-" and "/" may also be the other sign, a space or nothing. */
 function patternOf(tag: string): string {
   return tag
     .split(JOINT)
@@ -20,16 +20,19 @@ function patternOf(tag: string): string {
 }
 
 /**
- * Finds a user's tags in a text, reading it once however many tags there are: "machine-learning" is found in
- * "machine learning", "machine/learning" and "machinelearning".
+ * Finds the user's tags in a text, and reads the text once however many tags there are. The tag "machine-learning" is
+ * found in "machine learning", "machine/learning" and "machinelearning".
  */
 export function createTagMatcher(tags: readonly string[]): (lower: string) => string[] {
-  /** Tags by their letters alone. */
+  /** The tags by their letters, without signs between them. */
   const whole = new Map<string, Known[]>()
-  /** What the letters of a tag begin with, up to each joint: the text is followed only along these. */
+  /**
+   * The beginnings of all tags, up to each sign within them. The search goes on in the text only while it has found one
+   * of these.
+   */
   const beginnings = new Set<string>()
   const firstWords = new WordNumbers()
-  /** Tags with blanks or signs within, which are rare, are looked for one by one. */
+  /** Tags that contain spaces or unusual signs. They are rare, so each is searched by itself. */
   const others: Known[] = []
 
   for (const [order, tag] of [...new Set(tags)].entries()) {
@@ -51,7 +54,7 @@ export function createTagMatcher(tags: readonly string[]): (lower: string) => st
 
   readWords([...beginnings].join(' '), UNDERSCORE, (first, second) => firstWords.findOrAdd(first, second))
 
-  /** Adds the tags that begin with the word there. */
+  /** Adds the tags that begin at this word. */
   function follow(lower: string, start: number, end: number, found: Set<Known>): void {
     let letters = lower.slice(start, end)
     let written = letters

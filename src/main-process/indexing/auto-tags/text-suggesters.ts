@@ -25,7 +25,7 @@ export function suggestFromTitle(title: string): AutoTagSuggestion[] {
   return tokenizeForTags(title).map((word) => ({ tag: word, source: 'heading', confidence: 0.6 }))
 }
 
-/** Capitalised words that name nothing. */
+/** Capitalised words that are no names. */
 const ENTITY_STOP_WORDS: ReadonlySet<string> = new Set(
   `monday tuesday wednesday thursday friday saturday sunday january february march april may june july august september
   october november december the this that these those here there however also but yet so note see fig table chapter
@@ -33,9 +33,12 @@ const ENTITY_STOP_WORDS: ReadonlySet<string> = new Set(
   problem solution result update`.split(/\s+/),
 )
 
-/** Capitalised words that follow each other in a sentence; its first word is capitalised in any. */
+/**
+ * Matches capitalised words that follow each other in a sentence. The sentence's first word doesn't count, since it is
+ * always capitalised.
+ */
 const NAMES = /\p{Lu}(?<=[^\s.!?][^\S\n]+\p{Lu})\p{M}*\p{Ll}[^\s.!?]*(?:[^\S\n]+\p{Lu}\p{M}*\p{Ll}[^\s.!?]*)*/gu
-/** From a place within. */
+/** Matches the sentence around a place: the rest from there, and the part before as a group. */
 const SENTENCE = /(?<=([^.!?\n]*))[^.!?\n]*/y
 
 function isInShortSentence(body: string, place: number): boolean {

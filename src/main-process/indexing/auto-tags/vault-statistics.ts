@@ -2,9 +2,9 @@ import type { AutoTagSuggestion } from './suggestion.ts'
 import { WordNumbers } from './word-numbers.ts'
 import { readTellingWords } from './words.ts'
 
-/** Words in fewer notes suggest no tags: one note would decide. */
+/** Words in fewer notes suggest no tags, since a single note would decide. */
 const FEWEST_NOTES = 5
-/** Tags that share a word less often than this have nothing to do with it. */
+/** A tag counts for a word only if at least this share of the word's notes has the tag. */
 const LOWEST_RATIO = 0.2
 const MOST_DISTINCTIVE = 5
 
@@ -13,25 +13,36 @@ interface TaggedNote {
   words: Uint32Array
 }
 
-/** How often words occur in the vault, and with which of the user's tags. Both are numbers here. */
+/**
+ * Counts how often words occur in the vault, and together with which of the user's tags. Words and tags are stored as
+ * numbers.
+ */
 export class VaultStatistics {
   private notes = 0
   private readonly words = new WordNumbers()
-  /** For each word, how many notes hold it. */
+  /** For each word, the number of notes that contain it. */
   private readonly notesWith: number[] = []
-  /** For each word, the last note that holds it; later how often it was met in the current text, 0 between two. */
+  /**
+   * For each word, the last counted note that contains it. After `finish`, how often the word occurs in the current
+   * text, and 0 between two texts.
+   */
   private readonly met: number[] = []
   private tagged: TaggedNote[] = []
-  /** For each word, how rare it is. */
+  /** For each word, its rarity in the vault. */
   private rarities = new Float64Array()
-  /** The tags that go with each word, one word after the other, and at the same places how often. */
+  /** The tags that often come with each word, one word after the other. `ratios` says at the same index how often. */
   private readonly companions: number[] = []
   private readonly ratios: number[] = []
-  /** For each word, where its companions begin; those of the next word come right after them. */
+  /**
+   * For each word, the index of its first entry in `companions`. Its entries end where those of the next word begin.
+   */
   private companionStarts = new Uint32Array()
   private readonly tagNames: string[] = []
   private readonly tagNumbers = new Map<string, number>()
-  /** For each tag, how often it was met in the current count, and with which ratios; 0 between two. */
+  /**
+   * For each tag, how often it occurs in the current count. `sums` holds the sum of its ratios. Both are 0 between two
+   * counts.
+   */
   private metTags = new Uint32Array()
   private sums = new Float64Array()
 
@@ -55,7 +66,7 @@ export class VaultStatistics {
     return number
   }
 
-  /** Counts the tags of each word. */
+  /** Works out the tags of each word, once all notes are added. */
   finish(): void {
     this.met.fill(0)
     this.rarities = Float64Array.from(this.notesWith, (notes) => Math.log(this.notes / notes))
@@ -92,7 +103,10 @@ export class VaultStatistics {
     return byWord
   }
 
-  /** Words that are frequent here and rare elsewhere, and tags that the user gives to notes with the same words. */
+  /**
+   * Suggests words that are frequent in this text and rare in other notes, and tags that the user gives to notes with
+   * the same words.
+   */
   suggest(lower: string): { distinctive: AutoTagSuggestion[]; companions: AutoTagSuggestion[] } {
     const { met } = this
     const words: number[] = []

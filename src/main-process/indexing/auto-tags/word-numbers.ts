@@ -1,8 +1,11 @@
 const LEAST_SLOTS = 1024
-/** Two hashes, and the number plus one; 0 in a free slot. */
+/** Each slot holds two hashes and the word's number plus one, or 0 if it is free. */
 const SLOT = 4
 
-/** Numbers words from 0 on. It knows them by two hashes: their texts would take most of the memory and the time. */
+/**
+ * Numbers words from 0 on. It stores two hashes of each word instead of its text, which would take most of the memory
+ * and time.
+ */
 export class WordNumbers {
   private slots = new Int32Array(LEAST_SLOTS * SLOT)
   private count = 0
@@ -22,7 +25,7 @@ export class WordNumbers {
     return this.count - 1
   }
 
-  /** Where the word stands, or would. */
+  /** The index of the word's slot, or of the free slot where it belongs. */
   private placeOf(first: number, second: number): number {
     const { slots } = this
     const last = slots.length - SLOT

@@ -1,6 +1,6 @@
 import { WordNumbers } from './word-numbers.ts'
 
-/** English words that say nothing about a note, and what apostrophes leave of them. */
+/** English words that say nothing about a note, and the parts into which an apostrophe splits them. */
 const STOP_WORDS = new Set(
   `a about above across after again against all almost along already also although always am among an and another any
   anyone anything are aren around as at away back be became because become been before behind being below between
@@ -17,13 +17,16 @@ const STOP_WORDS = new Set(
   without won would wouldn yes yet you your yours yourself yourselves`.split(/\s+/),
 )
 
-/** A tag such as "#if", from a line of code, would be found in every other note. */
+/**
+ * Whether a word says something about a note. A tag such as "#if", from a line of code, would otherwise match every
+ * other note.
+ */
 export const isTelling = (word: string): boolean => word.length >= 2 && !STOP_WORDS.has(word.toLowerCase())
 
 /** Words that may become tags. */
 export const isTagWord = (word: string): boolean => word.length >= 3 && isTelling(word)
 
-/** Every task and daily note has one, and no two notes belong together by it. */
+/** Dates don't count as words: every task and daily note has one, and they don't connect notes. */
 const DATE = /^\d+(?:-+\d+)+$/
 const NINE = 57
 const HYPHEN = 45
@@ -31,11 +34,17 @@ export const UNDERSCORE = 95
 
 const LETTER = 1
 const OTHER = 2
-/** Of each UTF-16 code met so far. Letters of every language count, or "Übung" would suggest "bung". */
+/**
+ * Whether each UTF-16 code is a letter, filled in as codes occur. Letters of every language count, or "Übung" would
+ * suggest "bung".
+ */
 const kinds = new Uint8Array(0x10000)
-/** Halves of long characters count as letters once `LONG_SIGNS` are gone. */
+/**
+ * Letters that take two UTF-16 codes count, too: once `LONG_SIGNS` are removed, every remaining half belongs to a
+ * letter.
+ */
 const IS_LETTER = /[\p{L}\p{M}\p{N}\p{Cs}]/u
-/** Emojis and the like, which take two UTF-16 codes. */
+/** Emojis and similar signs, which take two UTF-16 codes. */
 const LONG_SIGNS = /[\u{10000}-\u{10ffff}](?<![\p{L}\p{M}\p{N}])/gu
 
 const isLetter = (code: number): boolean =>
@@ -44,8 +53,8 @@ const isLetter = (code: number): boolean =>
 type VisitWord = (firstHash: number, secondHash: number, start: number, end: number) => void
 
 /**
- * Words of letters and digits, between which the joint may stand. Hashing them as they are read spares making millions
- * of strings.
+ * Calls `visit` for each word of letters and digits, which may contain the `joint` sign. It passes hashes of the words,
+ * since millions of strings would take too long.
  */
 export function readWords(text: string, joint: number, visit: VisitWord): void {
   const plain = text.replace(LONG_SIGNS, '  ')
@@ -71,7 +80,7 @@ export function readWords(text: string, joint: number, visit: VisitWord): void {
 const stopWords = new WordNumbers()
 readWords([...STOP_WORDS].join(' '), HYPHEN, (first, second) => stopWords.findOrAdd(first, second))
 
-/** The words of a text in lower case that may say something about it. */
+/** Calls `visit` for each word of a lower-case text that may say something about it. */
 export function readTellingWords(lower: string, visit: VisitWord): void {
   readWords(lower, HYPHEN, (first, second, start, end) => {
     if (end - start < 3 || stopWords.find(first, second) !== undefined) return
@@ -87,7 +96,7 @@ export function tokenizeForTags(text: string): string[] {
   return words
 }
 
-/** Drops what surrounds or interrupts a word, such as brackets and emphasis. */
+/** Removes all other signs from a word, such as brackets and emphasis. */
 export function bareWord(word: string): string {
   return word.replace(/[^\p{L}\p{M}\p{N}-]/gu, '')
 }

@@ -3,8 +3,8 @@ import { type Connection, getTransactionScope } from '../../database/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import type { IndexReader } from '../reader/index-reader.ts'
 
-// The words of each chunk of a note, so that a long note can be ranked by its best one. The texts themselves are in
-// `note_chunks`, whose triggers keep this table true to them.
+// Stores the words of each chunk of a note, so that a long note can be ranked by its best chunk. The texts themselves
+// are in `note_chunks`, whose triggers keep this table up to date.
 
 const TITLE = '(SELECT title FROM notes WHERE path = NEW.note_path)'
 const nameIn = (path: string) => `substr(${path}, length(rtrim(${path}, replace(${path}, '/', ''))))`
@@ -25,7 +25,7 @@ export const createChunkWords = (connection: Connection) => void connection.exec
 
 const CHUNKS_IN_A_TURN = 25
 
-/** In one statement, as chunks are stored meanwhile. No text need be read for it. */
+/** Compares both tables in one statement, since chunks may be stored meanwhile. It doesn't need to read any text. */
 const DIFFER = `
   SELECT (SELECT count(*) || ':' || total(id) FROM note_chunks) <>
     (SELECT count(*) || ':' || total(id) FROM note_chunks_fts_docsize) AS differ`
@@ -40,11 +40,11 @@ const ADD_MISSING = `
 interface Options {
   connection: Connection
   reader: Pick<IndexReader, 'query'>
-  /** False ends it. */
+  /** Returns false once the work is no longer needed. */
   isCurrent(): boolean
 }
 
-/** Adds the words of chunks that an earlier version has made, and removes those that an interrupted move has left. */
+/** Adds missing words of chunks that an earlier version stored, and removes words that an interrupted move has left. */
 export async function completeChunkWords({ connection, reader, isCurrent }: Options): Promise<void> {
   const [row] = await reader.query(DIFFER)
   if (!row?.differ) return
@@ -71,7 +71,7 @@ export async function completeChunkWords({ connection, reader, isCurrent }: Opti
 const CHECK = "SELECT integrity_check AS state FROM pragma_integrity_check('note_chunks_fts')"
 const EMPTY = "INSERT INTO note_chunks_fts (note_chunks_fts) VALUES ('delete-all')"
 
-/** Returns whether they were damaged, and have been made anew. */
+/** Rebuilds the words of the chunks if they are damaged, and returns whether they were. */
 export async function renewDamagedChunkWords({ connection, reader, isCurrent }: Options): Promise<boolean> {
   const [row] = await reader.query(CHECK)
   if (row?.state === 'ok') return false

@@ -59,7 +59,7 @@ test('notes are embedded once their model is there, and again only when they cha
   expect(embedded()).toEqual(['[[One]]', 'one'])
   expect(store.getNoteChunks(path)).toEqual([{ chunk_index: 0, chunk_text: 'one', heading: null }])
 
-  // Saved while its text was with the model: what comes back is out of date.
+  // The note was saved while the model worked on its text, so the result is out of date.
   embedText.mockImplementationOnce(async () => {
     writeFileSync(path, 'three')
     return new Float32Array(384)
@@ -94,14 +94,14 @@ test('of a long note only the pieces that changed are embedded, and the others k
     [1, 2, 3, 4],
   ])
 
-  // Moved, with another heading, written anew and gone.
+  // The sections are moved, renamed, rewritten and deleted.
   const [renamed, d] = [b!.replace('B', 'Bee'), section('D', 'date ').trim()]
   save('long.md', [d, c, renamed, a].join('\n'))
   await done(2)
   expect([embedded(), ids(), vectors()]).toEqual([[d, renamed], [5, 3, 6, 1], 4])
   expect(store.getNoteChunks(path).map(({ chunk_text }) => chunk_text)).toEqual([d, c, renamed, a])
 
-  // What was made for a text that changed meanwhile counts for the next one.
+  // The text changed meanwhile, and its next version uses the vectors that are already there.
   embedText.mockImplementationOnce(async () => {
     writeFileSync(path, '')
     return new Float32Array(384)
@@ -112,7 +112,7 @@ test('of a long note only the pieces that changed are embedded, and the others k
   await done(4)
   expect([embedded(), ids(), vectors()]).toEqual([[b], [3, 7, 1], 3])
 
-  // A note that changed later doesn't wait for the rest.
+  // A note that changed later comes before the rest of this one.
   embedText.mockImplementationOnce(async () => {
     save('new.md', 'new')
     return new Float32Array(384)

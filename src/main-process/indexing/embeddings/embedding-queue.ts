@@ -21,10 +21,13 @@ const FIRST_PASS_MS = 100
 const NEXT_BATCH_MS = 50
 const ALL_SAVED_JUST_NOW_MS = 1000
 const MODEL_RETRY_MS = 30_000
-/** More wait only while a vault is read for the first time. */
+/** More notes than this wait only while a vault is read for the first time. */
 const FEW_NOTES = 100
 
-/** As boards and drawings do under a note's name. A note may begin with a link. */
+/**
+ * Boards and drawings can have the name of a note, but contain JSON. A note may also begin with a bracket, so the first
+ * sign is not enough.
+ */
 function holdsJson(text: string): boolean {
   if (!/^\s*[{[]/.test(text)) return false
   try {
@@ -37,14 +40,17 @@ function holdsJson(text: string): boolean {
 
 const after = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms).unref())
 
-/** Notes whose chunks and vectors are to be made anew. Without a model they wait for one. */
+/** Notes whose chunks and vectors have to be created. While there is no model, they wait for it. */
 export class EmbeddingQueue {
   private readonly waiting = new WaitingNotes()
   private readonly options: Options
   private readonly progress = { done: 0, total: 0 }
   private enabled = true
   private running = false
-  /** Vectors by note and text, until a note has all of its own. Most of them also fit a text that changed meanwhile. */
+  /**
+   * Vectors by note and text, kept until all chunks of the note have one. If the note changes meanwhile, most of them
+   * still fit.
+   */
   private readonly unstored = new Map<string, Map<string, Float32Array>>()
 
   constructor(options: Options) {
@@ -78,7 +84,7 @@ export class EmbeddingQueue {
     this.running = false
   }
 
-  /** Returns how long to wait until the next one. */
+  /** Returns the time to wait before the next batch. */
   private async runBatch(): Promise<number> {
     const { client } = this.options
     for (let count = 0; count < JOBS_AT_ONCE && this.waiting.size > 0; count++) {
@@ -101,7 +107,7 @@ export class EmbeddingQueue {
     return NEXT_BATCH_MS
   }
 
-  /** Returns false when a note that changed later came before the end. */
+  /** Returns false if it stopped early because another note changed more recently. */
   private async embed({ path, modified }: WaitingNote): Promise<boolean> {
     const { connection, client, store } = this.options
     const text = await readText(path)
@@ -118,7 +124,7 @@ export class EmbeddingQueue {
     }
     await withLockedFileAccess([path], () =>
       getTransactionScope(connection).step(() => {
-        // A later save has queued the note again.
+        // The note was saved again, and waits in the queue again.
         if (!existsSync(path) || readableText(readFileSync(path)) !== text) return
         store.storeNoteEmbeddings(
           path,

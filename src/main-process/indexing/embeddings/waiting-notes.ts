@@ -1,4 +1,4 @@
-/** After a save more of them often follow, and each would be read for nothing. */
+/** A note has to be unchanged for this long: further saves often follow, and would make the work useless. */
 const REST_MS = 5000
 
 export interface WaitingNote {
@@ -6,10 +6,16 @@ export interface WaitingNote {
   modified: number
 }
 
-/** Notes that wait to be read, each once: the one that changed last comes first, but not while it is being written. */
+/**
+ * Notes that wait for their embeddings, each once. The note that changed last comes first, unless it was saved just
+ * now.
+ */
 export class WaitingNotes {
   private readonly modifiedBy = new Map<string, number>()
-  /** The last changed at the end. A note that changed again stays here, too, until it is come across. */
+  /**
+   * In the order of their changes, with the last one at the end. If a note changes again, its old entry stays here
+   * until `next` meets it.
+   */
   private readonly sorted: WaitingNote[] = []
 
   get size(): number {
@@ -33,13 +39,13 @@ export class WaitingNotes {
     this.sorted.splice(from, 0, note)
   }
 
-  /** Undefined while all that wait were just saved. */
+  /** Returns undefined if all waiting notes were saved just now. */
   next(): WaitingNote | undefined {
     const now = Date.now()
     for (let at = this.sorted.length - 1; at >= 0; at--) {
       const note = this.sorted[at]!
       const isCurrent = this.modifiedBy.get(note.path) === note.modified
-      // Other clocks, or this one before it was set back, may have given times to come.
+      // The time may lie in the future if it comes from another clock, or if this clock was set back.
       if (isCurrent && Math.abs(now - note.modified) < REST_MS) continue
       if (isCurrent) return note
       this.sorted.splice(at, 1)

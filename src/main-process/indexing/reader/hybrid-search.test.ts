@@ -21,7 +21,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** So far from the question, whose direction is the first axis: 1 for the same meaning, 0 for none in common. */
+/**
+ * A vector with this cosine to the question, which lies on the first axis: 1 means the same, 0 has nothing in common.
+ */
 const vectorAt = (cosine: number) => {
   const vector = new Float32Array(384)
   vector.set([cosine, Math.sqrt(1 - cosine ** 2)])
@@ -59,7 +61,7 @@ test('notes with the words together come first, then those that are best by word
   add('/v/Diary.md', [`${FAR} boiler ${FAR}`, 0.2], ['The house is warm', 0.7])
   add('/v/Pipes.md', ['plumber plumber', 0.1])
   add('/v/Sea.md', ['Waves', 0.29])
-  // Not embedded yet.
+  // This note has no embedding yet.
   add('/v/New.md')
   index.getDb().exec("UPDATE notes_fts SET content = 'boilers' WHERE path = '/v/New.md'")
   expect(search('plumber boiler')).toEqual([

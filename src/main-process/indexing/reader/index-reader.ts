@@ -4,7 +4,10 @@ import type { ReaderJobs } from './reader-jobs.ts'
 
 export type IndexReader = ReturnType<typeof createIndexReader>
 
-/** Reads the index on connections and threads of its own: a search for one letter would hold up everybody else. */
+/**
+ * Reads the index in workers with connections of their own, since a search for a single letter would block all other
+ * queries.
+ */
 export function createIndexReader(
   databaseFile: string,
   failed: (error: unknown) => void = () => {},
@@ -16,7 +19,8 @@ export function createIndexReader(
     'isWordIndexSound',
     'findMentions',
   ])
-  // Searches by words would wait seconds for the first by meaning, which reads all vectors from the disk.
+  // The first search by meaning reads all vectors from the disk, which takes seconds. Searches by words don't wait for
+  // it in their own worker.
   const meaning = callJobs<ReaderJobs>('index-reader', databaseFile, ['findSimilar', 'hybridSearch'])
   const report = (error: unknown): never => {
     failed(error)

@@ -35,7 +35,7 @@ test('a recording becomes text, and leaves nothing behind', { timeout: 120_000 }
   const heard = { success: true, text: 'Buy milk tomorrow.', tier: 'tiny' }
   expect(await transcribeLocally({ wavBytes, language: 'de' })).toEqual(heard)
   expect(await transcribeLocally({ wavBytes: makeWav(makeSpeech(0.8)) })).toEqual(heard)
-  // This model hears its sentence in everything: it must not get what holds no speech.
+  // This model makes up a sentence for every sound, so it must not get one without speech.
   const silence = makeWav(new Float32Array(16_000 * 20))
   expect(await transcribeLocally({ wavBytes: silence })).toEqual({ ...heard, text: '' })
   expect(await transcribeLocally({ wavBytes: Buffer.from('no sound') })).toEqual({

@@ -1,24 +1,24 @@
 export const SAMPLE_RATE = 16_000
 
-/** Of 30 ms. */
+/** Samples in a frame of 30 ms. */
 const FRAME = 480
-/** As many of a window's frames must be loud: a click or a key is shorter than a word. */
+/** Frames in a window. `LOUD_IN_WINDOW` of them must be loud, since a click or a key is shorter than a word. */
 const WINDOW = 10
 const LOUD_IN_WINDOW = 4
-/** The quiet beginnings and ends of words. */
+/** Kept before and after each loud stretch, since words begin and end quietly. */
 const BEFORE = 0.3 * SAMPLE_RATE
 const AFTER = 0.6 * SAMPLE_RATE
-/** Shorter pauses stay as they are: under noise they may be quiet words. */
+/** Shorter pauses are not cut out: under noise they may be quiet words. */
 const SHORTEST_CUT = 2 * SAMPLE_RATE
-/** Lets pass what is above some 200 Hz. */
+/** The factor of a filter that removes sounds below some 200 Hz. */
 const RUMBLE_FILTER = 0.92
 const SILENCE = 2e-4
-/** The engine takes what lasts less than a second for nothing. */
+/** The speech engine ignores recordings of less than a second. */
 const SHORTEST_SOUND = 1.2 * SAMPLE_RATE
-/** By how much speech rises above what lies under it. A fan never does. */
+/** Speech must be louder than the noise by this factor, which a fan never reaches. */
 const LEAST_RISE = 1.6
 
-/** How loud each frame is, without the rumble below speech. */
+/** Measures the loudness of each frame, without the rumble below speech. */
 function measureFrames(samples: Float32Array): Float32Array {
   const loudness = new Float32Array(Math.ceil(samples.length / FRAME))
   let [last, filtered] = [0, 0]
@@ -36,18 +36,19 @@ function measureFrames(samples: Float32Array): Float32Array {
   return loudness
 }
 
-/** How loud a frame of speech is at least; infinite if nobody speaks. */
+/** Returns the lowest loudness that counts as speech, or infinity if nobody speaks. */
 function findThreshold(loudness: Float32Array): number {
   const sorted = loudness.toSorted()
   const noise = sorted[Math.floor(sorted.length * 0.1)] ?? 0
-  // The loudest frames may be a bang. But they are all that is left of one sentence in half an hour.
+  // The loudest frames may be a bang, so the first measure leaves them out. But if a long recording holds only one
+  // sentence, they are that sentence, and the second measure finds it.
   const loudest = [sorted[Math.floor(sorted.length * 0.98)], sorted.at(-WINDOW)]
   const speech = loudest.find((level = 0) => level >= Math.max(SILENCE, noise * LEAST_RISE))
   if (!speech) return Infinity
   return Math.max(SILENCE, speech * 0.02, Math.min(noise * 2.5, Math.max(noise * 1.3, speech * 0.25)))
 }
 
-/** From where to where somebody may be speaking, in samples. */
+/** Returns the stretches in which somebody may be speaking, in samples. */
 export function findSpokenStretches(samples: Float32Array): [from: number, to: number][] {
   const loudness = measureFrames(samples)
   const threshold = findThreshold(loudness)
@@ -65,7 +66,10 @@ export function findSpokenStretches(samples: Float32Array): [from: number, to: n
   return stretches
 }
 
-/** Only the stretches in which somebody may be speaking. From silence and noise, the engine makes up words. */
+/**
+ * Cuts out everything but the stretches in which somebody may be speaking, since the engine makes up words for silence
+ * and noise.
+ */
 export function keepSpeech(samples: Float32Array): Float32Array {
   const stretches = findSpokenStretches(samples)
   const length = stretches.reduce((sum, [from, to]) => sum + to - from, 0)

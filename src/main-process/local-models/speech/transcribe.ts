@@ -11,17 +11,17 @@ import type { Context } from '../context.ts'
 import { WHISPER_TIERS, whisperModelPath } from './models.ts'
 
 export interface LocalTranscriptionRequest {
-  /** A WAV file with one channel of 16 kHz. */
+  /** A WAV file with one channel and 16 kHz. */
   wavBytes: Uint8Array
-  /** A code such as "fr"; left out, the model finds out. */
+  /** A code such as "fr". Without one, the model finds out the language. */
   language?: string
-  /** Left out, it is the one of the settings. */
+  /** Without one, the model of the settings is used. */
   tier?: WhisperTier
 }
 
 const MOST_OUTPUT_BYTES = 16 * 1024 * 1024
 
-/** The engine is there for some systems only; it is looked for, not loaded. */
+/** Whether the engine is installed, which exists only for some systems. Doesn't load it. */
 export function isWhisperPresent(): boolean {
   const system = `${process.platform}-${process.arch}${process.platform === 'linux' ? '-gnu' : ''}`
   try {
@@ -37,7 +37,7 @@ function runWhisper(args: string[], timeout: number, signal: AbortSignal): Promi
   return new Promise((resolve, reject) => {
     execFile(process.execPath, [processFile('whisper-cli'), ...args], options, (error, _output, complaints) => {
       if (!error) return resolve()
-      // The error itself only repeats the command; the program's last line says what went wrong.
+      // The error itself only repeats the command, but the last line of the program's output says what went wrong.
       const reason = error.killed ? 'the program was stopped' : complaints.trimEnd().split('\n').at(-1)
       reject(new Error(reason || error.message, { cause: error }))
     })
@@ -54,7 +54,9 @@ function readWhisperTranscript(json: string): string {
     .trim()
 }
 
-/** Turns recordings into text on this computer. Each run is a program of its own, so nothing stays loaded. */
+/**
+ * Turns recordings into text on this computer. Each run starts a program of its own, so that nothing stays in memory.
+ */
 export function createLocalTranscription({
   getSetting,
   platformDataFolder,
@@ -77,7 +79,7 @@ export function createLocalTranscription({
     const [input, result] = [`${output}.wav`, `${output}.json`]
     try {
       signal.throwIfAborted()
-      // Others on this machine may read its temporary folder.
+      // Other users of this machine may read its temporary folder, so only this user gets access to the file.
       await writeFile(input, request.wavBytes, { mode: 0o600, flag: 'wx' })
       const language = request.language ? ['-l', request.language] : []
       const args = ['-m', model, '-f', input, '-oj', '-of', output, '-np', '--parent', String(process.pid), ...language]
@@ -92,13 +94,13 @@ export function createLocalTranscription({
     }
   }
   return {
-    /** The signal ends it early: nobody waits for the text any more. */
+    /** `unwanted` stops the transcription early when nobody waits for the text any more. */
     async transcribeLocally(request: LocalTranscriptionRequest, unwanted?: AbortSignal) {
       const run = transcribe(request, unwanted ? AbortSignal.any([quitting.signal, unwanted]) : quitting.signal)
       running.add(run)
       return run.finally(() => running.delete(run))
     },
-    /** Settles once no recording is left in the temporary folder. */
+    /** Resolves once no recording is left in the temporary folder. */
     async stopTranscriptions(): Promise<void> {
       quitting.abort()
       await Promise.all(running)

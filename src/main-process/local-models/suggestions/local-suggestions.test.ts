@@ -18,7 +18,7 @@ import { forkLocalSuggestionProcess, type SuggestionProcess } from './model-proc
 import { createSuggestionModelFiles, LOCAL_SUGGESTION_TIERS } from './models.ts'
 import { offerText } from './offered-text.ts'
 
-/** Both models in small, what windows may ask, and the hub, which can misbehave. */
+/** Creates both models in small, the windows' requests, and a download server that can misbehave. */
 async function setUp() {
   const weights = { mini: makeTinySuggestionModel([' to', ' Kiel']), standard: makeTinySuggestionModel([' home']) }
   const hub = { requests: [] as string[], cutAt: 0, digest: '', cut: () => {} }
@@ -65,7 +65,7 @@ async function setUp() {
     model.stopLocalSuggestionsForQuit()
     server.close()
   })
-  /** As if the model had been downloaded earlier. */
+  /** Installs the model as if it had been downloaded earlier. */
   async function install(tier: SuggestionTier) {
     const path = files.weightsOf(files.modelOf(tier))
     mkdirSync(dirname(path), { recursive: true })

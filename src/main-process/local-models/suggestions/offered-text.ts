@@ -1,22 +1,28 @@
 export interface OfferedText {
   text: string
-  /** Whatever the model writes from here on isn't wanted. */
+  /** The text is finished, and the model can stop. */
   isComplete: boolean
-  /** Its last word came before, which may be the start of a loop: what follows decides. */
+  /** The last word already occurred before. This may be the start of a loop, which only the next words show. */
   isUncertain: boolean
 }
 
-/** Abbreviations such as "Dr." are shorter. */
+/**
+ * Matches the end of a sentence. A word before the full stop needs three letters, which excludes abbreviations such as
+ * "Dr.".
+ */
 const sentenceEnd = /[\p{L}\p{N}]{3}["'”’»)\]*_`]*[.!?…]+["'”’»)\]*_`]*(?=\s)|[。！？][”’」』）]*/u
-/** What is short may come twice. */
+/** Matches repeated text. Short pieces may occur twice, so they count only from the third time on. */
 const loop = /(\D.{5,60}?)\1$|(\D.{1,4}?|0{4})\2{2}$/
 const wordAgain = /(?:^|\s)(\S+)\s(?:.*\s)?\1$/i
 const threeWordsAgain = /(\s\S+\s\S+\s\S+)(?!\S).*\1$/i
-/** Models invent addresses and the targets of links. */
+/** Matches addresses and the targets of links, which models invent. */
 const address = /[(<]*\b(?:https?\b|www\.|mailto:)|(?<![\p{L}\p{N}_])!?\[(?:[^\]]*\]?$|\[|[^\]]*\]\()|\]\(/u
 const openingOf: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
 
-/** Where a text closes what was open before it: at its end, if it doesn't. */
+/**
+ * Returns where the text closes a bracket or quotation mark that was opened before it, or the text's length if it
+ * doesn't.
+ */
 function findClosing(text: string, sign: string): number {
   let open = 0
   for (let at = 0; at < text.length; at++) {
@@ -26,13 +32,13 @@ function findClosing(text: string, sign: string): number {
   return text.length
 }
 
-/** Where the first match begins or, with `side` 1, ends. */
+/** Returns where the first match begins or, if `side` is 1, ends. Returns the text's length if there is no match. */
 function find(text: string, pattern: RegExp, side: 0 | 1 = 0): number {
   const found = pattern.exec(text)
   return found ? found.index + side * found[0].length : text.length
 }
 
-/** Models of this size like to say the last sentence or line again. */
+/** Whether the text ends by repeating the sentence or line before, as small models like to do. */
 function repeatsLast(text: string): boolean {
   const [last = '', earlier] = text
     .slice(-600)
@@ -42,8 +48,8 @@ function repeatsLast(text: string): boolean {
 }
 
 /**
- * What can be offered of the text that the model has written behind `prefix` so far: no more than a sentence of the
- * same line. It ends before the sign that closes something behind the cursor.
+ * Returns the part of the model's text that Yorv offers to the user: at most one sentence on the same line. It ends
+ * before a sign that the text after the cursor already contains, such as a closing bracket.
  */
 export function offerText(prefix: string, written: string, suffix: string): OfferedText {
   const [closing] = suffix.split('\n', 1)[0]!.trim()

@@ -28,13 +28,13 @@ import {
 } from './input-schemas.ts'
 import { moveAcrossProtection } from './move-across-protection.ts'
 
-/** What a window does with the vault as a user would; every input is checked, and refusals are answers. */
+/** Handles the file operations of windows. It checks every input, and returns refusals instead of throwing. */
 export function registerVaultFileHandlers(context: Context) {
   const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
   const files = withDeleteOriginal(
     createLockedFileApi(),
     async (move, key) => {
-      // The words of a note that is now locked go.
+      // If the note is now locked, its words are deleted from the index.
       await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to), vault: getVaultPath() })
       if (key) await context.unsavedTexts.follow(move, key)
       const vault = getVaultPath()
@@ -42,7 +42,7 @@ export function registerVaultFileHandlers(context: Context) {
     },
     createPathFiles(join(context.dataFolder, 'unfinished-protection')),
   )
-  /** Renames that take the index and open protection sessions along. */
+  /** Renames files together with their rows in the index and their open protection sessions. */
   const withIndex: FileApi = {
     ...files,
     rename: async (from, to) => void (await renameInVault(context, files, from, to)),
@@ -121,7 +121,7 @@ export function registerVaultFileHandlers(context: Context) {
     const path = resolve(given)
     try {
       const isFolder = await withLockedFileAccess([path], async () => {
-        // A link to a folder is the link, not the folder: only the link goes.
+        // Deletes only the link if the path is a link to a folder.
         const folder = await lstat(path).then((entry) => entry.isDirectory())
         if (getSetting('files.trashInsteadOfDelete', true)) await desktop.moveToTrash(path)
         else if (folder) await rm(path, { recursive: true })
