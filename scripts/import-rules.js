@@ -95,6 +95,29 @@ const layers = {
     // Stands in for the main process in tests.
     'testing',
   ],
+  'src/window/shell': [
+    // Its state, and what many of its parts do or show.
+    'shell-store.ts',
+    'note-actions.ts',
+    'protected-items',
+    'file-actions.ts',
+    'actions.ts',
+    'parts',
+    // The areas of the window, and what opens over them.
+    'toolbox',
+    'launcher',
+    'router',
+    'sidebar',
+    'right-bar',
+    'commands',
+    'palette',
+    'overlays',
+    'events',
+    'phone',
+    // What puts them together, and starts the window.
+    'frame',
+    'boot',
+  ],
   'src/main-process': [
     // What knows neither notes nor windows.
     'folders.ts',

@@ -1,16 +1,30 @@
 import { create } from 'zustand'
 
+/** How wide a closed sidebar or right bar is. */
+export const CLOSED_COLUMN = 44
+
+export type SidebarSection = 'files' | 'search' | 'bookmarks'
+
 interface ShellState {
   /** Whether a vault is there is known only after the start. */
   vault: 'starting' | 'known' | 'missing'
   /** Folders whose content the tree shows. */
   expanded: ReadonlySet<string>
+  /** What the sidebar shows. */
+  section: SidebarSection
+  /** Grows each time the sidebar's search is asked for, which gives its field the focus. */
+  searchAsked: number
 }
 
 export const useShell = create<ShellState>(() => ({
   vault: 'starting',
   expanded: new Set(),
+  section: 'files',
+  searchAsked: 0,
 }))
+
+export const showSection = (section: SidebarSection) =>
+  useShell.setState((state) => ({ section, searchAsked: state.searchAsked + Number(section === 'search') }))
 
 export const setExpanded = (path: string, open: boolean) =>
   useShell.setState((state) => {

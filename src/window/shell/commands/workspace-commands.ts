@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, Files, House, Maximize, Rocket, Settings, Wrench
 import { dashboardController, navigationController, uiController, appStore, uiStore } from '#core/workspace/index.ts'
 import type { Command } from '#core/registry/commands.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { openDailyNote } from './actions.ts'
+import { openDailyNote } from '../actions.ts'
 import { openOverlay, toggleOverlay } from '#core/registry/overlays.ts'
 
 const workspace = () => appStore.getState()

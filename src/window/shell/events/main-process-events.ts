@@ -5,7 +5,7 @@ import { shellController } from '#core/platform/index.ts'
 import { uiController, activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/workspace/index.ts'
 import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController } from '#core/tasks/index.ts'
-import { newNote, openDailyNote } from '../commands/actions.ts'
+import { newNote, openDailyNote } from '../actions.ts'
 import { openNote } from '../note-actions.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 

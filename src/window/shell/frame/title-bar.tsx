@@ -7,12 +7,12 @@ import { IconButton, useBreakpoint } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { TabBar } from '../router/tab-bar.tsx'
+import { CLOSED_COLUMN } from '../shell-store.ts'
 import './title-bar.css'
 
 /** Kept free for the system's own buttons, and for the three that are drawn here. */
 const MAC_BUTTONS = 80
 const WINDOW_BUTTONS = 132
-export const CLOSED_COLUMN = 44
 
 function useWindowTitle() {
   const path = appStore((state) => findTab(state, state.activeTabId)?.path)

@@ -3,7 +3,7 @@ import { closeOverlay, openOverlays, overlays, type OverlayId } from '#core/regi
 import { useBackHandler } from '#core/ui/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
-import { ErrorBoundary } from '../boot/error-boundary.tsx'
+import { ErrorBoundary } from '../parts/error-boundary.tsx'
 
 /** Before the overlay itself, so that whatever opens inside it closes first. */
 function CloseOnBack({ onClose }: { onClose(): void }) {

@@ -10,7 +10,6 @@ import { Icon, IconButton, Modal, usePaletteListNavigation } from '#core/ui/inde
 import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-parts.tsx'
 import { matchesShortcut } from '#shared/settings/index.ts'
 import { foldPathText, pathDirName } from '#shared/paths/index.ts'
-import type { CommandPaletteProps } from '../frame/areas.ts'
 import { paletteCommands, type PaletteCommand } from './palette-commands.ts'
 import { wordingOf } from './palette-wording.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
@@ -49,7 +48,7 @@ function folderOf(path: string): string {
 type Item = PaletteCommand | NoteHit
 
 /** Every command of the program by its name, and the notes by theirs. */
-export default function CommandPalette({ onClose }: CommandPaletteProps) {
+export default function CommandPalette({ onClose }: { onClose(): void }) {
   const wording = wordingOf(useAppTheme())
   const [words, setWords] = useState('')
   const commands = useMemo(() => paletteCommands(), [])

@@ -8,7 +8,6 @@ import { IconButton } from '#core/ui/index.ts'
 import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
 import { RightBarIconButton } from '#core/ui/parts/right-bar-parts.tsx'
 import { focusText } from '#core/notes/index.ts'
-import type { RightBarProps } from '../frame/areas.ts'
 import { normalizeConferenceUrl, useMeetingNow } from './meeting-now.ts'
 import { ThisNotePanel } from './note-panel.tsx'
 import { rightBarSlotViewStore, type RightBarSlotView } from './stored-views.ts'
@@ -91,8 +90,8 @@ function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
   )
 }
 
-/** What belongs to the day and to the open note, beside the page. */
-export function RightBar({ isDrawer }: RightBarProps) {
+/** Shows what belongs to the day and to the open note. A narrow window has it in a drawer. */
+export function RightBar({ isDrawer }: { isDrawer?: boolean }) {
   const isOpen = uiStore((state) => state.rightBarOpen) || isDrawer
   const [tab, setTab] = useState<RightBarTab>('today')
   const [slotView, setSlotView] = useState(rightBarSlotViewStore.load)

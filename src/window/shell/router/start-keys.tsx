@@ -1,6 +1,6 @@
 import { Keys } from '#core/ui/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
-import { newNote, openSearch, toggleSidebar } from '../commands/actions.ts'
+import { newNote, openSearch, toggleSidebar } from '../actions.ts'
 import './start-keys.css'
 
 /** What can be done while no note is open. */

@@ -15,8 +15,8 @@ import { hasOverlay } from '#core/registry/overlays.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
+import type { SidebarSection } from '../shell-store.ts'
 import { LifecycleBucketSwitcher } from './lifecycle-bucket-switcher.tsx'
-import type { SidebarSection } from './sidebar-store.ts'
 import { vaultName } from './vault-switcher.tsx'
 
 const SECTIONS: readonly { id: SidebarSection; label: string; icon: LucideIcon }[] = [

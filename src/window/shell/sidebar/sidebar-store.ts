@@ -2,15 +2,10 @@ import { create } from 'zustand'
 import { localTextStorage } from '#core/platform/index.ts'
 import type { FileIndex } from '#core/note-files/file-index.ts'
 import { appStore, vaultTree, type DraggedEntry } from '#core/workspace/index.ts'
-import { setExpanded, useShell } from '../shell-store.ts'
+import { setExpanded, showSection, useShell } from '../shell-store.ts'
 import { readFolderIcons, type FolderIconMap } from './folder-icons.ts'
 
-export type SidebarSection = 'files' | 'search' | 'bookmarks'
-
 export interface SidebarState {
-  section: SidebarSection
-  /** Grows when somebody asks for the search field again. */
-  searchAsked: number
   isStructureOpen: boolean
   /** Where the keyboard stands in the tree. */
   reached: string | null
@@ -35,8 +30,7 @@ export interface SidebarState {
   folderIcons: FolderIconMap
 }
 
-const untouched: Omit<SidebarState, 'searchAsked' | 'folderIcons'> = {
-  section: 'files',
+const untouched: Omit<SidebarState, 'folderIcons'> = {
   isStructureOpen: true,
   reached: null,
   selected: new Set(),
@@ -53,12 +47,8 @@ const untouched: Omit<SidebarState, 'searchAsked' | 'folderIcons'> = {
 
 export const sidebarStore = create<SidebarState>(() => ({
   ...untouched,
-  searchAsked: 0,
   folderIcons: readFolderIcons(localTextStorage),
 }))
-
-export const showSection = (section: SidebarSection) =>
-  sidebarStore.setState((state) => ({ section, searchAsked: state.searchAsked + Number(section === 'search') }))
 
 export const clearSelection = () => sidebarStore.setState({ selected: new Set(), anchor: null })
 
@@ -82,7 +72,7 @@ export function resetSidebar(): void {
   openedVault = null
   offered = new Set()
   sidebarStore.setState(untouched)
-  useShell.setState({ expanded: new Set() })
+  useShell.setState({ section: 'files', expanded: new Set() })
   const { index } = vaultTree.getState()
   if (index) openTopFolders(index)
 }
@@ -94,7 +84,8 @@ export function editName(path: string, isNewFolder = false): void {
   for (let at = path.lastIndexOf('/'); index && at > index.root.length; at = path.lastIndexOf('/', at - 1)) {
     setExpanded(path.slice(0, at), true)
   }
-  sidebarStore.setState({ section: 'files', isStructureOpen: true, renaming: path, reached: path, isNewFolder })
+  showSection('files')
+  sidebarStore.setState({ isStructureOpen: true, renaming: path, reached: path, isNewFolder })
 }
 
 vaultTree.subscribe(({ index }) => index && openTopFolders(index))

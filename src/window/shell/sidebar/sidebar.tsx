@@ -20,16 +20,16 @@ import { sidebarPanels } from '#core/registry/views.ts'
 import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { settingsModal } from '#settings/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
-import type { SidebarProps } from '../frame/areas.ts'
 import { useTextAfter } from '#core/notes/index.ts'
-import { ThemeToggle } from '../frame/theme-toggle.tsx'
+import { showSection, useShell, type SidebarSection } from '../shell-store.ts'
+import { ThemeToggle } from './theme-toggle.tsx'
 import { BookmarksPanel } from './bookmarks-panel.tsx'
 import { DrawerFooter, SidebarSectionPicker } from './drawer-parts.tsx'
 import { EntrySheets } from './entry-sheets.tsx'
 import { FolderIconLayer } from './folder-icon-dialog.tsx'
 import { WidthGrip } from './grips.tsx'
 import { LifecycleBucketSwitcher } from './lifecycle-bucket-switcher.tsx'
-import { resetSidebar, showSection, sidebarStore, type SidebarSection } from './sidebar-store.ts'
+import { resetSidebar } from './sidebar-store.ts'
 import { StructureSection } from './structure-section.tsx'
 import { createFolder, createNote } from './tree-actions.ts'
 import { followTreeMenus } from './tree-menu-commands.ts'
@@ -38,6 +38,18 @@ import './sidebar.css'
 
 const expand = () => uiController.setSidebarCollapsed(false)
 
+interface SidebarProps {
+  /** In a drawer over a narrow window. */
+  isDrawer?: boolean
+  /** In the phone's drawer. */
+  isMobileOverlay?: boolean
+  /** A choice in the drawer may close it. */
+  onMobileNavigate?(): void
+  onQuickCapture(): void
+  onOpenSettings(): void
+  onOpenFeedback(): void
+}
+
 function openDashboard() {
   navigationController.openDashboard()
   dashboardController.entered('sidebar')
@@ -45,7 +57,7 @@ function openDashboard() {
 
 /** Shows a section, or the files again. */
 const toggleSection = (section: SidebarSection) =>
-  showSection(sidebarStore.getState().section === section ? 'files' : section)
+  showSection(useShell.getState().section === section ? 'files' : section)
 
 const showInSidebar = (section: SidebarSection) => {
   expand()
@@ -55,7 +67,7 @@ const showInSidebar = (section: SidebarSection) => {
 function Header({ inDrawer }: { inDrawer?: boolean }) {
   const { t } = useTranslation('sidebar')
   const { t: common } = useTranslation('common')
-  const section = sidebarStore((state) => state.section)
+  const section = useShell((state) => state.section)
   const dashboardKeys = useKeysOf('shortcuts.dashboard')
   const searchKeys = useKeysOf('shortcuts.findInFiles')
   const toggleKeys = useKeysOf('shortcuts.toggleSidebar')
@@ -167,8 +179,8 @@ function Footer({ onOpenSettings, onOpenFeedback }: SidebarProps) {
 const showFiles = () => showSection('files')
 
 function Section({ inDrawer }: { inDrawer?: boolean }) {
-  const section = sidebarStore((state) => state.section)
-  const searchAsked = sidebarStore((state) => state.searchAsked)
+  const section = useShell((state) => state.section)
+  const searchAsked = useShell((state) => state.searchAsked)
   if (section === 'bookmarks') return <BookmarksPanel />
   const panel = sidebarPanels.find(section)
   if (panel) {
@@ -191,7 +203,7 @@ export function Sidebar(props: SidebarProps) {
   const { isDrawer, isMobileOverlay: inDrawer, onMobileNavigate, onOpenSettings, onOpenFeedback } = props
   const isCollapsed = uiStore((state) => state.sidebarCollapsed) && !inDrawer && !isDrawer
   const vaultPath = appStore((state) => state.vaultPath)
-  const section = sidebarStore((state) => state.section)
+  const section = useShell((state) => state.section)
   useFreshTags()
   useTextAfter(!isCollapsed)
   useEffect(followTreeMenus, [])

@@ -6,7 +6,7 @@ import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { showSection } from '../sidebar/sidebar-store.ts'
+import { showSection } from './shell-store.ts'
 
 /** An empty note in a tab of its own. */
 type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'targetDirectory' | 'telemetry'>

@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { captureCrashException } from '#core/telemetry/index.ts'
 import { Button, Icon } from '#core/ui/index.ts'
-import { reloadWindow } from '../commands/actions.ts'
+import { reloadWindow } from '../actions.ts'
 import './error-boundary.css'
 
 interface Props {
