@@ -1,4 +1,4 @@
-/** Counts a swap of neighbours as one mistake. */
+/** Counts two swapped neighbours as one mistake. */
 export function damerauLevenshteinDistance(one: string, other: string): number {
   const [a, b] = [[...one], [...other]]
   let beforeLast: number[] = []

@@ -1,2 +1,2 @@
-/** The event of a frame whose PDF has a form, once the cursor stands in one of its fields. */
+/** The event that a frame with a PDF gets when the cursor enters a field of its form. */
 export const PDF_FORM_ENTERED = 'pdf-form-entered'

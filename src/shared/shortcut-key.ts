@@ -1,4 +1,4 @@
-/** A keyboard event fits. */
+/** The fields of a keyboard event that are needed here. */
 export interface PressedKey {
   key: string
   code?: string
@@ -7,7 +7,10 @@ export interface PressedKey {
 
 const signs: Record<string, string> = { Comma: ',', Period: '.', Slash: '/', BracketLeft: '[', BracketRight: ']' }
 
-/** The key as a shortcut names it, in small letters. On an Arabic or Russian keyboard that is not what it types. */
+/**
+ * Returns the key as shortcuts name it, in lower case. On an Arabic or Russian keyboard, this is not the letter that
+ * the key types.
+ */
 export function shortcutKeyOf({ key, code = '', keyCode = 0 }: PressedKey): string {
   if (/\p{Script=Latin}/u.test(key)) return key.toLowerCase()
   if (keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode).toLowerCase()
@@ -23,10 +26,13 @@ interface PressedWith extends PressedKey {
   getModifierState(key: string): boolean
 }
 
-/** With AltGraph a key types a sign, although Control seems to be pressed, too. */
+/**
+ * Whether the key press can be a command. With AltGraph a key types a character, although Control also seems to be
+ * pressed.
+ */
 export const isCommandPress = (event: PressedWith): boolean =>
   (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
 
-/** What the key writes into a text, if it does. Keys without a sign may report a control character. */
+/** Returns the character that the key types, or null. Other keys may report a control character. */
 export const signOf = (event: PressedWith): string | null =>
   isCommandPress(event) || [...event.key].length !== 1 || event.key < ' ' ? null : event.key

@@ -23,21 +23,21 @@ export interface EmbeddingStatus {
   ready: boolean
   totalNotes: number
   embeddedNotes: number
-  /** Not embedded yet, or changed since. */
+  /** Notes that have no embedding yet, or that changed since they got one. */
   waitingNotes: number
   modelReady: boolean
   isDownloading: boolean
-  /** Why notes can't be embedded, or empty. Users read it. */
+  /** Why notes can't be embedded, in words for the user. Empty if nothing is wrong. */
   failure: string
-  /** Since the program started. */
+  /** Counts the notes since the program started. */
   progress: { done: number; total: number }
 }
 
-/** Metadata of a linked page; null where it has none. */
+/** Metadata of a linked page. Fields that the page lacks are null. */
 export interface UrlMetadata {
   title: string | null
   description: string | null
-  /** Without "www.". */
+  /** The page's domain, without "www.". */
   domain: string | null
   imageUrl: string | null
   faviconUrl: string | null
@@ -45,11 +45,11 @@ export interface UrlMetadata {
   mediaId: string | null
   /** "video", "image", "audio" or "pdf". */
   mediaType: string | null
-  /** The page's own headers keep it out of the frames of others. */
+  /** The page forbids other sites to show it in a frame. */
   forbidsFrames?: boolean
 }
 
-/** Why the assistant has no answer. The message is for the user. */
+/** Why the assistant has no answer, with a message for the user. */
 export interface AssistantRefusal {
   error?: string
   blocked_reason?: string
@@ -61,12 +61,12 @@ export interface NoteSummary extends AssistantRefusal {
   actionItems: string[]
   keyDates: { date: string; context: string }[]
   risks: string[]
-  /** Whether it was made earlier, of the same text. */
+  /** Whether the result was stored earlier for the same text. */
   cached?: boolean
   provider?: string
 }
 
-/** What the assistant thinks of the tags that were found for a note, and others that it would add. */
+/** The assistant's opinion on the tags that were found for a note, and the tags that it would add. */
 export interface RefinedTags extends AssistantRefusal {
   confirmed: string[]
   rejected: string[]
@@ -87,7 +87,7 @@ export interface TransformedSelection extends AssistantRefusal {
 
 /** How much of the account's budget for managed AI is used. */
 export interface ManagedQuotaSnapshot {
-  /** In the current period. */
+  /** The amount spent in the current period. */
   spent_cents: number
   budget_cents: number | null
   /** Percentage of the budget. */
@@ -99,16 +99,18 @@ export interface ManagedQuotaSnapshot {
   period_resets_at: number
 }
 
-/** Index, search and assistant. */
+/** Channels of the index, the search and the assistant. */
 export const assistantChannels = {
   indexNoteContent: request<(path: string, title: string, content: string) => boolean>()('index-note-content'),
-  /** The same for many notes at once. */
+  /** Does the same for many notes at once. */
   indexNotes: request<(notes: readonly { path: string; title: string }[]) => boolean>()('index-notes'),
-  /** Before the index is emptied for another vault: notes of the old one that still wait must not come into it. */
+  /**
+   * Call this before the index is emptied for another vault, so that waiting notes of the old vault don't get into it.
+   */
   forgetVault: request<() => void>()('forget-vault'),
   getIndexQueueLength: request<() => number>()('get-index-queue-length'),
   resetAIData: request<() => boolean>()('reset-ai-data'),
-  /** While the user still types: the first search would wait for its worker to start. */
+  /** Starts the search worker while the user still types, so that the first search needn't wait for it. */
   prepareSearch: request<() => void>()('prepare-search'),
   semanticSearch: request<(query: string, limit?: number) => SemanticSearchResult[]>()('semantic-search'),
   getSimilarNotes: request<(path: string, limit?: number) => SimilarNote[]>()('get-similar-notes'),
@@ -116,7 +118,7 @@ export const assistantChannels = {
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),
   lookupUrlMetadata: request<(url: string) => UrlMetadata>()('lookup-url-metadata'),
   getCachedNoteSummary: request<(notePath: string, content: string) => NoteSummary | null>()('get-cached-note-summary'),
-  /** `isCommand` when the caller itself reports what the user did. */
+  /** With `isCommand`, the caller itself reports the user's action. */
   summarizeNote:
     request<(notePath: string, content: string, isCommand?: boolean, requestId?: string) => NoteSummary>()(
       'summarize-note',
@@ -126,7 +128,7 @@ export const assistantChannels = {
       (notePath: string, content: string, foundTags: string[], vaultTags: string[], requestId?: string) => RefinedTags
     >()('refine-tags'),
   formatNote: request<(notePath: string, content: string, requestId?: string) => FormattedNote>()('format-note'),
-  /** The instruction is the user's own, for the kind "custom". */
+  /** The instruction is the user's own text, and needed only for the kind "custom". */
   transformSelection:
     request<
       (
@@ -148,7 +150,10 @@ export const assistantChannels = {
     history ?? [],
     requestId ?? '',
   ]),
-  /** Nobody wants the answer any more. It comes all the same, as far as it is there; only Ollama is told to stop. */
+  /**
+   * Tells the main process that nobody needs the answer any more. Only Ollama is stopped; otherwise the answer still
+   * comes.
+   */
   endAIRequest: message<[requestId: string]>()('end-ai-request'),
   ollamaListModels: request<(url: string) => { ok: boolean; models: string[]; error?: string }>()('ollama-list-models'),
   onAskBrainStreamChunk: event<AskBrainStreamEvent>()('ai:stream-chunk'),

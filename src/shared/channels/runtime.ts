@@ -20,9 +20,9 @@ export const runtimeChannels = {
   /** Changes the tasks of a note, if it still holds the expected text. */
   runtimeTaskMutation: request<(mutation: TaskMutation) => TaskMutationAnswer>()('runtime:tasks:mutate'),
   runtimeFsReadFile: request<(path: string) => string>()('runtime:fs:read-file'),
-  /** For many at once; null for each that can't be read. */
+  /** Reads many files at once. Returns null for each file that can't be read. */
   runtimeFsReadFiles: request<(paths: string[]) => (string | null)[]>()('runtime:fs:read-files'),
-  /** Throws EEXIST for a note that exists: see `writeNoteText`. */
+  /** Throws EEXIST if the note exists: change existing notes with `writeNoteText`. */
   runtimeFsWriteFile: request<(path: string, text: string) => void>()('runtime:fs:write-file'),
   runtimeFsDeleteFile: request<(path: string) => void>()('runtime:fs:delete-file'),
   runtimeFsRename: request<(oldPath: string, newPath: string) => void>()('runtime:fs:rename'),
@@ -35,19 +35,21 @@ export const runtimeChannels = {
   runtimeFsCopyFile: request<(source: string, target: string) => void>()('runtime:fs:copy-file'),
   runtimeFsScanDir: request<(root: string, skippedNames?: string[]) => FileInfo[]>()('runtime:fs:scan-dir'),
   refreshNoteRecords: request<(records: { path: string }[]) => void>()('runtime:notes:refresh'),
-  /** Several at once, since a line more in a long note moves many tasks. */
+  /** Sends several tasks at once, since a new line in a long note moves many of them. */
   broadcastTaskChanged: request<(...tasks: unknown[]) => void>()('runtime:broadcast-task-changed'),
   broadcastTaskRemoved: request<(...ids: string[]) => void>()('runtime:broadcast-task-removed'),
   broadcastScratchpadChanged: request<() => void>()('runtime:broadcast-scratchpad-changed'),
   broadcastInboxCapturesChanged: request<() => void>()('runtime:broadcast-inbox-captures-changed'),
-  /** The only way to open another vault for good; refuses folders that hold more than the user's own files. */
+  /** The only way to switch to another vault for good. Refuses folders that hold more than the user's own files. */
   storeVaultPath: request<(path: string) => void>()('runtime:store-vault-path'),
   canBeVault: request<(path: string) => boolean>()('runtime:can-be-vault'),
-  /** For when nobody uses the window: everything stops for a moment. */
+  /**
+   * Returns unused memory to the system. This stops everything for a moment, so call it when nobody uses the window.
+   */
   giveMemoryBack: request<() => void>()('runtime:give-memory-back'),
   /** Nobody has used the window for a minute. */
   tidyIndex: request<() => void>()('runtime:tidy-index'),
-  /** Only statements that read or change rows. */
+  /** Accepts only statements that read or change rows. */
   runtimeDbQuery: request<(sql: string, params?: SqlValue[]) => SqlRow[]>()('runtime:db:query'),
   runtimeDbRun: request<(sql: string, params?: SqlValue[]) => RunResult>()('runtime:db:run'),
   runtimeDbExecute: request<(sql: string) => void>()('runtime:db:execute'),
@@ -57,7 +59,10 @@ export const runtimeChannels = {
         items: { kind: 'query' | 'execute' | 'run'; sql: string; params?: SqlValue[] }[],
       ) => (SqlRow[] | RunResult | null)[]
     >()('runtime:db:batch'),
-  /** The index of the folder that sync keeps in step with it, by binding and canonical path. */
+  /**
+   * Calls a function of the index that sync keeps for the connected folder, which is named by its binding and its
+   * canonical path.
+   */
   foundationNoteCall:
     request<(bindingId: string, root: string, command: NoteProjectionCommand) => unknown>()('foundation:note:call'),
   foundationAppMoveCall:
@@ -67,9 +72,9 @@ export const runtimeChannels = {
   foundationRecordCall:
     request<(bindingId: string, root: string, command: RecordCommand) => unknown>()('foundation:record:call'),
   onNoteWritten: event<{ path: string; version: string }>()('note-written'),
-  /** With `many`, the work has left much memory to be given back. */
+  /** With `many`, indexing has left much unused memory, which can be returned to the system. */
   onIndexingComplete: event<{ many: boolean }>()('indexing-complete'),
-  /** While the disk is full, changes are missing in the index; they are added once there is space again. */
+  /** While the disk is full, the index misses changes. They are added once there is space again. */
   onIndexFull: event<{ isFull: boolean }>()('index-full'),
   onTaskChanged: event<{ task: unknown }>()('task-changed'),
   onTaskRemoved: event<{ id: string }>()('task-removed'),

@@ -2,7 +2,7 @@ import { BLOCK_TEXT, findFrontMatterEntries, isCommentLine, type FrontMatterEntr
 import { isNothing, readInlineList, readQuoted, readScalar, withoutComment } from './front-matter-values.ts'
 import { frontMatterOf } from './front-matter.ts'
 
-/** A list below its key; null if anything else is written there. */
+/** Returns the list below a key, or null if the lines contain anything else. */
 function readList(lines: readonly string[]): string[] | null {
   const items: string[] = []
   let indent = 0
@@ -18,7 +18,7 @@ function readList(lines: readonly string[]): string[] | null {
   return items.map((item) => readQuoted(item.trim())).filter(Boolean)
 }
 
-/** A text of several lines, without their common indentation. */
+/** Returns a text of several lines, without their common indentation. */
 function readBlockText(style: string, lines: readonly string[]): string {
   const indent = lines.find((line) => line.trim())?.search(/\S/) ?? 0
   const text = lines.map((line) => line.slice(Math.min(indent, line.length - line.trimStart().length))).join('\n')
@@ -40,7 +40,10 @@ function readEntries<T>(text: string, readPlain: (written: string) => T): Record
   return values
 }
 
-/** What a note's front matter says, with numbers and true or false as such. A key without a value has an empty list. */
+/**
+ * Returns the values of a note's front matter, with numbers and booleans as such. A key without a value has an empty
+ * list.
+ */
 export const readFrontMatter = (text: string) => readEntries(text, readScalar)
 
 type FrontMatterTexts = Partial<Record<string, string | string[]>>
@@ -48,8 +51,8 @@ type FrontMatterTexts = Partial<Record<string, string | string[]>>
 let lastRead: { block: string; texts: FrontMatterTexts } | undefined
 
 /**
- * The same as texts, as somebody wrote them: "1.10" is another version than "1.1". Indexing asks for one note's several
- * times in a row, which reads them once.
+ * Returns the values as texts, exactly as somebody wrote them, since "1.10" is another version than "1.1". The last
+ * result is kept, because indexing asks for the same note several times in a row.
  */
 export function readFrontMatterTexts(text: string): Readonly<FrontMatterTexts> {
   const block = frontMatterOf(text)
@@ -57,7 +60,7 @@ export function readFrontMatterTexts(text: string): Readonly<FrontMatterTexts> {
   return lastRead.texts
 }
 
-/** The lines of each key, its own and those of its value, as they are written. */
+/** Returns the lines of each key and its value, as they are written. */
 export function readFrontMatterLines(text: string): Map<string, string> {
   const lines = linesOf(text)
   return new Map(findFrontMatterEntries(lines).map(({ key, from, to }) => [key, lines.slice(from, to).join('\n')]))

@@ -3,7 +3,7 @@ import { localDateKey } from '../paths/date-keys.ts'
 import { cleanTaskText, extractTaskTags, hashTaskContent, parseTaskLine, toCleanText } from './task-line.ts'
 import { parseTimeRangePrefix } from './time-range.ts'
 
-/** What a line says, without the fields it leaves empty. */
+/** Reads a line, and leaves out empty fields. */
 function read(line: string) {
   const parsed = parseTaskLine(line)
   if (!parsed) return null
@@ -69,7 +69,7 @@ test.each<[string, ReturnType<typeof read>]>([
 })
 
 test('a long line of beginnings is read at once', () => {
-  // A search that starts anew at each of them would take minutes, far beyond a test's time.
+  // If the search began again at each of these marks, it would take minutes, far longer than a test may.
   for (const piece of ['[due::', '🔁', '⛔a,', '@task:']) {
     const text = `${piece.repeat(50_000)}]`
     expect(parseTaskLine(`- [ ] ${text}`)?.description).toHaveLength(text.length)
@@ -80,7 +80,7 @@ test('texts derived from a description', () => {
   expect(extractTaskTags('Ship #Work/Plan the #café, not a#b')).toEqual(['work/plan', 'café'])
   expect(toCleanText('Ship #work the #task build', '#task')).toBe('Ship the build')
   expect(cleanTaskText('Buy milk @task #home 📅 2024-05-01')).toBe('Buy milk')
-  // Rows written before must be found again: the value is fixed.
+  // This value must never change, since rows that are already stored are found by it.
   expect(hashTaskContent('  Buy   MILK ')).toBe(hashTaskContent('buy milk'))
   expect(hashTaskContent('buy milk')).toBe('933260194ce59178')
 })

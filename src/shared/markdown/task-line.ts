@@ -6,7 +6,7 @@ import { LITERAL_SPANS } from './literal-spans.ts'
 export type TaskPriority = 'highest' | 'high' | 'medium' | 'low' | 'lowest'
 export type TaskStatusType = 'TODO' | 'IN_PROGRESS' | 'DONE' | 'CANCELLED' | 'NON_TASK'
 
-/** What a task line says besides its text; dates are date keys. */
+/** The fields of a task besides its text. Dates are date keys. */
 export interface TaskFields {
   priority: TaskPriority | null
   created: string | null
@@ -22,19 +22,19 @@ export interface TaskFields {
 }
 
 export interface ParsedTaskLine {
-  /** Indentation and block-quote marks. */
+  /** The indentation and the marks of a block quote. */
   prefix: string
   marker: string
-  /** The blanks before the checkbox, and those behind it: the lines below may be indented to match. */
+  /** The spaces before and after the checkbox. The lines below may be indented to match them. */
   gaps: [before: string, behind: string]
   symbol: string
   description: string
   fields: TaskFields
-  /** A closing " ^id", with its blank; empty when there is none. */
+  /** The " ^id" at the end, with its space, or an empty text. */
   blockLink: string
-  /** The blanks at the line's end: two are a line break. */
+  /** The spaces at the end of the line, since two of them are a line break. */
   trailing: string
-  /** The id of an "@task:" token, which older notes carry. */
+  /** The id of an "@task:" mark, which older notes contain. */
   legacyId: string | null
 }
 
@@ -87,7 +87,7 @@ const BLOCK_LINK = / \^[A-Za-z0-9-]+$/
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/
 
 const TAG = '#[^\\s!@#$%^&*(),.?":{}|<>]+'
-// "#12" is a number, as everywhere in notes.
+// "#12" is a number and no tag, as everywhere in notes.
 const EVERY_TAG = new RegExp(`(?<=^|\\s)(?=#\\p{L})${TAG}`, 'gu')
 const TRAILING_TAG = new RegExp(`(?<=^|\\s)${TAG}$`)
 
@@ -102,7 +102,7 @@ type FieldRule = [pattern: RegExp, set: (fields: TaskFields, value: string) => v
 
 const DATE_VALUE = '\\uFE0F? *(\\d{4}-\\d{2}-\\d{2})$'
 
-/** Fields at the end of a line, in the order in which each pass tries them. */
+/** The fields at the end of a line. Each pass tries them in this order. */
 const EMOJI_FIELDS: FieldRule[] = [
   [/([🔺⏫🔼🔽⏬])\uFE0F?$/u, (fields, value) => (fields.priority = priorityOfEmoji.get(value) ?? null)],
   [new RegExp(`✅${DATE_VALUE}`, 'u'), (fields, value) => (fields.done = value)],
@@ -112,7 +112,7 @@ const EMOJI_FIELDS: FieldRule[] = [
   [new RegExp(`🛫${DATE_VALUE}`, 'u'), (fields, value) => (fields.start = value)],
   [new RegExp(`➕${DATE_VALUE}`, 'u'), (fields, value) => (fields.created = value)],
   [/🔁\uFE0F?([A-Za-z0-9, !]+)$/u, (fields, value) => (fields.recurrence = value.trim())],
-  // Other words behind the flag belong to the text.
+  // If other words follow the flag, it belongs to the text.
   [/🏁\uFE0F? *(keep|delete)$/iu, (fields, value) => (fields.onCompletion = completionRule(value))],
   [/🆔\uFE0F? *([A-Za-z0-9_-]+)$/u, (fields, value) => (fields.id = value)],
   [/⛔\uFE0F? *([A-Za-z0-9_-]+(?: *, *[A-Za-z0-9_-]+)*)$/u, (fields, value) => (fields.dependsOn = idList(value))],
@@ -121,7 +121,7 @@ const EMOJI_FIELDS: FieldRule[] = [
 const INLINE_FIELD =
   /[[(](due|scheduled|start|created|cancelled|completion|priority|repeat|onCompletion|id|dependsOn)::/
 
-/** Takes a value over into its field; false when it is not a value of that field. */
+/** Stores a value in its field, and returns false if the field can't have this value. */
 function setInlineField(fields: TaskFields, key: string, value: string): boolean {
   switch (key) {
     case 'due':
@@ -159,7 +159,7 @@ function setInlineField(fields: TaskFields, key: string, value: string): boolean
 
 const isClosing = (character: string | undefined) => character === ']' || character === ')'
 
-/** Cuts one "[key:: value]" off the end, or gives null. */
+/** Removes one "[key:: value]" from the end and returns the rest, or returns null if there is none. */
 function takeInlineField(body: string, fields: TaskFields): string | null {
   const end = body.length - 1
   if (end < 1 || !isClosing(body[end])) return null
@@ -173,7 +173,7 @@ function takeInlineField(body: string, fields: TaskFields): string | null {
 
 const DATE_TIME = '\\d{4}-\\d{2}-\\d{2}(?:T\\d{2}:\\d{2}(?::\\d{2})?(?:\\.\\d{1,3})?(?:Z|[+-]\\d{2}:?\\d{2})?)?'
 
-/** A date, or a date with time and zone, as it follows "due:" in older notes. */
+/** Matches a date, or a date with time and zone, as in "due:…" of older notes. */
 export const TASK_DATE_VALUE = DATE_TIME
 
 const word = (pattern: string, flags = '') => new RegExp(`(?<=^|\\s)${pattern}(?=\\s|$)`, flags)
@@ -190,7 +190,7 @@ const PRIORITY_WORDS: [RegExp, TaskPriority][] = [
   [word('!med(?:ium)?', 'i'), 'medium'],
   [word('!low', 'i'), 'low'],
 ]
-// "p1" is a plain word unless the line is known to come from the older form.
+// "p1" is a plain word, unless the line is known to have the older form.
 const PRIORITY_NUMBERS: [RegExp, TaskPriority][] = [
   [word('p0', 'i'), 'highest'],
   [word('p1', 'i'), 'high'],
@@ -198,7 +198,7 @@ const PRIORITY_NUMBERS: [RegExp, TaskPriority][] = [
   [word('p3', 'i'), 'low'],
 ]
 
-/** The local day of a value with a zone; the written day of any other. */
+/** Returns the local day of a value with a time zone, and the written day of any other value. */
 function dayOf(value: string): string {
   if (/T.*(?:Z|[+-]\d{2}:?\d{2})$/.test(value)) {
     const instant = new Date(value.replace(/([+-]\d{2})(\d{2})$/, '$1:$2'))
@@ -232,7 +232,7 @@ function takeLegacyTokens(text: string, fields: TaskFields): { body: string; leg
 
 const MAX_PASSES = 20
 
-/** Cuts fields and tags off the end of what follows a checkbox. */
+/** Removes the fields and tags from the end of a task's text. */
 function takeClosingFields(text: string, fields: TaskFields): { body: string; tags: string } {
   let body = text
   let tags = ''
@@ -255,7 +255,7 @@ function takeClosingFields(text: string, fields: TaskFields): { body: string; ta
   return { body, tags }
 }
 
-/** Where the fields and tags begin that close the line; null when it is no task. */
+/** Returns where the fields and tags at the end of a task line begin, or null if the line is no task. */
 export function closingFieldsStart(line: string): number | null {
   const text = TASK_LINE.exec(line)?.[6]
   if (text === undefined) return null
@@ -265,7 +265,7 @@ export function closingFieldsStart(line: string): number | null {
   return line.length - text.length + takeClosingFields(body.trimEnd(), emptyTaskFields()).body.length
 }
 
-/** Reads a list line with a checkbox; null for any other line. A closing carriage return is not part of it. */
+/** Reads a list line with a checkbox, without a carriage return at its end. Returns null for any other line. */
 export function parseTaskLine(line: string): ParsedTaskLine | null {
   const match = TASK_LINE.exec(line)
   if (!match) return null
@@ -292,19 +292,19 @@ export function parseTaskLine(line: string): ParsedTaskLine | null {
   }
 }
 
-/** Two lines with equal normalised descriptions are the same task. */
+/** Two lines are the same task if this returns the same text for both. */
 export function normalizeTaskText(text: string): string {
   return text.trim().replace(/\s+/g, ' ').toLowerCase()
 }
 
-/** The tags of a description as they are written, with "#", in order. */
+/** Returns the tags of a description in order, as they are written, with "#". */
 export const writtenTaskTags = (description: string): string[] => description.match(EVERY_TAG) ?? []
 
-/** The tags of a description, lower-case and without "#", in order. */
+/** Returns the tags of a description in order, in lower case and without "#". */
 export const extractTaskTags = (description: string): string[] =>
   writtenTaskTags(description).map((tag) => tag.slice(1).toLowerCase())
 
-/** The text to show: without tags and without the text that marks tasks as such. */
+/** Returns the text to show, without tags and without the text that marks tasks as such. */
 export function toCleanText(description: string, globalFilter = ''): string {
   const text = globalFilter ? description.replaceAll(globalFilter, ' ') : description
   return text
@@ -313,12 +313,12 @@ export function toCleanText(description: string, globalFilter = ''): string {
     .trim()
 }
 
-/** Names a task by its text, so that its row is found again after the line moved. */
+/** Identifies a task by its text, so that its row is found again after the line has moved. */
 export function hashTaskContent(identity: string): string {
   return bytesToHex(sha256(utf8ToBytes(normalizeTaskText(identity))).subarray(0, 8))
 }
 
-/** The text to show for what follows a checkbox. */
+/** Returns the text to show for the part after a checkbox. */
 export function cleanTaskText(text: string): string {
   const parsed = parseTaskLine(`- [ ] ${text}`)
   return (parsed ? toCleanText(parsed.description) : text.trim())

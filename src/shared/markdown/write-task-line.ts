@@ -5,10 +5,10 @@ export type WritableTaskLine = Omit<ParsedTaskLine, 'legacyId'>
 
 const BARE_DASH: Pick<ParsedTaskLine, 'prefix' | 'marker' | 'gaps'> = { prefix: '', marker: '-', gaps: [' ', ' '] }
 
-/** New values for some fields; what is left out stays as it is. */
+/** New values for some fields. Fields that are left out stay as they are. */
 export type TaskLineChanges = Partial<TaskFields> & { description?: string }
 
-/** Only the emoji form is written, always in the same order. */
+/** Writes only the emoji form, and its fields always in the same order. */
 export function formatTaskLine(line: WritableTaskLine): string {
   const { prefix, marker, gaps, symbol, description, fields, blockLink, trailing } = line
   const { priority, dependsOn } = fields
@@ -44,7 +44,7 @@ export function formatNewTaskLine(description: string, fields: Partial<TaskField
   })
 }
 
-/** Null when the line is no task. */
+/** Returns null if the line is no task. */
 export function rewriteTaskLine(line: string, { description, ...fields }: TaskLineChanges): string | null {
   const parsed = parseTaskLine(line)
   if (!parsed) return null
@@ -57,11 +57,11 @@ export function rewriteTaskLine(line: string, { description, ...fields }: TaskLi
 
 const HAS_CHECKBOX = /^(?:[-*+]|\d+[.)])\s+\[.\]/u
 
-/** Adds the text that marks tasks as such, where one is set and the description lacks it. */
+/** Adds the text that marks tasks as such, if the settings name one and the description lacks it. */
 export const withGlobalFilter = (description: string, globalFilter: string): string =>
   description.includes(globalFilter) ? description : `${description} ${globalFilter}`
 
-/** Makes an open task of whatever was typed; null when it says nothing. */
+/** Turns any typed text into an open task. Returns null if the text is empty. */
 export function normalizeNewTaskLine(text: string, globalFilter = ''): string | null {
   const typed = toOneLine(text.trim())
   const parsed = parseTaskLine(HAS_CHECKBOX.test(typed) ? typed : `- [ ] ${typed}`)
@@ -73,7 +73,7 @@ export function normalizeNewTaskLine(text: string, globalFilter = ''): string | 
 
 const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 
-/** For the line of a task that others are to wait for. */
+/** Creates an id for a task on which other tasks depend. */
 export function newTaskId(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(6))
   return Array.from(bytes, (byte) => ID_CHARACTERS[byte % ID_CHARACTERS.length]).join('')

@@ -1,5 +1,5 @@
-/** Text of a field that no note holds yet is kept under a path where there is no file. */
+/** The path under which the text of a field is kept that belongs to no note yet. No file has this path. */
 export const draftPath = (vaultPath: string, name: string): string => `${vaultPath}/.yorv/unsaved-${name}`
 
-/** The field for a template's text, which is a note's. A new one has no path. */
+/** Names the field for a template's text. A new template has no path. */
 export const templateDraft = (path = ''): string => `template:${path}`

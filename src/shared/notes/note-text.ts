@@ -3,34 +3,33 @@ import { StoredText } from './stored-text.ts'
 
 /** A note's text at one moment. */
 export interface NoteText {
-  /** With the line ends of the file. */
+  /** The text with the file's own line ends. */
   text: string
-  /** Names this state of the file: a write that gives it counts only while the file still is as it was read. */
+  /** Identifies this state of the file. A write with this version succeeds only if the file has not changed since. */
   version: string
-  /** Yorv wrote it, and not another program. */
+  /** Whether Yorv wrote this text, and not another program. */
   isOwn: boolean
-  /** Text in another encoding can be shown, but not be written back without harm. */
+  /** False for another encoding. Such text can be shown, but writing it back would damage it. */
   isUtf8: boolean
-  /** The file's permissions keep the user from writing to it. */
+  /** Whether the file's permissions forbid the user to write to it. */
   isWriteProtected?: boolean
 }
 
 /**
- * The version that was written, or what the file holds instead of what the writer has read; null when it is gone. `keptAs`
- * is a new copy of what another program had written.
+ * Either the version that was written, or the file's current text if it has changed since the writer read it (null if
+ * the file is gone). `keptAs` is the path of a copy that holds the replaced text of another program.
  */
 export type NoteWriteAnswer = ({ version: string } | { current: NoteText | null }) & { keptAs?: string }
 
 /**
- * Makes a note's new text from its present one, null to leave it alone. Lines end in "\n". It may run several times, so
- * it must not do anything else.
+ * Returns the new text of a note for its current one, or null to change nothing. Lines end in "\n". It may be called
+ * several times, so it must have no side effects.
  */
 export type NoteEdit = (text: string) => string | null
 
-/** Reading a larger note for the index would hold up every window. */
+/** Reading a larger note for the index would block every window. */
 export const LARGEST_INDEXED_NOTE = 16 * 1024 * 1024
 
-/** Codes of errors. */
 export const NOTE_MISSING = 'note_missing'
 export const NOTE_LOCKED = 'note_locked'
 export const VAULT_GONE = 'vault_gone'
@@ -39,7 +38,10 @@ export const vaultGone = () => errorWithCode(VAULT_GONE, 'The vault folder is go
 
 export const NOT_UTF8 = 'This note is not UTF-8 text, so Yorv does not write to it.'
 
-/** What an edit makes of a note: its text, and what to write; null when nothing changes. Fails for what can't be edited. */
+/**
+ * Applies an edit to a note. Returns the resulting text, and what has to be written (null if nothing changed). Throws
+ * if the note can't be edited.
+ */
 export function editNoteText(
   current: Pick<NoteText, 'text' | 'isUtf8'> | null,
   edit: NoteEdit,
@@ -52,6 +54,6 @@ export function editNoteText(
   return { text, written: stored.withText(text) }
 }
 
-/** A text with lines added at its end; nothing that stands there is touched. */
+/** Adds lines to the end of a text, without changing anything before them. */
 export const withLinesAdded = (text: string, lines: string): string =>
   text === '' || text.endsWith('\n') ? `${text}${lines}\n` : `${text}\n${lines}`

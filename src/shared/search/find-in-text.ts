@@ -2,10 +2,10 @@ import type { FindInFilesRequest, FindMatch } from '../channels/search.ts'
 
 const SPECIAL = /[.*+?^${}()|[\]\\]/
 
-/** What a whole search may still find. */
+/** Limits how much a whole search may return. */
 export interface FindRoom {
   matches: number
-  /** Each match carries its line: in a drawing of one long line, 500 of them would fill the memory. */
+  /** In total. Each match contains its line, and in a drawing with one long line, 500 matches would fill the memory. */
   characters: number
 }
 
@@ -13,7 +13,7 @@ export const createFindRoom = (): FindRoom => ({ matches: 500, characters: 32_00
 
 export const hasRoom = (room: FindRoom) => room.matches > 0 && room.characters > 0
 
-/** Counts a match against the room; false when none was left for it. */
+/** Counts a match, and returns false if the limits leave no room for it. */
 export function takeRoom(room: FindRoom, { contextBefore, lineContent, contextAfter }: FindMatch): boolean {
   if (!hasRoom(room)) return false
   room.matches -= 1
@@ -21,7 +21,7 @@ export function takeRoom(room: FindRoom, { contextBefore, lineContent, contextAf
   return true
 }
 
-/** A letter such as "ü" may stand in a note as one sign or as two. */
+/** A letter such as "ü" can be written as one character or as two. This matches both. */
 const bothSpellings = (letter: string) => {
   const signs = letter.normalize('NFD')
   return signs === letter ? letter : `(?:${letter}|${signs})`
@@ -34,15 +34,15 @@ const literal = (text: string) =>
     .replace(new RegExp(SPECIAL, 'g'), '\\$&')
     .replace(/(?![\0-\x7F])\p{L}/gu, bothSpellings)
 
-/** Throws a SyntaxError when the query is no valid pattern. */
+/** Throws a SyntaxError if the query is no valid pattern. */
 export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
   const source = useRegex ? query : caseSensitive ? literal(query) : literal(query).replace(/ß|ss/gi, '(?:ß|ss)')
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
 }
 
 /**
- * Plain letters that every text with a match must hold, in any case unless the query says otherwise; null if there are
- * none. Looking for them in the bytes of a file is quicker than decoding it.
+ * Returns plain letters that every matching text contains (in any case, unless the query is case-sensitive), or null.
+ * Searching for them in the bytes of a file is faster than decoding it.
  */
 export function buildByteFilter({
   query,
@@ -57,14 +57,14 @@ export function buildByteFilter({
 
 const ESCAPED = /\\[.*+?^${}()|[\]\\/]/g
 
-/** A literal text that no line holds is not in the whole text either, which is quicker to find out. */
+/** A literal text that is not in the whole text is in no line either, which is faster to find out. */
 function isRuledOut(text: string, pattern: RegExp): boolean {
   if (SPECIAL.test(pattern.source.replace(ESCAPED, '').replace(BOTH_SPELLINGS, ''))) return false
   pattern.lastIndex = 0
   return !pattern.test(text)
 }
 
-/** All matches line by line, as long as there is room. A carriage return stays at the end of its line. */
+/** Returns all matches line by line, until the limits are reached. A carriage return stays at the end of its line. */
 export function findInText(text: string, pattern: RegExp, room: FindRoom): FindMatch[] {
   const matches: FindMatch[] = []
   if (isRuledOut(text, pattern)) return matches
@@ -81,7 +81,7 @@ export function findInText(text: string, pattern: RegExp, room: FindRoom): FindM
       const matchEnd = match.index + match[0].length
       matches.push({ lineNumber, lineContent, matchStart: match.index, matchEnd, contextBefore, contextAfter })
       takeRoom(room, matches.at(-1)!)
-      // An empty match would be found again for ever.
+      // Without this, an empty match would be found again for ever.
       if (match[0] === '') pattern.lastIndex += 1
     }
     contextBefore = lineContent

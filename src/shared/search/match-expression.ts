@@ -1,6 +1,6 @@
 import { sharpSpellings } from './sharp-s.ts'
 
-/** A pasted page has hundreds of words, and each is a search of its own through the whole index. */
+/** A pasted page has hundreds of words, and each word needs a search through the whole index. */
 const MOST_WORDS = 30
 
 const wordsOf = (text: string): string[] =>
@@ -11,10 +11,10 @@ const wordsOf = (text: string): string[] =>
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean)
 
-/** Roughly as the index does it, which takes "documentation" for "documents". */
+/** Removes a word's ending, roughly as the index does, which finds "documentation" for "documents". */
 const withoutEnding = (word: string) => word.replace(/(?:(?<=.{5})ations?|(?<=.{3})(?:ings?|ies|e[sd]|[sey]))$/, '')
 
-/** Tells which words stand in a folder's path, and so in the path of all notes below it. */
+/** Returns a function that says whether a word occurs in a folder's path, and so in the paths of all notes below it. */
 function createLocationCheck(folder: string): (word: string) => boolean {
   const known = wordsOf(folder).map(withoutEnding)
   return (word) => wordsOf(word).every((part) => known.some((other) => other.startsWith(withoutEnding(part))))
@@ -26,19 +26,21 @@ function wordsToFind(text: string): string[] {
     .toLowerCase()
     .split(/\s+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
-  // In a pasted page, the longest are links and code: phrases that take seconds to look for, and tell little.
+  // In a pasted page, the longest words are links and code. They take seconds to search for and say little about a
+  // note, so they are split.
   const words =
     typed.length > MOST_WORDS ? typed.flatMap((word) => word.split(/[^\p{L}\p{N}\p{M}]+/u)).filter(Boolean) : typed
-  // Long words say more, and stand in fewer notes.
+  // Long words come first, since they say more and occur in fewer notes.
   return [...new Set(words)].sort((one, other) => other.length - one.length).slice(0, MOST_WORDS)
 }
 
-/** Quoted, so that no sign is read as an operator, and found in longer words, too. */
+/** Quotes a word, so that none of its characters is an operator, and also finds longer words that begin with it. */
 const begun = (word: string) => `"${word}"*`
 
 /**
- * A full-text query that finds every word, also one that is only begun; empty when the text holds no word.
- * The vault's own path says nothing about a note, so its words are searched in titles and texts alone.
+ * Returns a full-text query that finds notes with any of the words, also with longer words that begin with them.
+ * Returns an empty text if there are no words. Words of the vault's own path are searched only in titles and texts,
+ * since every note's path contains them.
  */
 export function matchExpression(text: string, vault?: string | null): string {
   const isOfAllNotes = createLocationCheck(vault ?? '')
@@ -48,7 +50,10 @@ export function matchExpression(text: string, vault?: string | null): string {
     .join(' OR ')
 }
 
-/** More words make a sentence. Its short ones are in every note, and take most of the time. */
+/**
+ * More words than this are a sentence. Its short words are in every note and take most of the time, so they are left
+ * out.
+ */
 const MOST_KEYWORDS = 3
 const SHORTEST_IN_SENTENCE = 4
 
@@ -58,32 +63,32 @@ function tellingWords(text: string): string[] {
   return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(sharpSpellings)
 }
 
-/** Finds the notes with a word that tells what they were searched for; empty when the text holds no word. */
+/** Finds the notes with at least one of the important words. Returns an empty text if there are no words. */
 export const matchTelling = (text: string): string => {
   const words = tellingWords(text)
   return words.length ? `{title content} : (${words.map(begun).join(' OR ')})` : ''
 }
 
-/** Finds the chunks of notes by whole words; for those that are only begun, the whole notes are searched. */
+/** Finds chunks of notes by whole words only. Beginnings of words are searched in the whole notes. */
 export const matchInChunks = (text: string): string =>
   tellingWords(text)
     .map((word) => `"${word}"`)
     .join(' OR ')
 
-/** Finds the words of a text side by side; null for a text without any. */
+/** Finds the words of a text next to each other. Returns null if there are no words. */
 export function phraseOf(text: string): string | null {
   const words = text.match(/[\p{L}\p{M}\p{N}]+/gu)
   return words && `"${words.join(' ')}"`
 }
 
-/** So many other words may stand between the first and the last. */
+/** At most this many other words may stand between the first and the last word. */
 const NEAR = 30
 const MOST_WAYS = 16
-/** A sentence; in a pasted page nobody looks for its very words. */
+/** In letters, about one sentence. Nobody searches for the exact words of a pasted page. */
 const LONGEST_PHRASE = 200
 
 /**
- * Finds the notes in which all words stand near each other, in the title or the text. Those that hold the very words in
+ * Finds the notes in which all words occur near each other, in the title or the text. Notes with the exact words in
  * their order match twice, and so come first.
  */
 export function matchTogether(text: string): string {
@@ -92,7 +97,7 @@ export function matchTogether(text: string): string {
   for (const word of words)
     ways = ways.flatMap((way) => sharpSpellings(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
   const searches = ways.map((way) => {
-    // Most words with an "ß" exist nowhere. The first word that is missing ends the search.
+    // Most spellings with "ß" don't exist, and the search ends at the first missing word, so these come first.
     const rareFirst = way.toSorted((one, other) => Number(other.includes('ß')) - Number(one.includes('ß')))
     return way.length > 1 ? `NEAR(${rareFirst.map(begun).join(' ')}, ${NEAR})` : rareFirst.map(begun).join('')
   })
@@ -100,9 +105,9 @@ export function matchTogether(text: string): string {
   return `{title content} : (${searches.join(' OR ')})`
 }
 
-/** The word index knows the words of a folder's path, too, so that hits elsewhere are hardly looked at. */
+/** The index also contains the words of a folder's path. This excludes most hits in other folders early. */
 export const matchInFolder = (expression: string, folder: string): string =>
   `(${expression}) AND path : "${folder.replaceAll('"', ' ')}"`
 
-/** The folder comes twice, without a slash at its end. "0" follows "/" in the order of texts. */
+/** Bind the folder twice, without a slash at its end. "0" is the character after "/". */
 export const PATH_IN_FOLDER = "AND path > ? || '/' AND path < ? || '0'"

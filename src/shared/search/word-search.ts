@@ -6,13 +6,13 @@ import { unspacedSearch, unspacedWords } from './unspaced-search.ts'
 export interface WordHit {
   path: string
   title: string
-  /** Text around the hits, which stand between "**". */
+  /** Text around the hits, with "**" before and after each hit. */
   snippet: string
-  /** Smaller is better. */
+  /** The lower, the better. */
   rank: number
-  /** Milliseconds; null for a file that has no notes row yet. */
+  /** In milliseconds, or null for a file that has no row in `notes` yet. */
   modified: number | null
-  /** All words stand near each other, which counts for more than any rank. */
+  /** Whether all words occur near each other. Such notes come before all others, whatever their rank. */
   isTogether: boolean
 }
 
@@ -24,25 +24,25 @@ interface WordSearchOptions {
   vault?: string | null
 }
 
-/** So many notes in which the words stand together come first. */
+/** At most this many notes with the words near each other come first. */
 const MOST_TOGETHER = 5
 
-/** Encloses a match until the asterisks that the note itself holds are gone. */
+/** Marks the hits until the asterisks of the note itself are removed. */
 const MARK = '\u0001'
 
 const SNIPPET = `snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32) AS snippet`
 const MODIFIED = '(SELECT modified FROM notes WHERE notes.path = found.path) AS modified'
 
-/** The column "rank" would be worked out twice, which takes as long as the search. */
+/** Computes the score once. The column "rank" would be computed twice, which takes as long as the search. */
 const best = (where: string, isTogether: 0 | 1) => `
   SELECT id, c0 AS path, c1 AS title, score AS rank, ${isTogether} AS isTogether FROM (
     SELECT rowid AS id, bm25(notes_fts) AS score FROM notes_fts WHERE notes_fts MATCH ? ${where} ORDER BY score LIMIT ?
   ) JOIN notes_fts_content USING (id)`
 
 /**
- * Two searches for notes, and one for their texts around the telling words: with all words, a snippet of a long note
- * takes longer than the search. Unless those texts are a table of their own, and by the plus sign, the words would be
- * looked up again for each note.
+ * Combines two searches for notes with a search for their snippets. The snippets use only the important words, since
+ * with all words the snippet of a long note takes longer than the search. The materialized table and the plus sign keep
+ * SQLite from repeating the search for each note.
  */
 const togetherThenAny = (where: string) => `
   SELECT path, title, coalesce(snippet, (SELECT substr(c2, 1, 200) FROM notes_fts_content AS whole WHERE whole.id = found.id))
@@ -52,13 +52,16 @@ const togetherThenAny = (where: string) => `
     SELECT * FROM hit LEFT JOIN around USING (id)
   ) AS found ORDER BY isTogether DESC, rank`
 
-/** Those of given notes, whose paths are a list in JSON, that match an expression. */
+/** Finds those notes of a JSON list of paths that match an expression. */
 export const AMONG_NOTES = `
   SELECT path, title, ${SNIPPET}, 0 AS rank, ${MODIFIED}, 0 AS isTogether FROM notes_fts AS found
   WHERE notes_fts MATCH ?
     AND +rowid IN (SELECT id FROM notes_fts_content WHERE c0 IN (SELECT value FROM json_each(?)))`
 
-/** The statement that finds notes by their words; null when the text holds none. `readHits` reads its rows. */
+/**
+ * Returns the statement that finds notes by their words, or null if the text contains no words. Pass its rows to
+ * `readHits`.
+ */
 export function wordSearch(
   text: string,
   { limit, folder, vault }: WordSearchOptions,
@@ -84,7 +87,7 @@ export function wordSearch(
   }
 }
 
-/** Each note once, the best first. */
+/** Returns each note once, the best first. */
 export function readHits(rows: readonly WordHitRow[], limit = rows.length): WordHit[] {
   const hits = new Map<string, WordHit>()
   for (const row of rows) {

@@ -1,6 +1,6 @@
 /**
- * Bindings that the note editor takes while somebody writes, so that no shortcut of the window gets them there. A test
- * of the editor keeps this list complete.
+ * The keys that the note editor handles while the user writes, so that the window's shortcuts with the same keys don't
+ * work there. A test of the editor keeps this list complete.
  */
 export const EDITOR_KEYS: ReadonlySet<string> = new Set(
   '/ 1 2 3 4 a alt+\\ alt+g b d e f g h i k m shift+- shift+7 shift+8 shift+9 shift+g shift+h shift+q shift+v shift+x shift+z y z'

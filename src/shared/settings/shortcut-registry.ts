@@ -1,15 +1,15 @@
 export interface ShortcutDefinition {
-  /** Also the key of the setting that holds the user's own binding. */
+  /** This is also the key of the setting with the user's own binding. */
   id: `shortcuts.${string}`
   defaultBinding: string
   title: string
   description: string
   group: ShortcutGroupId
-  /** Shown in the settings, but not to be changed there. */
+  /** The settings show this shortcut, but users can't change it. */
   readonly?: boolean
-  /** These trigger the shortcut too, for as long as the user keeps the default binding. */
+  /** These keys also trigger the shortcut while the user keeps the default binding. */
   legacyBindings?: readonly string[]
-  /** Who listens for the keys; the window itself when nothing is said. */
+  /** The part that handles the keys. By default, this is the window itself. */
   listener?: 'editor'
 }
 
@@ -23,7 +23,7 @@ export const SHORTCUT_GROUPS = [
 
 type ShortcutGroupId = (typeof SHORTCUT_GROUPS)[number]['id']
 
-/** Where two shortcuts share a binding, the first of this list wins. */
+/** If two shortcuts have the same binding, the first in this list wins. */
 export const SHORTCUTS = [
   {
     id: 'shortcuts.newNote',

@@ -17,7 +17,7 @@ export interface DailyNotePlace {
   dateFormat: string
 }
 
-/** From YYYY-MM-DD to the path of that day's note. */
+/** Maps each day as YYYY-MM-DD to the path of its note. */
 export type DailyNoteDateMap = ReadonlyMap<string, string>
 
 function dailyNoteDateMap(paths: Iterable<string>, place: DailyNotePlace): DailyNoteDateMap {
@@ -28,7 +28,8 @@ function dailyNoteDateMap(paths: Iterable<string>, place: DailyNotePlace): Daily
   for (const path of paths) {
     const date = dateOf(path)
     const known = date && map.get(date)
-    // The note that bears just the date is the one that Yorv writes to, whatever else begins with it.
+    // If several names begin with the date, the note that is named only by the date wins, since Yorv writes to that
+    // one.
     if (date && !(known && isNamed(known, date))) map.set(date, path)
   }
   return map
@@ -46,7 +47,7 @@ function touches(folder: string, change: NoteListChange): boolean {
 
 let last: { notes: readonly NoteRecord[]; place: DailyNotePlace; map: DailyNoteDateMap } | undefined
 
-/** The daily notes of the open vault. The same map until one comes or goes. */
+/** Returns the daily notes of the open vault. The map stays the same object until a daily note is added or removed. */
 export function dailyNotesByDate(): DailyNoteDateMap {
   const { notes, vaultPath } = appStore.getState()
   const { folder, dateFormat } = dailyNoteSettings()
@@ -65,5 +66,5 @@ export function dailyNotesByDate(): DailyNoteDateMap {
   return last.map
 }
 
-/** The note of a day, YYYY-MM-DD. */
+/** Returns the path of the note for a day, given as YYYY-MM-DD. */
 export const dailyNotePathOf = (date: string): string | null => dailyNotesByDate().get(date) ?? null

@@ -31,10 +31,10 @@ async function answered<Data extends object>(service: string, work: () => Promis
   }
 }
 
-/** One after the other for each board, so that the index ends up with the newest one. */
+/** Each board's updates run one after the other, so that the index ends up with the newest one. */
 const boardQueues = createKeyedQueues()
 
-/** Applies a change to the board as it is in the file by then. */
+/** Applies a change to the current text of the board's file. */
 const changeBoard = (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange): Promise<KanbanBoardData> =>
   boardQueues.run(path, async () => {
     let board: KanbanBoardData | undefined
@@ -96,7 +96,7 @@ export const IndexKanbanBoardService = {
 }
 
 export const SaveKanbanBoardService = {
-  /** Returns the board with all that was changed until then. */
+  /** Returns the board after this change and all earlier ones. */
   call: (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange) =>
     answered('SaveKanbanBoardService', async () => ({ data: await changeBoard(db, fs, path, change) })),
 }

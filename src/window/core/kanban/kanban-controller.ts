@@ -22,7 +22,7 @@ import { kanbanOrderSidecar, type KanbanOrderEntry, type KanbanOrderRow } from '
 
 declare module '../registry/window-events.ts' {
   interface WindowEvents {
-    /** After each change of a board. */
+    /** Sent after each change of a board. */
     'kanban-board-updated': undefined
   }
 }
@@ -30,7 +30,7 @@ declare module '../registry/window-events.ts' {
 declare module '../registry/feature-services.ts' {
   interface FeatureServices {
     boards: {
-      /** After other programs wrote them, or before they are known. */
+      /** Indexes boards that are new or that other programs changed. */
       index(paths: readonly string[]): Promise<void>
     }
   }
@@ -50,7 +50,10 @@ async function notified<Result extends { success: boolean }>(work: Promise<Resul
   return result
 }
 
-/** The one door to boards. Each change is applied to the board as it then is in its note. */
+/**
+ * All code reads and changes boards through this controller. It applies each change to the current text of the board's
+ * note.
+ */
 function createKanbanController(options: KanbanControllerOptions = {}) {
   const { adapters } = getRuntime()
   const { db = adapters.db, fs = adapters.fs } = options
@@ -74,13 +77,13 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
         CreateKanbanBoardService.call(db, fs, { vaultPath, folder: kanbanFolder(vaultPath), name, color }),
       )
     },
-    /** Has the lists of tasks show the cards that the files hold. */
+    /** Adds the cards of these board files to the lists of tasks. */
     async indexBoards(paths: readonly string[]): Promise<void> {
       for (const path of paths) await IndexKanbanBoardService.call(db, fs, path)
     },
     getBoard: (path: string) => LoadKanbanBoardService.call(db, fs, path),
     saveBoard: (path: string, change: BoardChange) => notified(SaveKanbanBoardService.call(db, fs, path, change)),
-    /** As in a list of tasks, where a card's column shows as its status. */
+    /** Moves cards between columns by their status, as lists of tasks do. */
     setCardStatuses: (path: string, statuses: ReadonlyMap<string, string>) =>
       notified(SaveKanbanBoardService.call(db, fs, path, withCardStatuses(statuses))),
     deleteBoard: (path: string) => notified(DeleteKanbanBoardService.call(db, path)),
@@ -88,7 +91,7 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
       notified(AddKanbanTaskService.call(db, fs, path, text, column)),
     deleteTask: (path: string, id: string) => notified(DeleteKanbanTaskService.call(db, fs, path, id)),
 
-    /** The order that travels with the vault wins over the index. */
+    /** Returns the order that is stored in the vault, or the order in the index if there is none. */
     async getOrder(notePath: string): Promise<KanbanOrderRow[]> {
       const vaultPath = vaultDir()
       try {

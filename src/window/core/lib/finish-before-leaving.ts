@@ -2,7 +2,7 @@ import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 
 const running = new Set<Promise<unknown>>()
 
-/** What the user has asked for is done before the page goes. Returns the same work. */
+/** Delays closing the page until the work is done. Returns the same promise. */
 export function finishBeforeLeaving<Work extends Promise<unknown>>(work: Work): Work {
   running.add(work)
   const forget = () => running.delete(work)
@@ -14,7 +14,7 @@ export function finishBeforeLeaving<Work extends Promise<unknown>>(work: Work): 
 if (typeof addEventListener === 'function') {
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-    // Whoever asked for the work hears of its failure.
+    // The caller that started the work handles its failure.
     if (path === undefined) wait(Promise.allSettled(running))
   })
 }

@@ -3,7 +3,7 @@ import { NoteNames } from './note-names.ts'
 import { once } from '../lib/once.ts'
 import { TextMap } from '../lib/text-map.ts'
 
-/** What the tree knows of a file or folder. */
+/** What the file tree needs to know of a file or folder. */
 export interface VaultFile {
   name: string
   path: string
@@ -24,7 +24,7 @@ export const vaultFileOf = ({ path, isDirectory }: Omit<VaultFile, 'name'>): Vau
   isDirectory,
 })
 
-/** By name as people count: 2 before 10. */
+/** Compares names and treats digits as numbers, so that 2 comes before 10. */
 export const nameCollator = once(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }))
 
 const inOrder = (one: VaultFile, other: VaultFile) =>
@@ -32,11 +32,14 @@ const inOrder = (one: VaultFile, other: VaultFile) =>
   nameCollator().compare(one.name, other.name) ||
   Number(one.path > other.path) - Number(one.path < other.path)
 
-/** Where the file stands in a sorted folder, or belongs: a new one is put in without sorting all again. */
+/**
+ * Returns the file's index in a sorted folder, or the index where it belongs. A new file is inserted there, so that the
+ * folder needn't be sorted again.
+ */
 function placeOf(file: VaultFile, sorted: TreeLine[]): number {
   let low = 0
   let high = sorted.length
-  // Most come in their order.
+  // Most files are added in their order.
   if (high && inOrder(sorted[high - 1]!.file, file) < 0) return high
   while (low < high) {
     const middle = (low + high) >> 1
@@ -46,9 +49,9 @@ function placeOf(file: VaultFile, sorted: TreeLine[]): number {
   return low
 }
 
-/** The vault's files by folder and by name. Changes cost as much as the folder that they touch, not as the vault. */
+/** Finds the vault's files by folder and by name. A change takes time in proportion to its folder, not to the vault. */
 export class FileIndex {
-  /** What each folder holds, always sorted: sorting at the first look would hold up the window. */
+  /** The contents of each folder, always sorted. Sorting only when a folder is shown would block the window. */
   #folders = new Map<string, TreeLine[]>()
   #files = new TextMap<VaultFile>()
   readonly root: string
@@ -62,7 +65,7 @@ export class FileIndex {
     for (const file of files) this.add(file)
   }
 
-  /** Without folders. */
+  /** The number of files, without folders. */
   get fileCount(): number {
     return this.#files.size - (this.#folders.size - 1)
   }
@@ -75,7 +78,7 @@ export class FileIndex {
     return [...this.#folders.keys()].slice(1)
   }
 
-  /** `isLast`: it is known to follow all that its folder holds. */
+  /** `isLast` says that the file comes after all others in its folder. */
   add(file: VaultFile, isLast = false) {
     const { path, isDirectory } = file
     if (!isBelow(path, this.root) || path.includes('/.', this.root.length)) return
@@ -113,7 +116,7 @@ export class FileIndex {
     this.remove(oldPath)
   }
 
-  /** Folders first, then by name as people count: 2 before 10. */
+  /** Returns a folder's contents: folders first, then files, each by name with digits as numbers. */
   linesOf(path: string): readonly TreeLine[] {
     return this.#folders.get(path) ?? []
   }
@@ -136,7 +139,7 @@ export class FileIndex {
   }
 }
 
-/** The lines of the tree as they stand below each other. */
+/** Returns the visible lines of the tree from top to bottom. */
 export function treeLines(index: FileIndex, expanded: ReadonlySet<string>): TreeLine[] {
   const lines: TreeLine[] = []
   const walk = (folder: string) => {
@@ -146,7 +149,7 @@ export function treeLines(index: FileIndex, expanded: ReadonlySet<string>): Tree
       lines.push(inside[at]!)
       if (expanded.has(inside[at]!.file.path)) walk(inside[at]!.file.path)
     }
-    // The rest are files. Looking at each of them would take most of a frame.
+    // Only files follow here. Checking each of them would take most of a frame.
     for (; at < inside.length; at++) lines.push(inside[at]!)
   }
   walk(index.root)

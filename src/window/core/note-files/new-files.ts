@@ -5,18 +5,24 @@ import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
-/** Returns false if something has that path already. It stays as it is, even if it came only a moment ago. */
+/**
+ * Creates a note's file. Returns false, and changes nothing, if something has that path already, even if another
+ * program created it just now.
+ */
 export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string, text: string): Promise<boolean> {
-  // Asked first, since the write reads what it finds, and returns it.
+  // Checked first, since a refused write would also read and return the existing file.
   if (await fs.exists(path)) return false
   return 'version' in (await requireAppBridge().writeNoteText(path, text, { expected: null }))
 }
 
-/** Old paths of files that are being renamed. */
+/** The old paths of files that are being renamed. */
 const leftPaths = new Set<string>()
 const HEARD_LATE = 1000
 
-/** Whoever hears of the rename late would take a new file at the old path for the one that was there. */
+/**
+ * Keeps new notes away from a file's old path for a moment after its rename. Code that hears of the rename late would
+ * otherwise take the new note for the renamed one.
+ */
 export async function whileLeaving<Result>(given: string, rename: () => Promise<Result>): Promise<Result> {
   const path = forwardSlashPath(given)
   leftPaths.add(path)
@@ -34,7 +40,7 @@ export interface NewNoteFile {
   text: string
 }
 
-/** Creates a note under the first free one of "name", "name (1)", "name (2)" …, and returns that name. */
+/** Creates a note with the first free name of "name", "name (1)", "name (2)" …, and returns this name. */
 export const createUnderFreeName = (
   fs: Pick<FsDriver, 'exists'>,
   { folder, name, suffix, text }: NewNoteFile,
@@ -45,7 +51,7 @@ export const createUnderFreeName = (
     return !leftPaths.has(path) && (await createNoteFile(fs, path, text)) ? free : null
   })
 
-/** Makes the words of a note searchable, in one step: another save of the note must not come between and leave two rows. */
+/** Adds a note's words to the search in one batch. Otherwise two saves of the same note could leave two rows. */
 export async function indexWords(db: RuntimeDatabase, path: string, title: string, text: string): Promise<void> {
   const row: SqlValue[] = [path, title, text]
   await db.batch([
@@ -54,7 +60,10 @@ export async function indexWords(db: RuntimeDatabase, path: string, title: strin
   ])
 }
 
-/** Only logs a failure, since the file exists: the index catches up later, for example once the disk has room again. */
+/**
+ * Adds a new note to the index. It only logs a failure, since the file exists: the index adds the note later, for
+ * example once the disk has space again.
+ */
 export async function indexNewNote(
   db: RuntimeDatabase,
   fs: Pick<FsDriver, 'stat'>,
@@ -70,7 +79,7 @@ export async function indexNewNote(
   }
 }
 
-/** New notes go to the inbox when there is one. */
+/** Returns the folder for new notes: the inbox, if there is one. */
 export async function captureFolder(fs: Pick<FsDriver, 'exists'>, vaultPath: string): Promise<string> {
   const inbox = `${vaultPath}/Inbox`
   return (await fs.exists(inbox)) ? inbox : vaultPath

@@ -85,7 +85,7 @@ test('a link finds its note after the folder was renamed, unless it may mean ano
     '/v/Office/Old/List.md',
     undefined,
   ])
-  // Whoever names a folder that is there wants a new note in it.
+  // A link to an existing folder means a new note in it.
   expect(find('Home/Plan')).toEqual([undefined])
   index.add(vaultFileOf({ path: '/v/Work', isDirectory: true }))
   expect(find('Work/Plan')).toEqual([undefined])

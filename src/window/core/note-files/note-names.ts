@@ -13,41 +13,47 @@ interface NamedFile {
   path: string
 }
 
-/** A note keeps its links when it is protected. */
+/** The name by which links find a note. It stays the same when the note is protected. */
 export const linkName = (path: string) => withoutNoteSuffix(stripLockedSuffix(path))
 
-/** Some systems write "ü" as two signs in names, while people type one. */
+/** Some systems store "ü" in names as two characters, while people type one. */
 const composed = (text: string) => text.normalize('NFC')
 const keyOf = (name: string) => foldPathText(linkName(name))
 
-/** All that a link may call the file. */
+/** Returns all ways in which a link may write the file's path. */
 const spellingsOf = (path: string) => [path, stripLockedSuffix(path), linkName(path)].map(composed)
 
 interface Meaning<File> {
   file: File | undefined
-  /** For links without a folder: in the folder of the note that holds the link comes its own file. */
+  /** For links without a folder: the file that is in the same folder as the note with the link. */
   byFolder: ReadonlyMap<string, File>
 }
 
-/** What became of the link when a note was made from it: a file can't be called "Book: Dune". */
+/**
+ * When a link creates a note, characters that file names can't contain are replaced, as in "Book: Dune". This returns
+ * the names that the link's file may have.
+ */
 const asFileNames = (written: string) => [
   written.split('/').map(safeFileName).join('/'),
   `/${safeFileName(written.slice(1))}`,
 ]
 
-/** The vault's files by the names that links give them, in lower case. */
+/** Finds the vault's files by the names that links use. Names are compared in lower case. */
 export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
-  /** What links mean: thousands of notes may have one name, and each drawing of the link asks. */
+  /**
+   * Results by the text of the link. Thousands of notes may have the same name, and a link is looked up each time it is
+   * drawn.
+   */
   readonly #found = new Map<string, Meaning<File>>()
   readonly #hasFolder: (end: string) => boolean
 
-  /** `hasFolder` tells whether the path of a folder ends so, in lower case. */
+  /** `hasFolder` says whether the path of any folder ends with a text in lower case. */
   constructor(hasFolder: (end: string) => boolean = () => false) {
     this.#hasFolder = hasFolder
   }
 
-  /** Folders have come or gone. */
+  /** Call this after folders were added or removed. */
   foldersChanged(): void {
     this.#found.clear()
   }
@@ -77,9 +83,9 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   }
 
   /**
-   * The file that a link means: by its name, or by the end of its path. Of several the one written in the same way; for
-   * a link without a folder first the one beside the note that holds it. A folder that isn't there was renamed or moved:
-   * its file is found if no other has the name.
+   * Returns the file that a link means, by its name or by the end of its path. If several match, a link without a
+   * folder means the file beside its note, and otherwise the same spelling wins. If the link names a folder that
+   * doesn't exist, the folder was probably renamed, and the file is found if no other one has its name.
    */
   find(target: string, notePath?: string | null): File | undefined {
     const path = forwardSlashPath(target.trim())
@@ -119,7 +125,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     return { file: meant.find(isWrittenSo) ?? meant[0], byFolder }
   }
 
-  /** Where a link leads. A "#" in it may belong to the note's name; else a heading or a block follows. */
+  /** Returns the file and the heading or block to which a link leads. A "#" may also belong to the note's name. */
   locate(target: string, notePath?: string | null): { file: File; anchor: string } | undefined {
     for (const end of [target.length, target.lastIndexOf('#'), target.indexOf('#')]) {
       const file = end > 0 ? this.find(target.slice(0, end), notePath) : undefined

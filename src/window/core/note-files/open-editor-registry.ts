@@ -1,21 +1,27 @@
 import { isAtOrBelow, pathAfterMove } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 
-/** An editor that may hold text which the disk lacks. */
+/** An editor that may hold text which is not on the disk yet. */
 export interface OpenEditorEntry {
-  /** The note it shows now. */
+  /** The path of the note that the editor shows now. */
   path(): string | null
-  /** Read-only, or writable again. */
+  /** Makes the editor read-only, or writable again. */
   lock(locked: boolean): void
-  /** Saves the pending text of every accepted path, also of notes it has left; fails when one cannot be saved. */
+  /**
+   * Saves the unsaved texts of all accepted paths, including notes that the editor showed before. Rejects if one can't
+   * be saved.
+   */
   flush(accepts: (path: string) => boolean): Promise<void>
-  /** Follows a renamed note or folder. */
+  /** Called after a note or folder was renamed. */
   rename(oldPath: string, newPath: string): void
-  /** Stores what could not be saved outside of the vault, until the next start. */
+  /** Stores unsaved text outside the vault until the next start. */
   keepCopy?(): Promise<void>
 }
 
-/** A note, a folder with all in it, several of them, or a test; everything when left out. */
+/**
+ * One path, several paths (each with everything below it), or a function that accepts paths. Without a filter,
+ * everything is meant.
+ */
 export type EditorFilter = string | readonly string[] | ((path: string) => boolean)
 
 export const EDITOR_SAVE_REQUIRED = 'editor-save-required-before-sync'
@@ -28,18 +34,19 @@ function matcher(filter: EditorFilter | undefined): (path: string) => boolean {
 }
 
 /**
- * Callers that rename, move, delete or replace files do it through here, so that the last text is on the disk before,
- * what is typed meanwhile waits, and no editor writes to the old place afterwards.
+ * Keeps file operations and open editors apart. Call it to rename, move, delete or replace files: it first saves the
+ * editors' texts, then holds what the user types until the operation is done, and makes sure that no editor writes to
+ * the old path.
  */
 export function createOpenEditorRegistry() {
-  /** Whether each editor was told to be locked. */
+  /** Each editor, with the lock state that it was last told. */
   const editors = new Map<OpenEditorEntry, boolean>()
   const locks = new Set<{ concerns: (path: string) => boolean }>()
   const inTurn = createSerialQueue()
 
   const isLocked = (path: string) => [...locks].some(({ concerns }) => concerns(path))
 
-  /** Brings every editor in line with the locks; an editor asks for it when its path has changed. */
+  /** Tells every editor whether it is locked now. An editor calls this after its path has changed. */
   function refresh(): void {
     for (const [editor, told] of editors) {
       const path = editor.path()
@@ -50,7 +57,7 @@ export function createOpenEditorRegistry() {
     }
   }
 
-  /** Keeps the editors concerned read-only until the answered function is called. */
+  /** Makes the matching editors read-only until the returned function is called. */
   function lock(filter?: EditorFilter): () => void {
     const held = { concerns: matcher(filter) }
     locks.add(held)
@@ -60,7 +67,7 @@ export function createOpenEditorRegistry() {
     }
   }
 
-  /** Fails with EDITOR_SAVE_REQUIRED when a text could not be saved, after all others had their chance. */
+  /** Saves all matching editors. Throws EDITOR_SAVE_REQUIRED if one of them failed, after the others are done. */
   async function flush(filter?: EditorFilter): Promise<void> {
     const accepts = matcher(filter)
     const outcomes = await Promise.allSettled([...editors.keys()].map(async (editor) => editor.flush(accepts)))
@@ -94,13 +101,13 @@ export function createOpenEditorRegistry() {
       await Promise.all(Array.from(editors.keys(), async (editor) => editor.keepCopy?.()))
     },
     /**
-     * Runs what changes the files of the given paths, one such operation after the other; it must not start another.
-     * It does not begin, and the call fails, when an editor concerned cannot save its text.
+     * Runs an operation on the files of the given paths. Operations run one after the other, so an operation must not
+     * start another one. If an editor can't save its text, the operation doesn't begin and the call rejects.
      */
     run: <Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> =>
       inTurn(() => runLocked(operation, filter)),
     rename(oldPath: string, newPath: string): void {
-      // What was locked under its old name stays so until the operation has ended.
+      // Files that were locked under their old path stay locked until the operation ends.
       for (const held of locks) {
         const { concerns } = held
         held.concerns = (path) =>

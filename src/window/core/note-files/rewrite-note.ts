@@ -4,9 +4,12 @@ import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 
 export interface NoteWriter {
-  /** Writes if the note is still as it was read; otherwise returns how it is now, null when it is gone. */
+  /**
+   * Writes the text if the note is unchanged since it was read. Otherwise returns its current state, or null if it is
+   * gone.
+   */
   write(path: string, text: string, read: NoteText): Promise<'written' | NoteText | null>
-  /** Each refusal means that another window or the main process has written. */
+  /** An attempt fails only if another window or the main process has written meanwhile. */
   mostAttempts: number
 }
 
@@ -15,17 +18,17 @@ const versionWriter: NoteWriter = {
     const answer = await requireAppBridge().writeNoteText(path, text, { expected: version })
     return 'version' in answer ? 'written' : answer.current
   },
-  // More would take a very busy note.
+  // Only a note that changes all the time needs more attempts.
   mostAttempts: 50,
 }
 
-/** Rewrites of one note by one window never refuse each other. */
+/** Rewrites of the same note in one window run one after the other, so that they never conflict. */
 const inTurn = createKeyedQueues()
 
 /**
- * The one way in which a window changes a note that is there, open or not. What editors hold is saved before, the edit
- * gets the text then on the disk, and the editors take in what became of it, while their users go on typing. Answers the
- * new text, null when the edit left the note alone; fails when something could not be saved.
+ * The one function with which a window changes an existing note, open or not. Editors save their text first, then
+ * `edit` gets the text on the disk, and the editors show the result while the user can go on typing. Returns the new
+ * text, or null if `edit` changed nothing. Throws if something could not be saved.
  */
 export const rewriteNote = (path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> =>
   finishBeforeLeaving(inTurn.run(path, () => rewriteNow(path, edit, writer)))

@@ -9,8 +9,8 @@ interface Question {
 }
 
 /**
- * What is asked before entries are deleted, with the truth about where they go. One item by its name, several by their
- * number; a note is deleted from its tab. `unlisted` files go with them, though the user has never seen them here.
+ * Returns the question before entries are deleted, which says where they will go. One entry is named, several are
+ * counted. `unlisted` is the number of files in deleted folders that the file tree doesn't show.
  */
 export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string | number, unlisted = 0): Question {
   const entries = typeof named === 'number' ? `${named} items` : named ? `"${named}"` : `this ${kind}`
@@ -30,7 +30,7 @@ export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string 
   return { title, message: `Are you sure you want to move ${what} to the trash?`, buttons: ['Cancel', 'Move to Trash'] }
 }
 
-/** Asks, unless the user has switched the question off in the settings. `folders` are those among the entries. */
+/** Asks the user, unless the settings switch the question off. `folders` are the folders among the entries. */
 export async function mayDelete(
   kind: 'item' | 'items' | 'note',
   named: string | number,

@@ -1,7 +1,9 @@
 import { findAppBridge } from '../runtime/index.ts'
 import { pathAfterMove } from '#shared/paths/index.ts'
 
-/** The path of a note that may be renamed or moved while something is on its way to it. */
+/**
+ * Keeps the path of a note up to date while something is being added to it, since the user may rename or move the note.
+ */
 export function followNote(path: string): { path: string; stop(): void } {
   const note = { path, stop: () => {} }
   const stop = findAppBridge()?.onFileRenamed?.(({ oldPath, newPath }) => {

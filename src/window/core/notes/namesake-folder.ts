@@ -4,7 +4,7 @@ import { appStore } from '../workspace/app-store.ts'
 import { vaultTree } from '../workspace/vault-tree.ts'
 import { folderLabel } from './file-import.ts'
 
-/** The folder of a note when its name alone doesn't tell which one it is; null for all others. */
+/** Returns the folder of a note if other notes have the same name, otherwise null. */
 export function namesakeFolder(path: string): string | null {
   const { vaultPath } = appStore.getState()
   const namesakes = vaultTree.getState().index?.names.filesNamed(foldPathText(linkName(pathBaseName(path))))

@@ -48,12 +48,12 @@ interface CreateNoteOptions extends Partial<CreateNoteRequest> {
 }
 
 const PHONE_SOURCES = new Set(['sidebar', 'search', 'dashboard', 'backlink'])
-/** Where a user opens a note on purpose. */
+/** The places from which a user opens a note on purpose. */
 const USER_SOURCES = new Set([...PHONE_SOURCES, 'wikilink', 'tab', 'recent_activity', 'daily_note_calendar'])
 
 const today = () => new Date().toISOString().slice(0, 10)
 
-/** The one door through which notes are opened, made, saved, moved and deleted. */
+/** All code opens, creates, saves, moves and deletes notes through this controller. */
 function createNotesController(options: NotesControllerOptions) {
   const { db, fs } = options
   const port = () => options.platform ?? (options.getPlatform ?? getNotesPort)()
@@ -84,7 +84,7 @@ function createNotesController(options: NotesControllerOptions) {
 
   async function closeTabsForDeletedFiles(): Promise<void> {
     const { notes, tabs } = state()
-    // Unknown before the vault was listed.
+    // The list of notes is empty until the vault was listed.
     const candidates = notes.length ? tabs.filter(({ path }) => path !== null && !findNote(notes, path)) : []
     const isGone = async ({ path }: { path: string | null }) => {
       try {
@@ -97,7 +97,7 @@ function createNotesController(options: NotesControllerOptions) {
     const checked = await Promise.all(candidates.map(async (tab) => ((await isGone(tab)) ? [tab] : [])))
     const gone = checked.flat()
     for (const { id, path } of gone) {
-      // It may show another note by now.
+      // The tab may show another note by now.
       if (state().tabs.some((tab) => tab.id === id && tab.path === path)) state().closeTab(id)
     }
     if (gone.length) trackEvent('stale_tabs_closed', { count: gone.length })
@@ -105,7 +105,7 @@ function createNotesController(options: NotesControllerOptions) {
 
   async function scan(vaultPath: string): Promise<void> {
     const entries = await (options.scanVault ?? port().scanVault)(vaultPath)
-    // The user may have left the vault meanwhile.
+    // The user may have switched to another vault meanwhile.
     if (state().vaultPath !== null && state().vaultPath !== vaultPath) return
     appStore.setState(({ notes }) => ({ notes: keepKnownFields(notes, entries.map(noteRecords.fromFileInfo)) }))
     await closeTabsForDeletedFiles()
@@ -113,7 +113,7 @@ function createNotesController(options: NotesControllerOptions) {
 
   let scanning: { vaultPath: string; work: Promise<void>; next: Promise<void> | null } | null = null
 
-  /** Calls during a scan share the one after it: listing a large vault takes its time. */
+  /** Lists the vault again. Calls during a scan share the next scan, since listing a large vault takes time. */
   function rescan(vaultPath: string): Promise<void> {
     if (scanning?.vaultPath === vaultPath) {
       return (scanning.next ??= scanning.work.catch(() => {}).then(() => rescan(vaultPath)))
@@ -133,7 +133,10 @@ function createNotesController(options: NotesControllerOptions) {
 
   const tabsBelow = (path: string) => state().tabs.filter((tab) => tab.path !== null && isAtOrBelow(tab.path, path))
 
-  /** The next keys would go into another note; in this one, they put its file back. */
+  /**
+   * Whether the user writes in this tab. If it were closed, the next keys would go into another note; if it stays, they
+   * bring the file back.
+   */
   const isWrittenIn = (tabId: string) =>
     tabId === activeTabIdOf(state(), focusedPaneOf(state())) &&
     document.hasFocus() &&
@@ -144,7 +147,7 @@ function createNotesController(options: NotesControllerOptions) {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, paths) }))
   }
 
-  /** The last text is saved before, and nothing is written while the file is on its way. */
+  /** Saves the note's text before its file is moved, and allows no writes meanwhile. */
   async function relocate(path: string, work: () => Promise<FileOperationResult>): Promise<FileOperationResult> {
     try {
       return await whileLeaving(path, () =>
@@ -171,7 +174,7 @@ function createNotesController(options: NotesControllerOptions) {
       reportOpen(path, source)
       state().openNote(path, forceNewTab, tabOptions())
     },
-    /** In the place of the note on show, also when it is open elsewhere. */
+    /** Opens a note in place of the current one, even if it is also open in another tab. */
     openReplacingCurrent(path: string, source?: string): void {
       reportOpen(path, source)
       state().openNote(path, false, { allowDuplicateTabs: true })
@@ -201,7 +204,7 @@ function createNotesController(options: NotesControllerOptions) {
       appStore.setState(({ notes }) => ({
         notes: withSamePlaces(notes, noteRecords.applyFileChanges(notes, changes)),
       })),
-    /** Another program has deleted the file. */
+    /** Called after another program has deleted files. */
     removePaths(paths: readonly string[]): void {
       const closing = new Set(paths.flatMap(tabsBelow).filter(({ id }) => !isWrittenIn(id)))
       dropRecords(paths)
@@ -270,7 +273,10 @@ function createNotesController(options: NotesControllerOptions) {
       }
     },
 
-    /** For editors: the text counts only while the file still is as the editor has read it. The main process indexes it. */
+    /**
+     * Saves an editor's text, if the file is unchanged since the editor read it. The main process also indexes the
+     * note.
+     */
     async save(...[path, text, given]: Parameters<AppBridge['writeNoteText']>): Promise<NoteWriteAnswer> {
       try {
         const answer = await requireAppBridge().writeNoteText(path, text, given)
@@ -285,14 +291,16 @@ function createNotesController(options: NotesControllerOptions) {
       }
     },
 
-    /** Changes a note that is there, see `rewriteNote`. */
+    /** Changes an existing note, see `rewriteNote`. */
     async rewrite(path: string, edit: NoteEdit, writer?: NoteWriter): Promise<string | null> {
       const text = await rewriteNote(path, edit, writer)
       if (text !== null) controller.updateContent(path, text)
       return text
     },
 
-    /** The trash gets the last text, and no editor can bring the file back. */
+    /**
+     * Deletes a note. Its editors save first, so that the trash gets the last text, and can't create the file again.
+     */
     async delete(path: string, { closeTabs = false, refresh = false } = {}): Promise<boolean> {
       const { vaultPath } = state()
       try {
@@ -337,7 +345,7 @@ function createNotesController(options: NotesControllerOptions) {
       })
     },
 
-    /** Each outcome counts once a day; one that was not sent is tried again. */
+    /** Reports each outcome once a day, and tries again if the report was not sent. */
     editorSaveCompleted({ trigger, outcome }: { trigger: string; outcome: string }): void {
       if (isNativeMobile()) return
       if (reportingDay !== today()) {

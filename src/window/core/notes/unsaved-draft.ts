@@ -7,8 +7,8 @@ import { appStore } from '../workspace/index.ts'
 const STORE_DELAY = 1000
 
 /**
- * Text of a field that belongs to no note yet. What was written and not saved is there again the next time, however the
- * field was closed or the program ended.
+ * The text of a field that belongs to no note yet. Text that was not saved comes back the next time, even if the
+ * program ended meanwhile.
  */
 export class UnsavedDraft {
   #text = ''
@@ -65,13 +65,13 @@ export class UnsavedDraft {
     return texts.filter((text) => text.trim()).join(this.#separator)
   }
 
-  /** What was saved must not be there again after a crash. */
+  /** Call this after saving, so that the saved text doesn't come back after a crash. */
   saved(left: string): void {
     this.#text = left
     void this.#store().catch(warn)
   }
 
-  /** Before the field is shown. Each window's field has a name of its own. */
+  /** Call this before the field is shown. Each window gives its field another name. */
   load(name: string): Promise<void> {
     return (this.#loading ??= this.#load(name).catch(warn))
   }
@@ -85,13 +85,13 @@ export class UnsavedDraft {
     addEventListener('pagehide', () => void this.#store().catch(warn))
     const path = this.#path
     const found = path && (await requireAppBridge().findUnsavedText(path))
-    // Meanwhile somebody may have begun to write.
+    // The user may have begun to type meanwhile.
     if (!found || this.#text) return
     this.#text = found
     this.#stored = { path, text: found }
   }
 
-  /** Kept like the unsaved text of a note: it stands neither in the vault nor in the index. */
+  /** The text is stored like the unsaved text of a note, outside the vault and the index. */
   get #path(): string | null {
     const { vaultPath } = appStore.getState()
     return vaultPath && this.#name ? draftPath(vaultPath, this.#name) : null
@@ -105,7 +105,7 @@ export class UnsavedDraft {
     if (!path || (before?.path === path && before.text === text)) return
     const bridge = requireAppBridge()
     this.#stored = { path, text }
-    // The vault was changed meanwhile.
+    // The user has switched to another vault meanwhile.
     if (before && before.path !== path) await bridge.forgetUnsavedText(before.path)
     await (text.trim() ? bridge.keepUnsavedText(path, text) : bridge.forgetUnsavedText(path))
   }

@@ -1,25 +1,25 @@
 import type { NoteText, NoteWriteAnswer } from '#shared/notes/index.ts'
 
 export interface FileSessionPorts {
-  /** Null if the file is gone, or still has the known version. */
+  /** Returns null if the file is gone, or if it still has the known version. */
   read(path: string, known?: string): Promise<NoteText | null>
   write(path: string, text: string, given: { expected: string | null; keepsOther: boolean }): Promise<NoteWriteAnswer>
-  /** Keeps what could not be saved until the next start. */
+  /** Stores unsaved changes until the next start. */
   keep(path: string, copy: string): Promise<void>
   forget(path: string): Promise<void>
   findCopy(path: string): Promise<string | null>
   onUnsaved(path: string, unsaved: boolean): void
   onFailure(error: unknown): void
-  /** Another program had left something in the file that can't be merged; it is now in a copy. */
+  /** Called after a text of another program, which could not be merged, was saved as a copy. */
   onOtherKept(copy: string): void
 }
 
-/** What the user has made of the file. */
+/** The user's changes to a file. */
 export interface Change<Content> {
   content: Content
-  /** Only the view was moved: a deleted file is not written again for that. */
+  /** Whether only the view was moved. For that, a deleted file is not created again. */
   isViewOnly?: boolean
-  /** Called once the file holds it. */
+  /** Called once the file holds the change. */
   saved(): void
 }
 
@@ -29,29 +29,30 @@ export interface StoredFile<Content> {
   version: string
 }
 
-/** What asks for a save. `registry`: a caller that is about to change the file. */
+/** What starts a save. `registry` means that a caller is about to change the file. */
 type SaveTrigger = 'timer' | 'user' | 'registry'
 
-/** For those who never pause. */
+/** The longest time without a save, for users who never pause. */
 const LONGEST_UNSAVED_MS = 5000
 const RETRY_DELAY_MS = 10_000
-/** Each refusal means that somebody else has written. */
+/** An attempt fails only if another window or program has written meanwhile. */
 const MOST_ATTEMPTS = 50
 
 /**
- * One open file that is no text, and its way to the disk, as `NoteSession` is for notes. It outlives its editors as long
- * as something is unsaved. A save counts only while the file is the one that was last seen; otherwise what others wrote
- * is merged, or kept as a copy, and the save is tried again. A file that could not be read is never written.
+ * An open file that is no text, such as a drawing, and its way to the disk, as `NoteSession` is for notes. It lives on
+ * without an editor until all changes are saved. A save succeeds only if the file is unchanged since it was last read.
+ * Otherwise the other text is merged or kept as a copy, and the save is tried again. A file that could not be read is
+ * never written.
  */
 export abstract class FileSession<Content extends object> {
   path: string
-  /** False for a file that is missing or damaged; rejects if reading fails. */
+  /** Resolves to false for a missing or damaged file, and rejects if reading fails. */
   readonly loaded: Promise<boolean>
   protected abstract readonly saveDelay: number
   protected abstract readonly failureLog: string
   protected hasFailed = false
   #ports: FileSessionPorts
-  /** The file as it was last seen; null until it could be read. */
+  /** The file as it was last read, or null before that. */
   #file: StoredFile<Content> | null = null
   #edits = 0
   #savedEdits = 0
@@ -69,21 +70,24 @@ export abstract class FileSession<Content extends object> {
     this.loaded = this.#load()
   }
 
-  /** Null for a damaged file. */
+  /** Returns null for a damaged file. */
   protected abstract parse(text: string): Content | null | Promise<Content | null>
   protected abstract build(content: Content, stored: StoredFile<Content>): string | Promise<string>
-  /** Null if the user has changed nothing. */
+  /** Returns null if the user has changed nothing. */
   protected abstract changes(stored: Content): Change<Content> | null
-  /** Takes in what the file holds now; `stored` is what it held before, if anything. What is unsaved stays. */
+  /**
+   * Takes over the file's current content and keeps unsaved changes. `stored` is the file's previous content, if there
+   * was any.
+   */
   protected abstract merge(theirs: Content, stored?: Content): void
   /** Whether unsaved changes can be merged with what another program has written. */
   protected abstract canMergeForeign(theirs: Content, stored: Content): boolean
-  /** Repeats what was drawn on `before`, but could not be saved before the program ended. */
+  /** Applies changes to `before` again that could not be saved before the program ended. */
   protected abstract resume(before: Content, drawn: Content): void
-  /** Called whenever something was changed, saved, or not saved. */
+  /** Called after every change, save and failed save. */
   protected stateChanged?(): void
 
-  /** Changes that the file can take but does not hold yet. */
+  /** Whether there are changes that the file can take but doesn't contain yet. */
   get unsaved(): boolean {
     return this.#file !== null && this.#edits > this.#savedEdits
   }
@@ -110,7 +114,7 @@ export abstract class FileSession<Content extends object> {
     }
   }
 
-  /** To be called after each change by the user. */
+  /** Subclasses call this after each change by the user. */
   protected edited(): void {
     this.#edits++
     this.#tellState()
@@ -132,11 +136,11 @@ export abstract class FileSession<Content extends object> {
     this.#timer = setTimeout(() => void this.save('timer'), Math.min(delay, left))
   }
 
-  /** Saves all changes up to now; false if that failed, and they are then kept. */
+  /** Saves all changes made so far. Returns false if that failed; the changes are then kept. */
   async save(trigger: SaveTrigger = 'user'): Promise<boolean> {
     const wanted = this.#edits
     while (this.#file && this.#savedEdits < wanted) {
-      // The file is being moved, and the caller that moves it has saved these changes before.
+      // The file is being moved, and the code that moves it has already saved these changes.
       if (this.#locked && trigger !== 'registry') return false
       this.#saving ??= this.#save(trigger).finally(() => (this.#saving = null))
       if (!(await this.#saving)) return false
@@ -164,9 +168,11 @@ export abstract class FileSession<Content extends object> {
     }
   }
 
-  /** Tries until the file is the one that was changed. Returns how many edits it holds now. */
+  /**
+   * Writes until the file was unchanged since it was last read. Returns the number of edits that the file contains now.
+   */
   async #write(): Promise<number> {
-    /** What stands in its place and can't be merged; null if it is gone. Forgotten when the save fails. */
+    /** A text in the file that can't be merged, or null if the file is gone. A failed save forgets it. */
     let other: NoteText | null | undefined
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       const { path } = this
@@ -174,7 +180,7 @@ export abstract class FileSession<Content extends object> {
       const edits = this.#edits
       const change = this.changes(file.content)
       if (!change) {
-        // Undone. What others wrote meanwhile had to wait for that.
+        // The user has undone the changes. Changes by others had to wait for that.
         void this.fileChanged()
         return edits
       }
@@ -197,7 +203,7 @@ export abstract class FileSession<Content extends object> {
     throw new Error('The file kept changing.')
   }
 
-  /** Null for a damaged file, and for changes by another program that only a copy can save. */
+  /** Returns null for a damaged file, and for changes by another program that only a copy can save. */
   async #mergeable(current: NoteText): Promise<Content | null> {
     const theirs = current.isUtf8 ? await this.parse(current.text) : null
     if (!theirs || !this.#file || !this.unsaved || current.isOwn) return theirs
@@ -210,7 +216,7 @@ export abstract class FileSession<Content extends object> {
     this.#tellState()
   }
 
-  /** The file was written, perhaps by ourselves. */
+  /** Called after the file was written, perhaps by this session itself. */
   async fileChanged(version?: string): Promise<void> {
     await this.loaded.catch(() => false)
     await this.#saving
@@ -219,7 +225,7 @@ export abstract class FileSession<Content extends object> {
     if (version && version === known) return
     const current = await this.#ports.read(path, known)
     const theirs = current && (await this.#mergeable(current))
-    // A save that is on its way meets the file by itself. A damaged file is left alone until then.
+    // A running save will find the new file itself. A damaged file is left alone until the next save.
     if (!theirs || this.#saving || this.#file?.version !== known || this.path !== path) return
     this.#take(current, theirs)
     if (this.unsaved) this.#schedule()
@@ -231,7 +237,7 @@ export abstract class FileSession<Content extends object> {
     if (!locked && this.unsaved) this.#schedule()
   }
 
-  /** The file has been moved. */
+  /** Called after the file has been moved. */
   follow(newPath: string): void {
     const oldPath = this.path
     this.path = newPath
@@ -241,7 +247,7 @@ export abstract class FileSession<Content extends object> {
     if (this.#copyPath) void this.keepCopy()
   }
 
-  /** So that the changes are there again if they can't be saved before the program ends. */
+  /** Stores a copy of unsaved changes, so that they come back if the program ends before they are saved. */
   async keepCopy(): Promise<void> {
     const before = this.unsaved && this.#file?.content
     const change = before && this.changes(before)

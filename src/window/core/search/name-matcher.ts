@@ -5,31 +5,31 @@ import { inTurns } from '../lib/in-turns.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { changeBetween } from '../workspace/note-list.ts'
 
-/** The share of the typed signs that may differ: one in five to nine. */
+/** The share of the typed characters that may be wrong: one of five to nine. */
 const MOST_WRONG = 0.2
-/** No path is longer than what this leaves of it. */
+/** Longer searches match nothing, since no path is long enough for them. */
 const LONGEST_SEARCH = 1000
-/** Guesses at a typing error that are worth showing beside what was really found. */
+/** With other results, only this many names with a possible typing error are shown. */
 export const FEW_GUESSES = 3
-/** An exact match; not 0, so that the length of its field still counts. */
+/** Stands for an exact match. It isn't 0, so that the length of the name still counts. */
 const EXACT = 0.001
-/** One bit for each sign. */
+/** Each character of a part needs one bit of a number. */
 const LONGEST_PART = 32
 
-/** Without accents, as the index has its words, too: "Muller" finds "Müller". */
+/** Removes accents, as the index does, so that "Muller" finds "Müller". */
 const fold = (text: string) =>
   foldSearchText(text)
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
 
-/** They stand between the words of a path, one as good as the other. */
+/** Characters between the words of a path. They all count as the same one. */
 const SEPARATORS = ' /-_.,()&+'
 
 type Pattern = { signs: Int32Array; length: number }[]
 
-/** The bits of a sign say where it stands in the part. */
+/** Prepares the search text. For each character, the bits of a number say at which places it occurs. */
 function compile(words: string): Pattern {
-  // What is typed begins a word: "tablet" is no error for "novtable".
+  // The typed text has to begin a word: "tablet" is no misspelt "novtable".
   const whole = ` ${words}`
   const parts: Pattern = []
   for (let start = 0; start < whole.length; start += LONGEST_PART) {
@@ -43,8 +43,9 @@ function compile(words: string): Pattern {
 }
 
 /**
- * The fewest signs that have to change before the part stands somewhere in the text: Myers' algorithm, which keeps a
- * whole column of the distance table in the bits of two numbers. Two signs in the wrong order are one change.
+ * Returns the smallest number of characters that have to change until the text contains the part. This is Myers'
+ * algorithm, which keeps a column of the distance table in the bits of two numbers. Two swapped characters count as one
+ * change.
  */
 function fewestChanges(text: string, start: number, end: number, { signs, length }: Pattern[number]): number {
   const last = 1 << (length - 1)
@@ -71,41 +72,41 @@ function fewestChanges(text: string, start: number, end: number, { signs, length
   return fewest
 }
 
-/** From 0 for the words themselves to 1 for nothing alike. */
+/** Returns a number from 0 for the exact words to 1 for no similarity. */
 function unlikeness(text: string, start: number, end: number, pattern: Pattern, length: number): number {
   let changes = 0
   for (const part of pattern) changes += fewestChanges(text, start, end, part)
   return changes / length
 }
 
-/** Below 0, and lower is better: the same match means more in a shorter field. */
+/** Returns a number below 0, the lower the better. The same match counts for more in a shorter name. */
 const weigh = (unlike: number, length: number) => Math.log(Math.max(unlike, EXACT)) / Math.sqrt(Math.sqrt(length))
 
 export interface NameSearch {
   notes: readonly NoteRecord[]
-  /** The vault's own path, which says nothing about a note. */
+  /** The path of the vault, which is left out since all notes share it. */
   root: string
   words: string
   limit: number
   passes?: (note: NoteRecord) => boolean
-  /** False ends a search that was typed over. */
+  /** Returning false ends the search, because the user has typed something else. */
   isWanted?: () => boolean
 }
 
 export interface FoundNames {
-  /** They hold all words, in their name or at least in their path. */
+  /** Notes whose name or path contains all words. */
   found: NoteRecord[]
-  /** Only spelled alike. */
+  /** Notes whose name is only spelled similarly. */
   guesses: NoteRecord[]
 }
 
-/** What a name holds, the best first. Each is worth more than any likeness. */
+/** The kinds of matches, the best first. A better kind always comes first, however similar the name is. */
 const [THE_NAME, IN_NAME, IN_PATH, ALIKE] = [0, 100, 200, 300]
 
 interface Ranked {
   note: NoteRecord
   kind: number
-  /** Lower is better. */
+  /** The lower, the better. */
   rank: number
 }
 
@@ -117,13 +118,13 @@ function kindOf(path: string, name: string, wanted: string, words: readonly stri
   return words.every((word) => path.includes(word)) ? IN_PATH : ALIKE
 }
 
-/** Finds notes by their name or path, also misspelled, the best first. Reads a large vault in turns. */
+/** Finds notes by name or path, even misspelt, the best first. Searches a large vault in short turns. */
 export function createNameMatcher() {
   let known: readonly NoteRecord[] = []
   let paths: string[] = []
 
   return async function findNames({ notes, root, words, limit, passes, isWanted }: NameSearch): Promise<FoundNames> {
-    // A save changes the list, but no path in it.
+    // A save creates a new list, but changes no path in it.
     if (known !== notes && changeBetween(known, notes) !== null) paths = []
     known = notes
     const own = paths
@@ -137,12 +138,12 @@ export function createNameMatcher() {
       const path = (own[at] ??= fold(note.path.slice(root.length)))
       const start = path.lastIndexOf('/') + 1
       const kind = kindOf(path, path.slice(start), wanted, typed)
-      // The path ends in the name: what it lacks, the name lacks too.
+      // The path contains the name, so what is missing in the path is missing in the name, too.
       const inPath = unlikeness(path, 0, path.length, pattern, wanted.length)
       if (kind === ALIKE && inPath > MOST_WRONG) return
       const inName = unlikeness(path, start - 1, path.length, pattern, wanted.length)
       const rank = kind + weigh(inPath, path.length) + (inName > MOST_WRONG ? 0 : weigh(inName, path.length - start))
-      // Two letters stand in half of the names: nothing is made for those that come too late.
+      // Two letters occur in half of the names. A note that is worse than all found ones needs no entry.
       const last = best.entries[limit - 1]
       if (last && (rank > last.rank || (rank === last.rank && note.modified <= last.note.modified))) return
       if (!passes || passes(note)) best.take({ note, kind, rank })

@@ -15,14 +15,14 @@ export interface SearchControllerOptions extends Partial<SearchPort> {
   track?: TrackEvent
 }
 
-/** What the search screens ask, and the events that they report. */
+/** Runs the queries of the search screens and sends their telemetry. */
 export function createSearchController(options: SearchControllerOptions = {}) {
   const {
     getFindInFilesStore = () => findInFilesStore,
     findInFilesPanelService: panel = FindInFilesPanelService,
     track = trackEvent,
   } = options
-  // Asked at each call: the bridge may come later than this controller.
+  // Looked up at each call, since the bridge may be created after this controller.
   const port = () => options.platform ?? (options.getPlatform ?? getSearchPort)()
   const db = (): RuntimeDatabase => options.db ?? port().db
   const findInFiles = (request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> =>

@@ -9,24 +9,24 @@ import { PATHS_AT_ONCE, sendPaths } from './sent-paths.ts'
 
 export type { HybridSearchResult }
 
-/** Its abort ends a scan that is no longer awaited. */
+/** Ends a search whose result nobody needs any more. */
 export type AbortToken = AbortSignal
 
 export interface SearchPort {
   db: RuntimeDatabase
   findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult>
-  /** While the user still types: the files of the next search. */
+  /** Sends the files of the next search while the user still types. */
   prepareFindInFiles?(filePaths: string[]): void
-  /** While the user still types. */
+  /** Starts the search worker while the user still types. */
   prepareSearch?(): void
   semanticSearch?(query: string, limit: number): Promise<HybridSearchResult[]>
-  /** Notes that wait for the index. */
+  /** Returns how many notes still have to be indexed. */
   getIndexQueueLength?(): Promise<number>
   /** Whether there are files to search. */
   isAvailable?(): boolean
 }
 
-/** The main process reads the files, in workers: a page would need minutes for a large vault. */
+/** Lets workers of the main process search the files, since a page would need minutes for a large vault. */
 async function findInFiles(request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> {
   const bridge = requireAppBridge()
   const isLong = request.filePaths.length > PATHS_AT_ONCE

@@ -52,7 +52,7 @@ test('results are ordered by what they hold, then by time, then by name', () => 
     ['Weekly meeting', '/v/Weekly meeting.md', 'meeting'],
     ['notes.md', '/v/notes.md', 'md'],
     ['Journal', '/v/Journal.md', 'plan'],
-    // As some systems write it.
+    // Some systems write the name in this way.
     ['U\u0308bung.md', '/v/U\u0308bung.md', 'übung'],
   ] as const
   expect(ranks.map(([name, path, query]) => fileSearchRank(name, path, query))).toEqual([0, 1, 2, 3, 4, 0])
@@ -89,7 +89,7 @@ test('names are found although they are misspelled, a name before a folder', asy
     ['Projekte/Übersicht'],
     [],
   ])
-  // Longer than the bits of a number.
+  // This name has more characters than a number has bits.
   const long = 'A name that is longer than thirty-two signs, as some are'
   expect(
     (await find({ notes: [note(`/v/${long}`)], root: '/v', words: long.replace('some', 'smoe'), limit: 1 })).guesses,
@@ -116,9 +116,9 @@ test('names that hold all words come first at any age, and guesses are few besid
   expect(await names('ann meeting ')).toEqual([['Meeting 2026-03-04 with Ann'], 0])
   expect((await names('meeting 2026-12'))[0]!.slice(0, 2)).toEqual(['Meeting 2026-12-27', 'Meeting 2026-12-26'])
   expect(await names('escalate')).toEqual([[], 0])
-  // Alike only in the middle of a word.
+  // The names are similar only in the middle of a word.
   expect(await names('quince')).toEqual([[], 0])
   expect(await names('escpae sequences')).toEqual([[], 1])
-  // Far too long for a name, as a page that was pasted.
+  // This text is far too long for a name, like a pasted page.
   expect(await names('meeting '.repeat(10_000))).toEqual([[], 0])
 })

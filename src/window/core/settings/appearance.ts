@@ -122,8 +122,8 @@ function chooseClass(prefix: string, names: string[], name: string) {
 }
 
 /**
- * All colours change at once: texts that fade on their own could not be read on their new ground meanwhile. No class,
- * since the next start gets those of this one.
+ * Stops all colour transitions while the theme changes. Otherwise a text that fades by itself could not be read on its
+ * new background. This is no class, since the next start takes over the document's classes.
  */
 function stopFading() {
   const { dataset } = rootElement()
@@ -131,7 +131,7 @@ function stopFading() {
   requestAnimationFrame(() => requestAnimationFrame(() => delete dataset.changesColors))
 }
 
-/** Writes the settings that make the look onto the document; the style sheet does the rest. */
+/** Writes the settings for the appearance onto the document, where the style sheet reads them. */
 export function applySettingsToDocument(settings: SettingsMap) {
   const root = rootElement()
   const set = (name: string, value: string) => root.style.setProperty(name, value)
@@ -166,7 +166,7 @@ export function applySettingsToDocument(settings: SettingsMap) {
   applyEditorStyles(String(settings['appearance.editorStyles'] || '{}'), theme.id)
 }
 
-/** Choosing some themes replaces the editor colours that the user had for them. */
+/** Some themes replace the user's colours of the editor. */
 export function applyAppThemeColors(settings: SettingsMap, modifiedKeys: ReadonlySet<SettingKey>, themeId: AppThemeId) {
   const preset = editorPresetForAppTheme(themeId)
   if (!preset) return { settings, modifiedKeys }

@@ -12,7 +12,7 @@ import {
 } from '#shared/paths/index.ts'
 import { buildFindPattern, createFindRoom, findInText } from '#shared/search/index.ts'
 
-/** A real connection to the index database, for tests that ask it more than the gallery does. */
+/** A real connection to the index database, for tests that need more than simple queries. */
 interface SqlEngine {
   prepare(sql: string): { reader: boolean; all(...params: SqlValue[]): unknown[]; run(...params: SqlValue[]): unknown }
   exec(sql: string): unknown
@@ -20,15 +20,15 @@ interface SqlEngine {
 
 export interface FakeBridge {
   bridge: AppBridge
-  /** The vault's files by path, as they are on the disk. */
+  /** The vault's files on the disk, by path. */
   files: Map<string, string>
-  /** Sends an event as the main process would. */
+  /** Sends an event, as the main process would. */
   send(member: string, ...payload: unknown[]): void
-  /** Another program writes a file. */
+  /** Writes a file as another program would. */
   writeOutside(path: string, text: string): void
-  /** Another program creates the file, but only when the window is just about to do so. */
+  /** Creates the file as another program would, just before the window creates it. */
   arriveBeforeWrite(path: string, text: string): void
-  /** What the main process asks of all editors before a note is changed. */
+  /** Asks all editors to save the note, as the main process does before it changes one. */
   saveEditors(path: string): Promise<void>
 }
 
@@ -39,7 +39,7 @@ export interface FakeVault {
   sql?: SqlEngine
 }
 
-/** The main process in memory, for tests and for the page that shows the parts. */
+/** The main process in memory, for tests and for the page with all components. */
 export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine }: FakeVault): FakeBridge {
   const files = new Map(Object.entries(notes).map(([path, text]) => [`${vaultPath}/${path}`, text]))
   const folders = new Set<string>()

@@ -10,7 +10,7 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import { askQuestion } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'
 
-/** Standard commands come without a name of their own. */
+/** The main process sends standard commands without a label. */
 const commands: Record<string, [label: string, keys?: string]> = {
   undo: ['Undo', 'Ctrl+Z'],
   redo: ['Redo', 'Ctrl+Shift+Z'],
@@ -44,13 +44,13 @@ const entriesOf = (items: BridgeMenuItem[], request: Pick<MenuRequest, 'choose' 
         : item.submenu && entriesOf(item.submenu, request),
       run() {
         const chosen = request.choose(item)
-        // It may open a field, such as that for a new name, in which the user types at once.
+        // The command may open a text field, for example for a new name, into which the user types at once.
         if (chosen) holdKeysFor(chosen)
       },
     }
   })
 
-/** The main process opens menus and asks questions; the page draws them, so that they look like the rest. */
+/** Draws the menus and questions of the main process, so that they look like the rest of the window. */
 export function drawForMainProcess(): () => void {
   const stop = new AbortController()
   const listen = <Detail>(name: string, draw: (detail: Detail) => void) =>
@@ -60,7 +60,7 @@ export function drawForMainProcess(): () => void {
     void showMenu(entriesOf(items, request), { clientX: x, clientY: y })
   })
   listen<QuestionRequest>(QUESTION_EVENT, ({ title, message, buttons, answer }) => {
-    // The first button is also the way out, so it stands where the others have "Cancel".
+    // The first button also cancels, so it stands where other dialogs have "Cancel".
     const shown = buttons.map((label, number) => ({
       label,
       kind: number === buttons.length - 1 ? ('main' as const) : ('plain' as const),

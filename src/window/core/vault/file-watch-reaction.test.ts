@@ -205,7 +205,7 @@ test('a file that comes and goes is never shown, and later ones are', async () =
   expect(logged()).toEqual(['list all'])
 })
 
-/** A promise that the test resolves, as a slow disk would. */
+/** Returns a promise that the test resolves, to act like a slow disk. */
 function hold() {
   let release = () => {}
   const held = new Promise<void>((resolve) => (release = resolve))
@@ -247,7 +247,7 @@ test('what a deleted folder held leaves the list in one step', async () => {
 
 test('notes that arrive while another one goes are indexed', async () => {
   const { held, release } = hold()
-  // The vault itself lacks nothing in the index.
+  // The index already has all notes of the vault itself.
   const bulkUpsert = (records: unknown[]) => (records.length ? held : Promise.resolve())
   const { send, logged } = start([entry('/v/old.md')], [row('/v/old.md', 1000, 1000)], { notes: { bulkUpsert } })
   await settle()
@@ -263,7 +263,7 @@ test('notes that arrive while another one goes are indexed', async () => {
 test('a note that another program deletes and makes anew is as new as its file', async () => {
   const { send, modified } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
   await settle()
-  // Both come together, and are told as one new file.
+  // Both events come together and are reported as one new file.
   send('added', entry('/v/a.md', 2000))
   await settle(300)
   expect(modified()).toEqual([2000])

@@ -24,7 +24,7 @@ import type { VaultFileEvents } from './vault-file-events.ts'
 type Described = Omit<VaultEntry, 'isSymbolicLink'> & { protected?: boolean }
 type Subscribe<Handler> = { subscribe(handler: Handler): () => void }
 
-/** Files whose row is missing or old, and notes whose text is. */
+/** Files whose row in the index is missing or old, and notes whose text has to be indexed. */
 interface IndexWork {
   stale: NoteUpsert[]
   unread: { record: NoteRecord; size: number }[]
@@ -44,25 +44,25 @@ export interface FileWatchDependencies {
     | 'moveToBucket'
   >
   getNotes(): readonly NoteRecord[]
-  /** Editing a note takes it out of the inbox. */
+  /** Whether editing a note takes it out of the inbox. */
   isAutoActivating(): boolean
   refreshBus: Subscribe<RefreshHandler>
   noteMoveEvents: Subscribe<(move: NoteMove) => void>
   reloadTasks(): unknown
-  /** Their cards are tasks, too. */
+  /** Called after boards changed, since their cards are tasks, too. */
   boardsChanged(paths: readonly string[]): unknown
   refreshTags(): void
   showError(message: string): void
 }
 
 const BATCH_MS = 300
-/** A deletion shows soon; a whole folder's come over a second or more. */
+/** In milliseconds. Deleted files disappear soon, but those of a whole folder are reported over a second or more. */
 const DELETED_BATCH_MS = 100
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
 const MISSING = 'The vault folder is gone. Yorv goes on by itself once it is back.'
 
-/** Records that come from a listing keep the suffix in their name. */
+/** Records from a listing have the suffix in their name, so the title is made from the path. */
 const titleOf = (path: string) => stripKnownNoteSuffix(pathBaseName(path))
 
 const upsertOf = ({ path, created, modified }: NoteRecord): NoteUpsert => ({
@@ -84,7 +84,7 @@ const recordOfRow = (row: KnownRow): NoteRecord => ({
   activated: row.activated,
 })
 
-/** The folders that hold these notes, from the vault's own downwards. */
+/** Returns a record for each folder that contains these notes, from the vault's own folder downwards. */
 function folderRecords(vaultPath: string, paths: Iterable<string>): NoteRecord[] {
   const folders = new Set<string>()
   for (const path of paths) {
@@ -130,18 +130,26 @@ function guessLockedFolders(vaultPath: string, paths: Iterable<string>): Set<str
   return new Set([...protectedFiles].flatMap(([folder, count]) => (count > 1 && !open.has(folder) ? [folder] : [])))
 }
 
-/** Keeps the records and the index of one open vault in step with its files. Answers what ends it. */
+/**
+ * Keeps the note records and the index of the open vault up to date with its files. Returns a function that ends this.
+ */
 export function startFileWatchReaction(vaultPath: string, dependencies: FileWatchDependencies): () => void {
   const { events, notes, getNotes } = dependencies
   let isLive = true
-  /** The vault's folder, which explains all failures until it is back: then this starts anew. */
+  /**
+   * Whether the vault's folder is missing, which explains all other failures. Once the folder is back, everything
+   * starts again.
+   */
   let isMissing = false
   let knownRows = new TextMap<KnownRow>()
   let reload: Promise<void> | null = null
   let nextReload: Promise<void> | null = null
-  /** Until the new list of notes stands: what changes meanwhile is shown after it, or the list would undo it. */
+  /**
+   * Settles once the new list of notes is complete. Changes during this time are shown after it, since the list would
+   * undo them.
+   */
   let listing: Promise<unknown> | null = null
-  /** For each reading that is under way, what has gone since it began. */
+  /** For each running read, the paths that were deleted since it began. */
   const readings = new Set<Set<string>>()
   const added = new Map<string, Described>()
   const changed = new Map<string, { entry: Described; activate: boolean }>()
@@ -164,7 +172,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       path: entry.path,
       name: stripKnownNoteSuffix(entry.name),
       content: '',
-      // Saving makes a new file, whose birth says nothing of the note's.
+      // Many programs save by creating a new file, so the file's creation time is not the note's.
       created: row?.created ? new Date(row.created) : entry.created,
       modified: entry.modified,
       isDirectory: entry.isDirectory,
@@ -175,7 +183,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     }
   }
 
-  /** Makes the entry's record, and notes down what the index lacks of it. */
+  /** Returns the entry's record, and adds to `work` what the index lacks of it. */
   function compare(entry: Described, work: IndexWork): NoteRecord {
     const row = knownRows.get(entry.path)
     const record = recordOf(entry, row)
@@ -196,7 +204,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (isLive && boards.length) dependencies.boardsChanged(boards)
   }
 
-  /** What was read of a path that has gone since must not bring it back. */
+  /** Runs a read, and tells it which paths were deleted meanwhile, so that it doesn't bring them back. */
   async function whileReading<Result>(read: (isGone: (path: string) => boolean) => Promise<Result>): Promise<Result> {
     const gone = new Set<string>()
     readings.add(gone)
@@ -213,8 +221,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   /**
-   * The main process locks the vault for each refresh of rows, so a copied folder asks only a few times. It looks at
-   * the files itself, and passes over what has gone meanwhile.
+   * Updates the index in a few large requests, since the main process locks the vault for each of them. It skips files
+   * that were deleted meanwhile.
    */
   async function updateIndex({ stale, unread }: IndexWork): Promise<void> {
     await events.bulkUpsertNotes(stale)
@@ -223,7 +231,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     followBoards(readable.map(({ record }) => record.path))
   }
 
-  /** The list of the last time stands at once; reading the disk takes longer. */
+  /** Shows the notes of the index at once, because reading the disk takes longer. */
   async function showRows(isGone: (path: string) => boolean): Promise<void> {
     const rows = await events.getAllNotes()
     const known = new TextMap<KnownRow>()
@@ -241,10 +249,10 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     notes.replaceNotes([...folders.map((folder) => ({ ...folder, protected: locked.has(folder.path) })), ...listed])
   }
 
-  /** Returns what the index lacks. */
+  /** Lists the notes of the vault, and returns what the index lacks. */
   async function listNotes(isGone: (path: string) => boolean): Promise<IndexWork> {
     const both = [events.scanVault(vaultPath), showRows(isGone)] as const
-    // Neither may outlast this reload: the next one would share a listing that is older than its reason.
+    // Both must end with this reload. Otherwise the next one would share a listing that began before its cause.
     await Promise.allSettled(both)
     const [entries] = await Promise.all(both)
     const work: IndexWork = { stale: [], unread: [] }
@@ -264,7 +272,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     await updateIndex(await work.finally(() => (listing = null)))
   }
 
-  /** Calls while one runs share the one after it. */
+  /** Lists the vault again. Calls during a reload share the next one. */
   function fullReload(): Promise<void> {
     if (reload) {
       return (nextReload ??= reload
@@ -333,14 +341,15 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       console.warn('[fileWatcher] failed to fetch fresh DB record on file add', error)
     }
     addTimer = null
-    // Entries that were deleted meanwhile are no longer among them.
+    // Entries that were deleted meanwhile have been removed from this map.
     const entries = [...added.values()]
     added.clear()
     if (!isLive || !entries.length) return
     const work: IndexWork = { stale: [], unread: [] }
     const records = entries.map((entry) => compare(entry, work))
     notes.mergeNotes(records)
-    // Many programs save a file by deleting it and making a new one: its record is known, but old.
+    // Many programs save a file by deleting it and creating a new one. Such a file already has a record, but an old
+    // one.
     const replaced = records.filter(({ path, modified }) => {
       const known = findNote(getNotes(), path)
       return known && !known.isDirectory && +known.modified !== +modified
@@ -413,7 +422,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   function renameRecords(oldPath: string, newPath: string): void {
     invalidate(oldPath)
     notes.renameInStore(oldPath, newPath)
-    // Its list may know the new name as little as the old one.
+    // The running listing may contain neither the new name nor the old one.
     if (listing) fullReload().catch(fail)
   }
 
@@ -456,7 +465,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
 
   async function start(): Promise<void> {
     await fullReload().catch(fail)
-    // Also after a failure: what changes from now on is then noticed at least.
+    // Starts the watcher even after a failure, so that at least later changes are noticed.
     if (isLive) await events.startWatching(vaultPath).catch(fail)
   }
   void start()

@@ -13,7 +13,7 @@ import { vaultFileEvents } from './vault-file-events.ts'
 declare module '../registry/feature-services.ts' {
   interface FeatureServices {
     'vault-watch': {
-      /** Lists the vault again and watches it by the present settings. */
+      /** Lists the vault again, and watches it with the current settings. */
       beginAnew(): void
     }
   }
@@ -39,10 +39,12 @@ const dependencies: FileWatchDependencies = {
   },
 }
 
-/** Explains every failure that follows from it. */
+/** While the disk is full, this explains every other failure of the index. */
 let isIndexFull = false
 
-/** Runs in the main window, and follows it from vault to vault. Answers what ends it. */
+/**
+ * Watches the open vault from the main window, also after a switch to another vault. Returns a function that ends this.
+ */
 export function fileWatcher(): () => void {
   let stop: (() => void) | undefined
   let watched: string | null = null
@@ -64,7 +66,7 @@ export function fileWatcher(): () => void {
   function indexFull(news: { isFull: boolean }) {
     isIndexFull = news.isFull
     if (isIndexFull) return uiController.showToast(FULL, 'error')
-    // Whatever was missed shows when the vault is compared anew.
+    // The new listing finds all changes that were missed.
     beginAnew()
   }
 

@@ -36,10 +36,10 @@ export const vaultPreferencesAccessor: VaultPreferencesAccessor = {
   set: (key, value) => getRuntime().preferences.update(key, value),
 }
 
-/** The latest switch. The workspace names the old vault until the index has let go of it. */
+/** The vault of the latest switch. The workspace still names the old vault until the index has forgotten it. */
 export const vaultSwitch = create<{ to: string | null }>(() => ({ to: null }))
 
-/** Whether sync works on the open vault, which can't be left meanwhile. Written by sync. */
+/** Whether sync is working on the open vault, which the user can't leave meanwhile. Only sync sets this. */
 export const vaultInSync = create<{ isBusy: boolean }>(() => ({ isBusy: false }))
 
 export function createVaultController(options: VaultControllerOptions = {}) {
@@ -55,14 +55,14 @@ export function createVaultController(options: VaultControllerOptions = {}) {
     return mayLeave
   }
 
-  /** Tabs of notes that are gone stay closed. */
+  /** Opens the vault's tabs again, except those of deleted notes. */
   async function restoreTabs(vault: string, entries: ScannedEntry[] | null): Promise<void> {
     try {
       const stored = await findVaultSession(preferences, vault)
       if (!stored || state().vaultPath !== vault) return
       const paths = entries && new Set(entries.map(({ path }) => path))
       const session = parseWorkspaceSession(stored, ({ path }) => !path || !paths || paths.has(path))
-      // Something may have been opened meanwhile.
+      // The user may have opened something meanwhile.
       const { tabs, activeTabId } = state()
       appStore.setState({
         tabs: [...session.tabs, ...tabs],
@@ -74,7 +74,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
     }
   }
 
-  /** False when a text could not be saved; the work has then not begun. */
+  /** Runs the work after all texts are saved. Returns false, without running it, if a text could not be saved. */
   async function whileSaved(work: () => Promise<void>): Promise<boolean> {
     let hasBegun = false
     try {
@@ -94,7 +94,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
   const controller = {
     ...operations,
 
-    /** At the start of the main window. */
+    /** Called when the main window starts. */
     async loadSettings(): Promise<void> {
       const shown = state()
       try {
@@ -104,14 +104,14 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         if (stored.sidebarCollapsed !== null) uiStore.getState().setSidebarCollapsed(stored.sidebarCollapsed)
         const { session } = stored
         let { vaultPath, recentVaults } = stored
-        // A damaged index that began anew has forgotten the vault, and the window has not.
+        // After a damaged index was replaced, the index no longer knows the vault, but the window still does.
         const isForgotten = vaultPath === null && shown.vaultPath !== null
         if (isForgotten) {
           vaultPath = shown.vaultPath!
           recentVaults = [vaultPath]
           await preferences.set('vaultPath', vaultPath)
         }
-        // The window shows its workspace already, and what the user has opened there stays open.
+        // The window already shows its workspace, so tabs that the user has opened there stay open.
         const isInUse =
           isForgotten || (vaultPath !== null && vaultPath === shown.vaultPath && hasSessionChanged(state(), shown))
         appStore.setState({
@@ -126,7 +126,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
       }
     },
 
-    /** For capture windows, which show no tabs. */
+    /** Sets the vault in capture windows, which show no tabs. */
     async adoptStoredVault(): Promise<string | null> {
       const { vaultPath } = await preferences.get(['vaultPath'])
       if (!vaultPath) return null
@@ -137,13 +137,14 @@ export function createVaultController(options: VaultControllerOptions = {}) {
 
     async setVaultPath(path: string, { persist = true }: { persist?: boolean } = {}): Promise<void> {
       setRuntimeVaultDir(path)
-      // The main process refuses files outside the stored vault, and subscribers of the store ask for some at once.
+      // The vault has to be stored first: the main process refuses files outside it, and subscribers of the store
+      // request some at once.
       const stored = persist ? preferences.set('vaultPath', path) : undefined
       state().setVaultPath(path)
       if (persist) await Promise.all([stored, keepRecentVaults()])
     },
 
-    /** With `isFirstRun`, the screens of the first run stay until they are done. */
+    /** With `isFirstRun`, the screens of the first run stay open until the user has finished them. */
     async switchToVault(path: string, { isFirstRun = false } = {}): Promise<SwitchVaultResult> {
       if (!mayLeaveVault()) return { success: false, reason: 'busy' }
       if (!(await operations.canBeVault(path))) {
@@ -194,7 +195,8 @@ export function createVaultController(options: VaultControllerOptions = {}) {
           if (!oldVault) return
           await workspaceSessionWriter.save(preferences, state())
           await port().startWatching?.(oldVault)
-          // A part of the index may be gone. Reading it anew may take longer than the user has to wait.
+          // Part of the index may be deleted already. Reading the old vault again may take longer than the user should
+          // wait.
           refreshBus.refresh(oldVault).catch((error) => console.error('[VaultController] Failed to scan vault:', error))
         },
       }

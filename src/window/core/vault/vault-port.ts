@@ -6,7 +6,7 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { scanVaultOnce } from './scan-vault.ts'
 
-/** What a platform does for vault folders; any member may be missing. */
+/** The functions of a platform for vault folders, any of which may be missing. */
 export type VaultPort = Partial<
   Pick<
     AppBridge,
@@ -14,7 +14,7 @@ export type VaultPort = Partial<
   >
 > & {
   scanVault?(vaultPath: string): Promise<ScannedEntry[]>
-  /** Makes the index ready for another vault; answers whether nothing of the old one is left in it. */
+  /** Prepares the index for another vault. Returns whether it holds nothing of the old one any more. */
   forceReindex?(nextVault: string): Promise<boolean>
 }
 
@@ -40,7 +40,7 @@ type FreshVault = Awaited<ReturnType<AppBridge['createFreshVault']>>
 export const vaultOperations = {
   pathExists: async (port: VaultPort, path: string): Promise<boolean> =>
     port.pathExists ? port.pathExists(path) : true,
-  /** False for folders that hold more than the user's own files. */
+  /** Returns false for folders that hold more than the user's own files. */
   canBeVault: async (port: VaultPort, path: string): Promise<boolean> => (await port.canBeVault?.(path)) ?? true,
   async selectFolder(port: VaultPort): Promise<string | null> {
     const folder = await port.selectFolder?.()
@@ -60,7 +60,7 @@ export const vaultOperations = {
   stopWatching: async (port: VaultPort): Promise<void> => void (await port.stopWatching?.()),
   scan: async (port: VaultPort, vaultPath: string): Promise<ScannedEntry[]> =>
     (await port.scanVault?.(vaultPath)) ?? [],
-  /** Fails when rows of the old vault are still there. */
+  /** Throws if the index still has rows of the old vault. */
   async forceReindex(port: VaultPort, nextVault: string): Promise<void> {
     await port.forgetVault?.()
     if ((await port.forceReindex?.(nextVault)) === false) throw new Error('The index could not be reset')

@@ -1,7 +1,7 @@
 import { parseWorkspaceSession, SESSION_PREFERENCE, type WorkspaceSession } from '../workspace/workspace-session.ts'
 
 export interface VaultPreferencesAccessor {
-  /** Null for what was never stored. */
+  /** Returns null for each key that was never stored. */
   get<Key extends string>(keys: readonly Key[]): Promise<Record<Key, string | null>>
   set(key: string, value: string): Promise<unknown>
 }
@@ -11,7 +11,7 @@ export interface VaultPreferences {
   recentVaults: string[]
   session: WorkspaceSession
   fileTreeHeight: number
-  /** Null when the user never decided. */
+  /** Null if the user never collapsed or expanded the sidebar. */
   sidebarCollapsed: boolean | null
   rawMode: boolean
 }
@@ -32,7 +32,7 @@ export const VaultPreferencesService = {
     ])
     const vaultPath = stored.vaultPath || null
     const recent = VaultPreferencesService.parseRecentVaults(stored.recentVaults)
-    // Chosen by the command that started the program, and not in a window.
+    // The command that started the program chose this vault, so no window has added it to the list.
     if (vaultPath && !recent.includes(vaultPath)) recent.unshift(vaultPath)
     return {
       vaultPath,
@@ -54,7 +54,7 @@ export const VaultPreferencesService = {
     }
   },
 
-  /** Forgets folders that are gone. */
+  /** Removes folders that don't exist any more. */
   async pruneRecentVaults(
     preferences: VaultPreferencesAccessor,
     vaults: string[],

@@ -2,22 +2,25 @@ import { isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { TextMap } from '../lib/text-map.ts'
 
-/** How a list came from the one before, for callers that keep something made of the whole list. */
+/** How a list differs from the previous one, for callers that keep data about the whole list. */
 export type NoteListChange =
   | { added: readonly NoteRecord[] }
   | { removed: readonly string[] }
   | { renamed: { from: string; to: string } }
 
-/** Where each path stood when it was noted. Entries before it may have gone since: `gone` of them at most. */
+/** The index of each path when it was last stored. Since then, at most `gone` entries before it were removed. */
 interface Places {
   byPath: TextMap<number>
   gone: number
 }
 
-/** Beyond this, looking for an entry costs more than noting all places anew. */
+/** With more removed entries, searching for a path takes longer than storing all indexes again. */
 const MOST_GONE = 500
 
-/** Lists with the same entries in the same order share one. Numbers tell them apart: a reference would keep every old list. */
+/**
+ * Shared by lists with the same entries in the same order. The ids tell layouts apart, since a reference would keep
+ * every old list in memory.
+ */
 interface Layout {
   id: number
   places?: Places
@@ -42,7 +45,7 @@ function placesOf(notes: readonly NoteRecord[]): Places {
   return layout.places
 }
 
-/** -1 when the list has no such path. */
+/** Returns the index of a path, or -1. */
 function placeOf(notes: readonly NoteRecord[], path: string, { byPath, gone } = placesOf(notes)): number {
   const noted = byPath.get(path) ?? -1
   for (let at = Math.min(noted, notes.length - 1); at >= 0 && at >= noted - gone; at--)
@@ -53,13 +56,13 @@ function placeOf(notes: readonly NoteRecord[], path: string, { byPath, gone } = 
 export const findNote = (notes: readonly NoteRecord[], path: string): NoteRecord | undefined =>
   notes[placeOf(notes, path)]
 
-/** Marks a list as the other one with only the fields of some records changed. */
+/** Call this for a list in which only fields of some records differ from the old one. */
 export function withSamePlaces<List extends readonly NoteRecord[]>(old: readonly NoteRecord[], next: List): List {
   layouts.set(next, layoutOf(old))
   return next
 }
 
-/** Null when both have the same entries, undefined when the changes are unknown. */
+/** Returns null if both lists have the same entries, and undefined if the difference is unknown. */
 export function changeBetween(
   before: readonly NoteRecord[],
   after: readonly NoteRecord[],
@@ -69,7 +72,10 @@ export function changeBetween(
   return since?.id === old.id ? since.change : undefined
 }
 
-/** The new list takes over the places, with those of its `fresh` entries added. The old one is seldom asked again. */
+/**
+ * Moves the stored indexes from the old list to the new one, and adds the `fresh` entries. The old list is seldom
+ * needed again.
+ */
 function derive(
   old: readonly NoteRecord[],
   next: NoteRecord[],
@@ -88,7 +94,7 @@ function derive(
   return next
 }
 
-/** Saves come every second, so a change of one note must not cost a walk through all. */
+/** Changes a single note without a loop over all notes, since a save comes every second. */
 export function changeNote(
   notes: NoteRecord[],
   path: string,
@@ -98,7 +104,7 @@ export function changeNote(
   return at < 0 ? notes : withSamePlaces(notes, notes.with(at, { ...notes[at]!, ...changes }))
 }
 
-/** Adds what is new; the first record of a path stays. */
+/** Adds new records. If a path already has one, the old record stays. */
 export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[]): NoteRecord[] {
   const places = placesOf(notes)
   const seen = new TextMap<true>()
@@ -118,7 +124,7 @@ export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[])
     : notes
 }
 
-/** The places of a path and of everything below it. Only a folder needs a walk through all. */
+/** Returns the indexes of a path and everything below it. Only a folder needs a loop over all notes. */
 function placesFrom(notes: readonly NoteRecord[], path: string): number[] {
   const own = placeOf(notes, path)
   if (notes[own]?.isDirectory === false) return [own]
@@ -135,7 +141,7 @@ function without(notes: NoteRecord[], places: readonly number[]): NoteRecord[] {
   return gone.size ? notes.filter((_, at) => !gone.has(at)) : notes
 }
 
-/** Takes out paths with everything below them, in one walk through all notes at most. */
+/** Removes paths and everything below them, with at most one loop over all notes. */
 export function removeNotes(notes: NoteRecord[], paths: readonly string[]): NoteRecord[] {
   const places = new Set<number>()
   const folders = new Set<string>()
@@ -179,7 +185,10 @@ export function renameNotes(notes: NoteRecord[], from: string, to: string): Note
   return derive(notes, without(next, gone), { renamed: { from, to } }, fresh)
 }
 
-/** What a new listing says of a known note, with what only the window knew; the same object when nothing is new. */
+/**
+ * Updates a known note from a new listing, and keeps the fields that only the window knows. Returns the same object if
+ * nothing has changed.
+ */
 function updateNote(known: NoteRecord, listed: NoteRecord): NoteRecord {
   const content = listed.content || known.content
   const quickCapture = listed.quick_capture ?? known.quick_capture
@@ -199,8 +208,9 @@ const isSameKind = (one: NoteRecord, other: NoteRecord) =>
   one.isDirectory === other.isDirectory && Boolean(one.protected) === Boolean(other.protected)
 
 /**
- * The records of a new listing with what only the old ones knew: a listing of files has neither texts nor the user's
- * decisions about a note. Where nothing has changed, everything stays the same object, and no screen is drawn again.
+ * Returns the records of a new listing, with the fields that only the old records have: a listing of files contains
+ * neither texts nor the user's decisions about a note. Unchanged records stay the same objects, so that no screen is
+ * drawn again.
  */
 export function keepKnownFields(old: NoteRecord[], listed: NoteRecord[]): NoteRecord[] {
   if (!old.length) return listed

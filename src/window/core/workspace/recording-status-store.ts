@@ -4,33 +4,33 @@ import { pathAfterMove } from '#shared/paths/index.ts'
 
 export interface TranscriptionStatusEntry {
   status: AudioRecording['transcript_status']
-  /** While it is pending, what has to be set up first. */
+  /** While the status is pending, this says what the user has to set up first. */
   error: string | null
   notePath: string | null
 }
 
 export interface RecordingStatusState {
-  /** In the order in which the recordings became known. */
+  /** In the order in which the recordings were added. */
   statusByRecordingId: ReadonlyMap<string, TranscriptionStatusEntry>
-  /** Grows whenever something new was learnt from a recording. */
+  /** Increases with each new insight from a recording. */
   insightsVersion: number
   setStatus(id: string, status: TranscriptionStatusEntry['status'], error: string | null, notePath: string | null): void
-  /** What the window has seen itself is newer than the rows, but for the note's place. */
+  /** Adds the stored rows. What the window has seen itself is newer, except for the path of the note. */
   hydrateFromRecords(rows: readonly AudioRecording[]): void
-  /** A note or folder was renamed, moved or protected. */
+  /** Called after a note or folder was renamed, moved or protected. */
   followMove(oldPath: string, newPath: string): void
-  /** Another vault has recordings of its own. */
+  /** Called for another vault, which has its own recordings. */
   forgetAll(): void
   bumpInsights(): void
 }
 
-/** How far the transcriptions of voice notes are. */
+/** The progress of the transcriptions of voice notes. */
 export const recordingStatusStore = create<RecordingStatusState>((set) => ({
   statusByRecordingId: new Map(),
   insightsVersion: 0,
   setStatus: (id, status, error, notePath) =>
     set(({ statusByRecordingId: known }) => {
-      // Work that began before the note was moved reports its old place.
+      // A transcription that began before the note was moved reports the old path.
       const entry = { status, error, notePath: known.get(id)?.notePath || notePath }
       return { statusByRecordingId: new Map(known).set(id, entry) }
     }),
@@ -56,6 +56,6 @@ export const recordingStatusStore = create<RecordingStatusState>((set) => ({
 
 const SETUP_ERRORS = ['API key is not set', 'signed-in account session', 'download a model']
 
-/** The user has to set something up before it can go on. */
+/** Whether the user has to set something up before the transcription can go on. */
 export const isTranscriptionSetupError = (error: string | null): boolean =>
   SETUP_ERRORS.some((part) => error?.includes(part))

@@ -7,13 +7,13 @@ import { changeBetween, findNote, type NoteListChange } from './note-list.ts'
 
 interface VaultTreeState {
   index: FileIndex | null
-  /** Grows with each change of the index, which itself stays the same object. */
+  /** Increases with each change of the index, which itself stays the same object. */
   version: number
-  /** False while the vault is being read: what the index lacks may still be there. */
+  /** False while the vault is being read. Until then, files that the index lacks may still exist. */
   isComplete: boolean
 }
 
-/** Most changes concern one entry, and the tree is brought up to date without a look at the others. */
+/** Updates the tree after a change. Most changes concern one entry, and then no other entry is checked. */
 function update(
   index: FileIndex,
   before: readonly NoteRecord[],
@@ -29,15 +29,15 @@ function update(
   else index.rename(change.renamed.from, change.renamed.to)
 }
 
-/** The folders of the open vault. A saved note leaves them as they are, so that no tree is drawn again for it. */
+/** The folders of the open vault. Saving a note doesn't change them, so no tree is drawn again. */
 export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 'subscribe'>) {
   const tree = create<VaultTreeState>(() => ({ index: null, version: 0, isComplete: false }))
   const show = (index: FileIndex | null, isComplete = true) =>
     tree.setState(({ version }) => ({ index, isComplete, version: version + 1 }))
-  /** The list that a new index is being made of. */
+  /** The list from which a new index is being built. */
   let reading: readonly NoteRecord[] | null = null
 
-  /** Until it is done, the tree shows what it has. */
+  /** Builds a new index in short turns. Meanwhile the tree shows the old one. */
   async function readInTurns(vaultPath: string, notes: readonly NoteRecord[]): Promise<void> {
     reading = notes
     const index = new FileIndex(vaultPath)
@@ -66,7 +66,7 @@ export function createVaultTree(workspace: Pick<typeof appStore, 'getState' | 's
   workspace.subscribe((state, before) => {
     if (state.vaultPath === before.vaultPath && state.notes === before.notes) return
     const { index } = tree.getState()
-    // Before the first notes, the tree may show what it held the last time.
+    // Until the first notes are listed, the tree may show what it held at the last time.
     if (!index || state.vaultPath !== before.vaultPath || !before.notes.length)
       return build(state.vaultPath, state.notes)
     if (reading) return

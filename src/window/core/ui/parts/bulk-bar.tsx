@@ -6,18 +6,21 @@ import { Spinner } from './progress.tsx'
 import './bulk-bar.css'
 
 interface BulkBarProps {
-  /** The accessible name. */
+  /** The bar's accessible name. */
   label: string
   count: number
   clearLabel?: string
-  /** What was chosen last still runs. */
+  /** Whether the last chosen action still runs. */
   isBusy?: boolean
   onClear(): void
-  /** Plain buttons, for what can be done with all of them. */
+  /** Plain buttons for the actions on all selected entries. */
   children: ReactNode
 }
 
-/** Appears while entries of a list are selected. Stands above everything, also above the dialog that the list is in. */
+/**
+ * Shown while entries of a list are selected. The bar is above everything else, including the dialog that contains the
+ * list.
+ */
 export const BulkBar = ({ label, count, clearLabel = 'Clear selection', isBusy, onClear, children }: BulkBarProps) =>
   createPortal(
     <div className="bulk-bar" data-floating>

@@ -1,20 +1,20 @@
-/** `lost`: the system has taken the pointer away, or the element is gone. */
+/** `lost` means that the system has taken the pointer away, or that the element was removed. */
 export type DragEnd = 'released' | 'escaped' | 'lost'
 
-/** An event of React or of the page itself. */
+/** Accepts events of React and of the browser. */
 type Press = Pick<PointerEvent, 'button' | 'pointerId' | 'currentTarget' | 'preventDefault'>
 
 /**
- * Call it in `onPointerDown` to start a drag: `move` is called until the pointer is released, also over an iframe.
- * Meanwhile the element has the class `pulled`, its cursor is shown everywhere, and no text is selected: the captured
- * pointer sees to that, while a style of the page would be worked out again for all that it holds. Escape ends the
- * drag, too.
+ * Starts a drag: call it in `onPointerDown`. It calls `move` until the user releases the pointer, also over an iframe,
+ * or presses Escape. During the drag, the element has the class `pulled`, its cursor is shown everywhere, and no text
+ * is selected. The captured pointer does this, because a style on the whole page would make the browser compute all
+ * styles again.
  */
 export function followPointer(
   press: Press,
   move: (event: PointerEvent) => void,
   end?: (how: DragEnd) => void,
-  /** The mouse buttons that start it; by default only the left one. */
+  /** The mouse buttons that start the drag. */
   buttons: readonly number[] = [0],
 ): void {
   if (!buttons.includes(press.button)) return
@@ -29,7 +29,7 @@ export function followPointer(
   }
   element.setPointerCapture(press.pointerId)
   element.classList.add('pulled')
-  // On the document, since an element that is removed during the drag gets no more events.
+  // Listens on the document, since an element that is removed during the drag gets no more events.
   document.addEventListener('pointermove', move, { signal: stop.signal })
   document.addEventListener('pointerup', () => (how = 'released'), { signal: stop.signal, capture: true })
   document.addEventListener('lostpointercapture', leave, { signal: stop.signal })

@@ -17,7 +17,7 @@ export interface MenuAction {
   /** The colour of the icon, as a token. */
   tint?: string
   keys?: string
-  /** Rendered at the end, such as a sign that stands for the entry. */
+  /** Shown at the end of the entry, such as a sign for its kind. */
   hint?: string
   checked?: boolean
   /** Only one of several such entries can be checked. */
@@ -25,7 +25,7 @@ export interface MenuAction {
   danger?: boolean
   disabled?: boolean
   run?(): void
-  /** Instead of `run`: the menu stays open for what opens beside the entry, such as a popover. */
+  /** Used instead of `run`: the menu stays open, because this opens something beside the entry, such as a popover. */
   open?(entry: HTMLElement): void
   /** A submenu, or a function that loads it each time it opens. */
   entries?: MenuEntry[] | (() => Promise<MenuEntry[]>)
@@ -72,13 +72,13 @@ export function showMenu(
   })
 }
 
-/** Rendered once, at the root. Shows the open menu. */
+/** Shows the open menu. Render it once, at the root. */
 export function MenuLayer() {
   const menu = useOpenMenu((state) => state.menu)
   return menu && <AnchoredMenu key={`${menu.spot.left} ${menu.spot.top}`} {...menu} />
 }
 
-/** Null when nothing has the focus. */
+/** Returns null if nothing has the focus. */
 const focusedElement = () =>
   document.activeElement === document.body ? null : (document.activeElement as HTMLElement | null)
 
@@ -88,11 +88,11 @@ interface MenuProps {
   onClose(): void
 }
 
-/** Like `showMenu`, but in the state of a component: its entries follow the state while it is open. */
+/** Like `showMenu`, but as a component, so that its entries can change while it is open. */
 export function Menu({ entries, at, onClose }: MenuProps) {
   const button = at instanceof HTMLElement ? at : null
   const [before] = useState(focusedElement)
-  // What was opened beside an entry may have closed the menu, and lost the focus with it.
+  // A popover beside an entry may have closed the menu, which then lost the focus.
   useEffect(
     () => () => {
       if (!focusedElement()) before?.focus({ preventScroll: true })
@@ -106,7 +106,7 @@ export function Menu({ entries, at, onClose }: MenuProps) {
     chosen?.run?.()
   }
   return createPortal(
-    // What happens in the menu is no event of the component that renders it.
+    // React passes events of the menu to the component that renders it, which must not handle them.
     <div data-floating onClick={stop} onContextMenu={stop}>
       <AnchoredMenu entries={entries} spot={spot} button={button} done={done} />
     </div>,
@@ -139,7 +139,7 @@ interface FloatingMenuProps {
   spot: Spot
   side: Side
   onDone(chosen: MenuAction | null): void
-  /** In a submenu: closes it and returns to its parent. */
+  /** Only for a submenu: closes it and returns to the parent menu. */
   onBack?(): void
 }
 
@@ -164,7 +164,7 @@ interface LateMenuProps extends Omit<FloatingMenuProps, 'entries'> {
   load(): Promise<MenuEntry[]>
 }
 
-/** Appears with its entries, since its place depends on its size. */
+/** Appears only once its entries are loaded, since its position depends on its size. */
 function LateMenu({ load, ...props }: LateMenuProps) {
   const [entries, setEntries] = useState<MenuEntry[] | null>(null)
   useEffect(() => {
@@ -186,7 +186,7 @@ interface MenuPanelProps {
   ref?: React.Ref<HTMLDivElement>
 }
 
-/** Returns a function that joins letters typed one after the other, and finds the name that they begin. */
+/** Returns a function that joins quickly typed letters, and finds the entry whose name begins with them. */
 function useTypeAhead() {
   const typed = useRef({ text: '', at: 0 })
   return (letter: string, names: string[]): number => {
@@ -195,7 +195,7 @@ function useTypeAhead() {
     typed.current = { text, at: now }
     const known = names.map((name) => name.toLowerCase())
     const first = known.findIndex((name) => name.startsWith(text))
-    // A folder in others is known by its own name, too.
+    // Entries such as "Home/Plan" are also found by the last part of their path.
     return first >= 0 ? first : known.findIndex((name) => name.includes(`/${text}`))
   }
 }
@@ -206,7 +206,7 @@ const isTyping = ({ key, ctrlKey, metaKey }: React.KeyboardEvent) =>
 const isBackKey = ({ key }: React.KeyboardEvent) =>
   key === (document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft')
 
-/** What an entry shows, without the signs at its end. */
+/** Shows the words of an entry, without the signs at its end. */
 const Words = ({ icon, tint, label, keys, hint }: MenuAction) => (
   <>
     {icon && <Icon of={icon} style={tint ? { color: tint } : undefined} />}
@@ -237,7 +237,10 @@ interface LongPanelProps extends MenuPanelProps {
   entries: MenuAction[]
 }
 
-/** Renders only the visible entries, such as of all folders. The list keeps the focus, and names the entry reached. */
+/**
+ * A menu of many entries, such as all folders, which renders only the visible ones. The list keeps the focus, and tells
+ * screen readers which entry is selected.
+ */
 function LongPanel({ entries, onDone, onBack, className, ref }: LongPanelProps) {
   const id = useId()
   const [reached, setReached] = useState(onBack ? 0 : -1)
@@ -266,7 +269,7 @@ function LongPanel({ entries, onDone, onBack, className, ref }: LongPanelProps) 
 
   return (
     <div className={`menu long ${className}`} ref={ref}>
-      {/* Gives the menu its width, whatever is in view. */}
+      {/* An invisible entry gives the menu its width, whichever entries are visible. */}
       <div className="menu-item" aria-hidden>
         <Words {...widest} />
       </div>

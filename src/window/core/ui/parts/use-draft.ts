@@ -4,8 +4,9 @@ import { useBeforeLeaving } from './use-before-leaving.ts'
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * A text field whose value counts when the user leaves it or presses Enter, since every change is written to a note. A
- * date that was picked with the pointer counts at once. Before the page goes, it waits for what `onDone` returns.
+ * A text field whose value counts only when the user leaves it or presses Enter, since every change is written to a
+ * note. A date that was picked with the pointer counts at once. Before the page closes, it waits for the promise that
+ * `onDone` returns.
  */
 export function useDraft(value: string, onDone: (text: string) => unknown) {
   const [typed, setTyped] = useState<string | null>(null)
@@ -14,7 +15,7 @@ export function useDraft(value: string, onDone: (text: string) => unknown) {
   const finish = (field: Field, text: string | null) => {
     hasKeys.current = false
     setTyped(null)
-    // Half a date has no value, but isn't empty either.
+    // A half-typed date has no value, but the field isn't empty either.
     return text !== null && text !== value && !field.validity.badInput && onDone(text)
   }
   useBeforeLeaving(typed !== null, () => finish(typedInto.current!, typed))

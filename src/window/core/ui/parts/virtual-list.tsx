@@ -20,13 +20,15 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const [row, setRow] = useState(29)
   const [range, setRange] = useState({ first: 0, last: Math.ceil(innerHeight / row) })
 
-  /** The visible part as it was last seen: asking for it after a change would lay out the whole window once more. */
+  /**
+   * The last known visible part. Measuring it after each change would make the browser lay out the whole window again.
+   */
   const seen = useRef({ top: 0, height: 0 })
 
   const look = useCallback(() => {
     const box = list.current
     if (!box) return
-    // The last rows may fade under what lies below the list.
+    // The last rows may lie under the element below the list.
     const covered = parseFloat(getComputedStyle(box).scrollPaddingBlockEnd) || 0
     seen.current = { top: box.scrollTop, height: box.clientHeight - covered }
     const next = rowsInView(box.scrollTop, box.clientHeight, row)
@@ -38,7 +40,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     const sample = measure.current
     if (!box || !sample) return
     const sizes = new ResizeObserver(() => {
-      // Its size on the screen is smaller while a dialog grows into view.
+      // While a dialog opens with an animation, its rows look smaller than they are.
       setRow(parseFloat(getComputedStyle(sample).height) || 29)
       look()
     })

@@ -1,7 +1,7 @@
 import type { TextTable } from '#shared/language'
 import { SETTINGS, SETTINGS_CATEGORIES } from '#shared/settings'
 
-/** Names and descriptions of settings stand in the registry, in English. */
+/** The registry of settings contains their names and descriptions in English. */
 const textsOf = (field: 'title' | 'description') =>
   Object.fromEntries(SETTINGS.map((setting) => [setting.key, setting[field]]))
 
