@@ -105,10 +105,11 @@ test('a drawing from somebody else loads nothing, and keeps what it would have l
   const page = { ...box, id: 'p', type: 'iframe', customData: { generationData: { status: 'done', html } } }
   const picture = { ...box, id: 'i', type: 'image', fileId: 'f', status: 'saved' }
   const files = { f: { id: 'f', mimeType: 'image/png', dataURL: `https://127.0.0.1:${port}/seen.png`, created: 1 } }
+  const appState = { viewBackgroundColor: `url(http://127.0.0.1:${port}/seen.svg#a)` }
   yorv = await Driver.start({
     notes: {
       'Plan.md': '# Plan\n\n![[Foreign.excalidraw]]\n',
-      'Foreign.excalidraw': JSON.stringify({ ...boat, elements: [page, picture], files }),
+      'Foreign.excalidraw': JSON.stringify({ ...boat, elements: [page, picture], files, appState }),
     },
   })
   const asked: string[] = []

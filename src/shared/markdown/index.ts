@@ -50,7 +50,7 @@ export {
   type TaskLineChanges,
 } from './write-task-line.ts'
 export { backticksAround, fenceWalker } from './fences.ts'
-export { linkForeignEmbeds } from './link-foreign-embeds.ts'
+export { linkEmbedsThatName, linkForeignEmbeds } from './link-foreign-embeds.ts'
 export { LITERAL_SPANS } from './literal-spans.ts'
 export { toOneLine } from './one-line.ts'
 export {

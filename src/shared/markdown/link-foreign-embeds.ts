@@ -1,17 +1,12 @@
-/**
- * A text written by a model, with links in place of pictures and embeds of other hosts: their addresses could carry
- * away what the model has read. What the given text showed already stays, and so does code. `before` is the part of the
- * given text behind which the new one will stand, if that may change how it is read.
- */
-export async function linkForeignEmbeds(text: string, given = '', before = ''): Promise<string> {
+/** Puts links in place of the pictures and embeds of other hosts whose address is meant. */
+async function linkEmbeds(text: string, before: string, isMeant: (address: string) => boolean): Promise<string> {
   // It brings a reader of Markdown along, which nothing else of a start needs.
   const { foreignEmbeds, withoutAnyEmbed } = await import('./foreign-embeds.ts')
   try {
-    const shown = new Set(foreignEmbeds(given).map(({ address }) => address))
     let safe = text
     // What is left of one may make another.
     for (let pass = 0; pass < 5; pass++) {
-      const found = foreignEmbeds(before + safe).filter(({ address }) => !shown.has(address))
+      const found = foreignEmbeds(before + safe).filter(({ address }) => isMeant(address))
       if (!found.length) return safe
       if (!found.every(({ raw }) => safe.includes(raw))) break
       for (const { raw, link } of found) safe = safe.replaceAll(raw, () => link)
@@ -22,3 +17,26 @@ export async function linkForeignEmbeds(text: string, given = '', before = ''): 
   }
   return withoutAnyEmbed(text)
 }
+
+/**
+ * A text written by a model, with links in place of pictures and embeds of other hosts: their addresses could carry
+ * away what the model has read. What the given text showed already stays, and so does code. `before` is the part of the
+ * given text behind which the new one will stand, if that may change how it is read.
+ */
+export async function linkForeignEmbeds(text: string, given = '', before = ''): Promise<string> {
+  const shown = new Set<string>()
+  if (given) {
+    const { foreignEmbeds } = await import('./foreign-embeds.ts')
+    try {
+      for (const { address } of foreignEmbeds(given)) shown.add(address)
+    } catch (error) {
+      // What can't be read is not known to have shown anything.
+      if (!(error instanceof RangeError)) throw error
+    }
+  }
+  return linkEmbeds(text, before, (address) => !shown.has(address))
+}
+
+/** The same for pictures and embeds with this word in their address, such as one that stands for a text of the user. */
+export const linkEmbedsThatName = (text: string, word: string): Promise<string> =>
+  linkEmbeds(text, '', (address) => address.includes(word))

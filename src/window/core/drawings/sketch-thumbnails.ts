@@ -21,6 +21,16 @@ export function mtimeKey(modified: Date | string | null | undefined): string | u
   return Number.isNaN(time) ? undefined : String(time)
 }
 
+/** A fill may be an address as well, which the browser would ask for. What is no colour counts as white. */
+function keepOnlyColors(svg: SVGSVGElement): void {
+  for (const name of ['fill', 'stroke']) {
+    for (const shape of svg.querySelectorAll(`[${name}]`)) {
+      const paint = shape.getAttribute(name)!
+      if (paint !== 'none' && !CSS.supports('color', paint)) shape.setAttribute(name, 'white')
+    }
+  }
+}
+
 /** The drawing as SVG, in the colours of the theme. To be shown in the page, which lends it the fonts. */
 async function renderSketchSvg({
   elements,
@@ -44,6 +54,7 @@ async function renderSketchSvg({
   const texts = elements.filter(({ type }) => type === 'text') as unknown as Drawing['elements']
   if (texts.length) await exportToCanvas({ ...drawing, elements: texts, maxWidthOrHeight: 1 })
   const svg = await exportToSvg({ ...drawing, skipInliningFonts: true })
+  keepOnlyColors(svg)
   // A click would leave the program.
   for (const link of svg.querySelectorAll('a')) link.removeAttribute('href')
   return svg.outerHTML

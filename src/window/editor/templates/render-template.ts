@@ -27,7 +27,7 @@ export async function renderTemplateForNote(request: TemplateRenderRequest): Pro
   const { settings, getSetting } = settingsStore.getState()
   const file = simpleTemplateFileInfo(notePath, activeContent)
   const held = new HeldTexts()
-  const text = renderSimpleTemplate(rawContent, {
+  const filled = renderSimpleTemplate(rawContent, {
     file,
     title,
     selection,
@@ -35,6 +35,7 @@ export async function renderTemplateForNote(request: TemplateRenderRequest): Pro
     dateFormat: getSetting('dailyNotes.dateFormat') || undefined,
     hold: held.hold,
   })
+  const text = await held.keepFromPictures(filled)
   const hasScripts = hasTemplaterSyntax(text)
   if (!hasScripts || !getSetting('files.dynamicTemplatesEnabled')) {
     if (hasScripts && !request.isRepeated) tellScriptsAreOff()

@@ -1,17 +1,22 @@
 import { hasRandomWord } from '#shared/urls/index.ts'
 
-const NAMES =
-  'passw(?:or)?d|passphrase|\\bpwd|secret|(?:api|access|private|secret)[ _-]?key|(?:access|auth|refresh|\\bid)[ _-]?token|\\bbearer'
+/** In the languages of the interface, and in German. */
+const PASSWORD =
+  'passw(?:or)?d|passphrase|passwort|kennwort|mot de passe|contraseña|كلمة المرور|كلمة السر|\\bpwd|(?:\\b|_)pass(?=\\s*=)'
+const NAMES = `${PASSWORD}|secret|(?:api|access|private|secret)[ _-]?key|(?:access|auth|refresh|\\bid)[ _-]?token|\\bbearer`
 
 const SECRETS = [
   // What is named as one: "password: …", "client_secret=…", "x-api-key: …".
   new RegExp(`(?:${NAMES})['"]?\\s*[:=]\\s*['"]?[^\\s'"<>(){}[\\]]{8}`, 'i'),
+  // "Your password is …": words may follow as well, but few of them hold a digit.
+  new RegExp(`(?:${PASSWORD})\\s+(?:is|est|es|ist|lautet|هي)\\s+['"]?(?=[^\\s\\d]{0,40}\\d)\\S{6}`, 'i'),
   /\b[A-Z0-9_]*(?:SECRET|TOKEN|PASSWORD|API_KEY|PRIVATE_KEY)[A-Z0-9_]*\s*=\s*['"]?[^\s'"<>(){}[\]]{8}/,
   /\bbearer\s+[\w./+=-]{20}/i,
   /-----BEGIN [A-Z ]*PRIVATE KEY/,
   // Keys that tell by their first letters what they open.
   /\bsk-(?:[A-Za-z0-9]{20}|(?=[\w-]*\d)(?=[\w-]*[A-Z])[\w-]{20})/,
   /\b(?:gh[pousr]_|github_pat_|glpat-|npm_|hf_|gsk_|whsec_|(?:sk|rk)_(?:live|test)_|shp(?:at|ca|pa|ss)_|dop_v1_)[\w-]{16}/,
+  /\b(?:sk-or-v1-|ya29\.|pypi-)[\w-]{16}/,
   /\b(?:xox[a-z]-|xapp-)[A-Za-z0-9-]{20}/,
   /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/,
   /\bAIza[\w-]{30}/,
@@ -30,7 +35,39 @@ const SECRETS = [
 ]
 
 /** The same within an address, where it may be short. */
-const SECRET_IN_LINK = new RegExp(`(?:${NAMES})=[^&#]`, 'i')
+const SECRET_IN_LINK = new RegExp(`(?:(?:${NAMES})|[?&#](?:[\\w-]*[_-])?(?:token|signature|sig))=[^&#]`, 'i')
+const LINKS = /\b[a-z][a-z0-9+.-]{1,20}:\/\/\S+/gi
+/** Longer texts hold names and numbers of all kinds. */
+const SHORT = 200
+
+/** Of commits, which people copy with a sentence about them. */
+const COMMIT_ID = /\bcommit\s+[0-9a-f]{40}\b/gi
+
+/** The check digit of payment cards tells them from most other long numbers. */
+function isCardNumber(text: string): boolean {
+  let sum = 0
+  for (const [at, digit] of [...text.replace(/\D/g, '')].toReversed().entries()) {
+    const value = Number(digit) * (1 + (at % 2))
+    sum += value > 9 ? value - 9 : value
+  }
+  return sum % 10 === 0
+}
+
+/** Payment cards begin with 2 to 6, and are written without blanks or in groups. */
+const CARD_NUMBERS = /(?<![\d.,-])[2-6]\d{3}([ -]?)(?:\d{4}\1\d{4}\1\d{4}|\d{6}\1\d{5})(?![\d.,-]*\d)/g
+
+/** Codes that let in whoever has lost a password come as a list, such as "4f7k-22xq". */
+function isListOfCodes(text: string): boolean {
+  const codes = text.trim().split(/[\s,;]+(?:\d{1,2}[.)]\s+)?/)
+  const isCode = (word: string) => /^[a-z0-9]{4,}(?:-[a-z0-9]{4,})+$/i.test(word) && /\d[a-z]|[a-z]\d/i.test(word)
+  return codes.length > 1 && codes.every((word, at) => isCode(word) || (at === 0 && /^1[.)]$/.test(word)))
+}
+
+function holdsKey(text: string): boolean {
+  if (text.length > SHORT) return false
+  const words = text.replace(LINKS, ' ').replace(COMMIT_ID, ' ')
+  return hasRandomWord(words) || Array.from(words.matchAll(CARD_NUMBERS)).some(([number]) => isCardNumber(number))
+}
 
 function decoded(text: string): string {
   try {
@@ -47,7 +84,7 @@ export function containsSecret(text: string): boolean {
     const { username, password } = new URL(word)
     if (username || password || [SECRET_IN_LINK, ...SECRETS].some((secret) => secret.test(decoded(word)))) return true
   }
-  return SECRETS.some((secret) => secret.test(text))
+  return SECRETS.some((secret) => secret.test(text)) || holdsKey(text) || isListOfCodes(text)
 }
 
 /** Whether a text without blanks is rather a key than words: some languages write whole sentences without any. */

@@ -54,8 +54,18 @@ function configure(isLight: boolean) {
       'suppressErrorRendering',
       'dompurifyConfig',
       'themeCSS',
+      'fontFamily',
+      'altFontFamily',
     ],
   })
+}
+
+/** The address of a picture can be written in more ways than `withoutRequests` finds, so Mermaid reads it. */
+async function assertLoadsNothing(text: string): Promise<void> {
+  const { db } = await mermaid.mermaidAPI.getDiagramFromText(text)
+  const shapes = (db as { getData?(): { nodes: { img?: string }[] } }).getData?.().nodes ?? []
+  if (shapes.some(({ img }) => img && !img.startsWith('data:')))
+    throw new Error('The diagram has a picture from the web, which Yorv does not load.')
 }
 
 /** The markup of a diagram under an id of its own. Rejects with what is wrong with the text. */
@@ -66,7 +76,9 @@ export async function renderDiagram(id: string, text: string, isLight: boolean, 
   bench.style.cssText = `position:fixed;visibility:hidden;inset:0 auto auto -10000px;width:${width}px`
   document.body.append(bench)
   try {
-    return (await mermaid.render(id, withoutRequests(text), bench)).svg
+    const safe = withoutRequests(text)
+    await assertLoadsNothing(safe)
+    return (await mermaid.render(id, safe, bench)).svg
   } finally {
     bench.remove()
   }
