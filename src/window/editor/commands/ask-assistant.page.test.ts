@@ -7,14 +7,14 @@ const bench = editorBench()
 declare global {
   interface Window {
     answerAssistant(answer: object): void
-    /** What the assistant got to read. */
+    /** The text that the assistant got. */
     readText: string
-    /** The requests that it works on. */
+    /** The assistant's running requests. */
     requests: Set<string>
   }
 }
 
-/** Runs the command that ends at the cursor; the assistant answers when it is told to. */
+/** Runs the command that ends at the cursor. The assistant answers only when the test says so. */
 async function ask(id: string, text: string) {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', {}, '/v/a.md']])
   await bench.run(async (view, id) => {

@@ -14,10 +14,10 @@ import type { SlashCommandContext } from './slash-command.ts'
 
 const getSetting = settingsStore.getState().getSetting
 
-/** Models also write a "#" before a tag, and several words for one. */
+/** Models sometimes write a "#" before a tag, or a tag of several words. */
 const writeTag = (tag: string) => `#${tag.trim().replace(/^#+/, '').replaceAll(/\s+/g, '-')}`
 
-/** Whether somebody can be asked. The window sees of a key only that there is one. */
+/** Whether an AI provider is set up. The window knows that a key exists, but not the key. */
 export function isAiConfigured(): boolean {
   const provider = getSetting('ai.provider')
   if (getSetting('ai.useManagedAI') || provider === 'ollama') return true
@@ -32,15 +32,18 @@ interface Question<Answer> {
   /** Shown in the note until the answer comes. */
   label: string
   ask(bridge: AppBridge, notePath: string, text: string, requestId: string): Promise<Answer>
-  /** What is written into the note; nothing leaves the note as it was. */
+  /** Returns the text for the note. An empty text changes nothing. */
   write(answer: Answer): string
-  /** Names the command in the log. */
+  /** The command's name in the log. */
   name: string
 }
 
 const NO_ANSWER = 'No answer came, and your note is as it was. Check that it has some text, and Settings > AI.'
 
-/** Without an answer the note stays as it was. What the user can do about it is told. */
+/**
+ * Asks the assistant and writes the answer into the note. If none comes, the note stays as it was, and a message says
+ * what the user can do.
+ */
 async function answerInNote<Answer extends AssistantRefusal>(
   { view, from, pos: to, notePath }: SlashCommandContext,
   { label, ask, write, name }: Question<Answer>,
@@ -48,7 +51,7 @@ async function answerInNote<Answer extends AssistantRefusal>(
   const ended = new AbortController()
   const onTakenBack = () => ended.abort()
   const finish = awaitText(view, { from, to, label, editNote: notesController.rewrite, onTakenBack })
-  // Without the typed command.
+  // The note's text no longer contains the typed command.
   const text = getDocText(view.state.doc)
   let written = ''
   let problem = NO_ANSWER
@@ -77,7 +80,7 @@ const summarize: Question<NoteSummary>['ask'] = (bridge, notePath, text, request
 export function summarizeNote(context: SlashCommandContext): Promise<boolean> {
   trackCommandInvoked('summarize', context)
   const { text: line, from: lineStart } = context.view.state.doc.lineAt(context.from)
-  // Behind other words it would be no quote.
+  // A quote has to begin on a line of its own.
   const start = line.slice(0, context.from - lineStart).trim() && '\n\n'
   return answerInNote(context, {
     name: 'Summarize',

@@ -8,10 +8,10 @@ import { SLASH_CATEGORY_ORDER, type SlashCommand } from './slash-command.ts'
 import { SlashCommandRegistry } from './slash-command-registry.ts'
 import { slashCommandRegistry, slashCommandSource } from './index.ts'
 
-// The parts of the window look at it as they are loaded.
+// The window's modules read the platform when they are loaded.
 vi.hoisted(() => vi.stubGlobal('navigator', { platform: 'Linux' }))
 
-/** Runs the command that ends at "|". Answers the text with "|" at the cursor, or "‹" and "›" around a selection. */
+/** Runs the command that ends at "|". Returns the text with "|" at the cursor, or "‹" and "›" around a selection. */
 function run(id: string, marked: string, selectedText = ''): string {
   const pos = marked.indexOf('|')
   let state = EditorState.create({ doc: marked.replace('|', ''), selection: { anchor: pos } })

@@ -5,24 +5,30 @@ import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { parseChange } from './parse-change.ts'
 import { markdownDialectParser } from './parser.ts'
 
-/** Longer notes show when their beginning is parsed; the rest follows while the window has nothing to do. */
+/** Longer notes are shown once their beginning is parsed. The rest is parsed while the window is idle. */
 const longNote = 50_000
 const firstPart = 12_000
 const afterFirstFrame = 60
 const sliceTime = 6
 
 const texts = new WeakMap<Text, string>()
-/** A tree that is shorter than its document covers the document's beginning. */
+/** The syntax tree of each document. A tree that is shorter than its document covers only the beginning. */
 const trees = new WeakMap<Text, Tree>()
 
-/** The whole text of a document, made once for each version. Not for what runs at each key: that reads lines. */
+/**
+ * Returns the whole text of a document, and computes it once for each version. Code that runs at each key must read
+ * single lines instead.
+ */
 export function getDocText(doc: Text): string {
   let text = texts.get(doc)
   if (text === undefined) texts.set(doc, (text = doc.toString()))
   return text
 }
 
-/** The document of a text that ends its lines with "\n", so that it need not be joined again. */
+/**
+ * Returns the document for a text with "\n" as line ends, and remembers the text, so that `getDocText` needn't join the
+ * lines.
+ */
 export function docOf(text: string): Text {
   const doc = Text.of(text.split('\n'))
   texts.set(doc, text)
@@ -44,7 +50,7 @@ function parseTo(doc: Text, to: number, fragments: readonly TreeFragment[], unti
 
 const fragmentsOf = (tree: Tree, doc: Text) => TreeFragment.addTree(tree, [], tree.length < doc.length)
 
-/** The parse of the document as far as it has come, but at least up to a position. */
+/** Returns the document's tree as far as it is parsed, but at least up to the position `to`. */
 export function parsedDocument(doc: Text, to = 0): Tree {
   const known = trees.get(doc)
   const wanted = doc.length <= longNote ? doc.length : Math.min(doc.length, Math.max(to, firstPart))
@@ -52,7 +58,10 @@ export function parsedDocument(doc: Text, to = 0): Tree {
   return parseTo(doc, wanted, known ? fragmentsOf(known, doc) : [])
 }
 
-/** The whole document, parsed once for each version. Whatever runs while a note opens takes `parsedDocument`. */
+/**
+ * Parses the whole document, once for each version. Code that runs while a note opens must use `parsedDocument`
+ * instead.
+ */
 export const parseMarkdownDocument = (doc: Text): Tree => parsedDocument(doc, doc.length)
 
 export function changedRanges(changes: ChangeDesc): ChangedRange[] {
@@ -61,17 +70,19 @@ export function changedRanges(changes: ChangeDesc): ChangedRange[] {
   return ranges
 }
 
-/** More of a long note has been parsed: analyses that cover the whole document have to look again. */
+/**
+ * Sent when more of a long note has been parsed. Extensions that need the whole document then have to read it again.
+ */
 export const documentParsed = StateEffect.define<null>()
 
-/** One range around all changes. */
+/** Returns one range around all changes. */
 export function changedHull(changes: ChangeDesc): ChangedRange {
   const ranges = changedRanges(changes)
   const [first, last] = [ranges[0]!, ranges.at(-1)!]
   return { fromA: first.fromA, toA: last.toA, fromB: first.fromB, toB: last.toB }
 }
 
-/** Keeps the parse current: only what an edit touches is parsed anew. */
+/** Keeps the syntax tree up to date. After an edit, only the changed part is parsed again. */
 export const syntaxTreeField = StateField.define<Tree>({
   create: (state) => parsedDocument(state.doc),
   update(tree, transaction) {
@@ -91,10 +102,12 @@ export const syntaxTreeField = StateField.define<Tree>({
   },
 })
 
-/** As much as the editor's language asks for at a time. */
+/** The editor's language asks for about this many characters at a time. */
 const languageStep = 20_000
 
-/** Hands the parse of the document on; each answer is an object of its own, since the language adds to it. */
+/**
+ * Passes the existing tree to the editor's language. Each result is a new object, since the language adds data to it.
+ */
 class KnownParse implements PartialParse {
   readonly #doc: Text
   stoppedAt: number | null = null
@@ -117,18 +130,21 @@ class KnownParse implements PartialParse {
   }
 }
 
-/** For the editor's language, so that nothing is parsed twice. */
+/** The parser for the editor's language, which uses the existing tree, so that nothing is parsed twice. */
 export const sharedDocumentParser = markdownDialectParser.configure({
   wrap(parse, input) {
     const state = ParseContext.get()?.state
     if (!state || !(input instanceof DocInput) || input.doc !== state.doc) return parse
-    // The language may be asked first.
+    // The language may need the tree before the field has been created.
     state.field(syntaxTreeField, false)
     return new KnownParse(state.doc)
   },
 })
 
-/** What else has to read the whole note; it gets each newly parsed piece, so that nothing waits for all of it. */
+/**
+ * Functions that have to read the whole note. They get each newly parsed part, so that none has to wait for the whole
+ * note.
+ */
 export const readAlong = Facet.define<(doc: Text, tree: Tree) => void>()
 
 /** Parses the rest of a long note in small pieces. */
@@ -136,7 +152,7 @@ class ParseAhead {
   readonly #view: EditorView
   readonly #start: ReturnType<typeof setTimeout>
   #job: number | undefined
-  /** What was drawn first has seen only the beginning, also if the rest was parsed for somebody else since. */
+  /** Whether the first drawing covers only the beginning of the note, even if the rest has been parsed since. */
   #isPartial: boolean
 
   constructor(view: EditorView) {

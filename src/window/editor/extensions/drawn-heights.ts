@@ -3,15 +3,15 @@ import type { EditorView } from '@codemirror/view'
 const heights = new Map<string, number>()
 const MOST = 500
 
-/** As high as an embed was when it was last drawn; -1 for a new one. */
+/** Returns the height that an embed had when it was last drawn, or -1 for a new embed. */
 export const heightOf = (key: string): number => heights.get(key) ?? -1
 
-/** Until it is drawn, an embed takes the room that it had: the text below must not jump. */
+/** Gives an embed its last height until it is drawn, so that the text below doesn't jump. */
 export function keepRoom(container: HTMLElement, key: string): void {
   if (heights.has(key)) container.style.minHeight = `${heights.get(key)}px`
 }
 
-/** The embed is drawn: the editor measures it anew. */
+/** Call this after an embed was drawn, so that the editor measures it again. */
 export function measureDrawn(view: EditorView, container: HTMLElement, key: string): void {
   container.style.minHeight = ''
   view.requestMeasure({

@@ -4,7 +4,9 @@ import { editorBench } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
 
-/** Types into the editor with all its parts; other keys stand in ‹›, and "‹list›" waits until one is offered. */
+/**
+ * Types into the complete editor. "‹…›" contains other keys, and "‹list›" waits until the editor suggests something.
+ */
 async function write(text: string, typed: string) {
   const { page } = bench
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'writingEditor']])
@@ -57,7 +59,7 @@ test('from right to left, code keeps its direction', async () => {
 })
 
 test.each([
-  // The list of tags, notes, commands or languages has not followed the last letters, or stands there unread.
+  // The suggestions have not caught up with the last letters, or the user ignores them.
   ['Met #bio‹list› class today‹Enter›Next', 'Met #bio class today\nNext|'],
   ['Met Ann #boat‹list›‹Enter›Next', 'Met Ann #boat\nNext|'],
   ['- Met #boat‹list›‹Tab›', '\t- Met #boat|'],
@@ -66,7 +68,7 @@ test.each([
   ['see /grid‹list›‹Enter›Next', 'see /grid\nNext|'],
   ['the path /tab‹list›‹Enter›Next', 'the path /tab\nNext|'],
   ['on /h1‹Enter›Title', '# on Title|'],
-  // Signs that close themselves.
+  // Signs that the editor closes by itself
   ['```‹list›‹Enter›run()‹Enter›```‹Enter›Next', '```\nrun()\n```\nNext|'],
   ['```math‹list›‹Enter›x', '```math\nx|\n```'],
   ['```‹Enter›‹Tab›run()‹Enter›```‹Enter›Next', '```\n\trun()\n```\nNext|'],
@@ -76,7 +78,7 @@ test.each([
   ["In the '90s we moved.", "In the '90s we moved.|"],
   ['- Sad :(‹Enter›a ("b‹Enter›(*) and (a *).', '- Sad :(\n- a ("b\n- (*) and (a *).|'],
   ['*‹Enter›‹Control+z›‹Control+z›', '|'],
-  // Marks that a key sets.
+  // Marks that a shortcut inserts
   ['is ‹Control+b›very ‹Control+b›good.', 'is **very** good.|'],
   ['‹Control+b›b ‹Control+i›c‹Control+i› d‹Control+b› e', '**b *c* d** e|'],
   ['‹Control+b›b ‹Control+i›c‹Control+b› e', '**b *c*** e|'],
@@ -95,7 +97,7 @@ test.each([
   ['‹Control+k›site‹Enter›Next', '[site]()\nNext|'],
   ['see site‹Control+Shift+ArrowLeft›‹Control+k›a.md‹Enter›Next', 'see [site](a.md)\nNext|'],
   ['‹Control+b›word‹Control+b›‹ArrowLeft›‹Control+b›', 'word|'],
-  // A day that is filled in.
+  // A date that is completed
   ['- [ ] a due:2027-01-31 b', '- [ ] a due:2027-01-31 b|'],
   ['- [ ] a due:tomorrow', '- [ ] a due:tomorrow|'],
 ])('%j writes %j', async (typed, text) => {
@@ -172,7 +174,7 @@ test('a long table is read page by page, and the end of its note is reached at o
   await write(`|opening\n\n${longTable}\nending`, '‹Control+End›')
   await bench.page.locator('[data-row="300"]').first().waitFor()
   const isEndSeen = await bench.run(async (view) => {
-    // Rows get their real heights as they are drawn.
+    // Rows get their real heights only when they are drawn.
     for (let frame = 0; frame < 10; frame++) await new Promise((resolve) => requestAnimationFrame(resolve))
     const { bottom } = view.scrollDOM.getBoundingClientRect()
     return view.coordsAtPos(view.state.doc.length)!.bottom < bottom

@@ -14,7 +14,7 @@ async function open(settings: Partial<SettingsMap>, text = '|') {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', settings, 'Trips.md']])
 }
 
-/** A spell checker that knows one mistake, and a model that always goes on in the same way. */
+/** Simulates a spell checker that knows one mistake, and a model that always writes the same text. */
 const answerAsMainProcess = () =>
   bench.page.evaluate(() => {
     const asked: unknown[] = []
@@ -31,7 +31,7 @@ const answerAsMainProcess = () =>
         asked.push(prefix)
         if (prefix.endsWith('Kiel')) return Promise.resolve({ success: true })
         for (const listener of onPartial) listener({ requestId, suggestion: ' to Kiel', latencyMs: 1 })
-        // The stream comes first, the answer after the test has seen it.
+        // The streamed text comes first, and the final answer once the test has seen it.
         return new Promise((resolve) =>
           Object.assign(window, {
             finish: () => resolve({ success: true, suggestion: ' to Kiel\nand back', latencyMs: 5 }),
@@ -104,7 +104,7 @@ test('the text goes on in grey, and is taken word by word or whole', async () =>
   expect(await page.locator(ghost).count()).toBe(0)
 })
 
-/** Waits until the model has written all that it has to say at the cursor. */
+/** Waits until the model's whole text is suggested at the cursor. */
 async function untilSuggested() {
   await bench.page.locator(ghost, { hasText: /^ to Kiel$/ }).waitFor()
 }
@@ -149,7 +149,7 @@ test.each(['We sail| to Kiel', 'See [the boat](boats/li|)', 'We sail https://kie
   async (text) => {
     await open(suggesting, text)
     await bench.page.keyboard.type('ke')
-    // Several times as long as it takes to ask.
+    // This is several times as long as a request takes.
     await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)))
     expect(await bench.page.evaluate('asked')).toEqual([])
   },

@@ -17,9 +17,9 @@ import { conversation } from './shared-conversation.ts'
 import { useHasAssistant } from './use-has-assistant.ts'
 import './ask.css'
 
-/** The note and what it links to. */
+/** Returns the note and the notes to which it links. */
 async function notesAround(path: string): Promise<AskBrainScope> {
-  // What was typed a moment ago is meant, too. When it can't be saved, the editor says so.
+  // Saves the note first, so that the answer includes its last words. If this fails, the editor reports it.
   await openEditorRegistry.flush(path).catch(() => {})
   const { notes } = appStore.getState()
   const text = findNote(notes, path)?.content || (await notesController.read(path)) || ''

@@ -111,7 +111,7 @@ test('an answer that comes after a new chat has begun is stored, not shown', asy
   conversation.startNew()
   const second = ask('new')
   const recent = await next(2)
-  // It would keep the new question waiting.
+  // The old request would keep the new question waiting.
   expect(ended).toEqual([old.id])
   const { messages } = conversation.store.getState()
   old.tell({ deltaText: 'of the old one' })
@@ -143,7 +143,7 @@ test('what has come of an answer is stored before the window closes, and only on
   tell({ deltaText: 'Like th' })
   await conversation.keepParts()
   expect([stored, ended, shown()]).toEqual([['this chat: How?', 'this chat: Like th'], [id], ['How?', 'Like th']])
-  // The window may stay after all.
+  // The window may stay open after all.
   answer(said('Like this'))
   await work
   expect([stored.length, shown()]).toEqual([2, ['How?', 'Like th']])

@@ -13,39 +13,39 @@ import { createStore } from 'zustand/vanilla'
 import { askScopeKey } from './ask-scope.ts'
 
 export interface ShownMessage extends AskBrainMessage {
-  /** The answer is still coming. */
+  /** Whether the answer is still coming. */
   streaming?: boolean
-  /** When it was asked for. */
+  /** The time of the question. */
   askedAt?: number
-  /** The content says which service is being asked. */
+  /** Whether the assistant is looking something up. The content then names the service. */
   toolCallPending?: boolean
-  /** No answer is possible before that is done. */
+  /** The settings that the user has to fill in before an answer is possible. */
   setupAction?: 'ai_settings'
-  /** The content says what went wrong. */
+  /** Whether the content is an error message. */
   error?: boolean
 }
 
 export interface AskedScope {
   scope: AskBrainScope
-  /** Stored with a chat that begins here. */
+  /** The folder that is stored with a new chat. */
   folder: string | null
 }
 
 export interface AskOptions {
   scoped: boolean
-  /** The scope is worked out only when it is needed, since that may take the links of the whole vault. */
+  /** Called only when the scope is needed, since computing it may take all links of the vault. */
   getScope(): AskedScope | Promise<AskedScope>
-  /** The question goes with the whole chat, and not only with what was said since the scope was chosen. */
+  /** Whether the question is sent with the whole chat, and not only with the part since the scope was chosen. */
   withWholeChat?: boolean
 }
 
 interface ConversationState {
-  /** The latest ones. */
+  /** The latest chats. */
   chats: readonly AskBrainChatEntry[]
   messages: readonly ShownMessage[]
   isLoading: boolean
   error: string | null
-  /** The question that is being typed. It stays when the view is left, as for a look at a note. */
+  /** The question that is being typed. It stays when the user leaves the view, for example to look at a note. */
   draft: string
 }
 
@@ -53,7 +53,7 @@ export interface ConversationOptions {
   brain: AskBrainController
   getChatId(): string | null
   setChatId(id: string | null): void
-  /** Pieces of an answer are put on screen together, once for each frame. */
+  /** Runs once for each frame, to show all pieces of an answer together that came since the last one. */
   nextFrame?(run: () => void): unknown
 }
 
@@ -71,7 +71,10 @@ function reportBlocked(brain: AskBrainController, { blocked_reason: reason, prov
 const needsAiSetup = ({ blocked_reason: reason, needsSetup }: AskBrainResult) =>
   needsSetup || reason === 'no_api_key' || reason === 'no_session'
 
-/** What is on screen with the texts that are stored now: answers made from notes that were protected since lose theirs. */
+/**
+ * Updates the shown messages with the stored texts. Answers that used notes which are protected now have lost their
+ * text there.
+ */
 function asStored(shown: readonly ShownMessage[], stored: readonly AskBrainMessage[]): ShownMessage[] {
   const byId = new Map(stored.map((message) => [message.id, message]))
   return shown.flatMap((message) => {
@@ -92,7 +95,7 @@ function withChunk(message: ShownMessage, chunk: AskBrainStreamChunk): ShownMess
     : { ...message, content: '', toolCallPending: false }
 }
 
-/** What is said to the assistant. Its page and the right bar's tab show the same conversation. */
+/** The conversation with the assistant, which its page and its tab in the right bar share. */
 export function createConversation(options: ConversationOptions) {
   const { brain, getChatId, setChatId, nextFrame = requestAnimationFrame } = options
   const store = createStore<ConversationState>(() => ({
@@ -102,21 +105,24 @@ export function createConversation(options: ConversationOptions) {
     error: null,
     draft: '',
   }))
-  /** Another chat ends the one before on screen; its answer is still stored. */
+  /**
+   * A new object for each shown chat, so that running work can tell whether its chat is still shown. Answers of other
+   * chats are stored all the same.
+   */
   let current = {}
   let lastScope: string | null = null
   let historyStart = 0
   let viewers = 0
-  /** The chats whose answers are still coming, on screen or not. A new one has no id at first. */
+  /** The running requests with the ids of their chats. A new chat has no id at first. */
   const asking = new Map<AbortController, string | null>()
-  /** Each ends one of these answers and stores what has come of it. */
+  /** Functions that end a running answer and store what has come of it. */
   const partKeepers = new Set<() => Promise<void>>()
 
   function endRequests(isMeant: (chatId: string | null) => boolean = () => true): void {
     for (const [request, chatId] of asking) if (isMeant(chatId)) request.abort()
   }
 
-  /** Changes nothing when the message is no longer on screen. */
+  /** Replaces a message, unless it isn't shown any more. */
   function replace(old: ShownMessage, next: ShownMessage): ShownMessage {
     store.setState((state) =>
       state.messages.includes(old)
@@ -140,9 +146,9 @@ export function createConversation(options: ConversationOptions) {
     try {
       const { activeChatId, chats, messages } = await brain.loadSession(getChatId(), MOST_CHATS)
       store.setState({ chats })
-      // A question asked meanwhile has begun a conversation already.
+      // The user has asked a question meanwhile, which began a conversation.
       if (store.getState().messages !== before.messages || store.getState().isLoading) return
-      // What could not be answered or stored is nowhere but on screen.
+      // Some messages could not be answered or stored, and exist only on the screen.
       if (before.messages.length && activeChatId === (getChatId() ?? activeChatId))
         store.setState({ messages: asStored(before.messages, messages) })
       else show(activeChatId, messages)
@@ -158,7 +164,7 @@ export function createConversation(options: ConversationOptions) {
     if (session && before === current) show(chatId, session.messages)
   }
 
-  /** The chat to which a question belongs, a new one when there is none any more. */
+  /** Returns the chat for a question, and creates a new one if the chat no longer exists. */
   async function chatFor(chatId: string | null, question: string, folder: string | null): Promise<string> {
     if (chatId && (await brain.findChat(chatId))) return chatId
     return (await brain.createChat(chatTitleOf(question), folder)).id
@@ -184,7 +190,7 @@ export function createConversation(options: ConversationOptions) {
     return { message, blockedReason: result.blocked_reason }
   }
 
-  /** Asks the question at the end of what is on screen. */
+  /** Sends the last question on the screen. */
   async function send(earlier: readonly ShownMessage[], question: ShownMessage, isAgain: boolean, options: AskOptions) {
     const conversation = current
     let asked = question
@@ -209,7 +215,7 @@ export function createConversation(options: ConversationOptions) {
     }
     brain.queryTelemetry({ scoped: options.scoped, regenerate: isAgain })
     let chatId = getChatId()
-    // They would keep this question waiting. What has come of their answers is stored.
+    // Earlier requests would keep this question waiting. The parts of their answers are stored.
     endRequests()
     const request = new AbortController()
     asking.set(request, chatId)
@@ -255,7 +261,7 @@ export function createConversation(options: ConversationOptions) {
     if (conversation === current) store.setState({ isLoading: false })
     try {
       store.setState({ chats: await brain.listChats(MOST_CHATS) })
-      // The chat was left and opened again before its answer was there.
+      // The user has left this chat and opened it again before the answer came.
       if (conversation !== current && chatId === getChatId() && !store.getState().isLoading) await open(chatId!)
     } catch (error) {
       console.error('[AskBrain] Error:', error)
@@ -266,25 +272,28 @@ export function createConversation(options: ConversationOptions) {
   return {
     store,
 
-    /** Loads the latest chat for the first view that shows the conversation. Returns what the view calls at its end. */
+    /**
+     * Loads the latest chat for the first view that shows the conversation. The view calls the returned function when
+     * it closes.
+     */
     enter(): () => void {
       if (viewers++ === 0) void load()
       return () => void viewers--
     },
 
-    /** After a note was protected, which the answers made from it don't outlast. */
+    /** Call this after a note was protected, since answers that used it have been deleted. */
     refresh(): void {
       if (store.getState().messages.length) void load()
     },
 
-    /** After all chats were deleted. */
+    /** Call this after all chats were deleted. */
     clear(): void {
       endRequests()
       store.setState({ chats: [] })
       show(null, [])
     },
 
-    /** Before the window closes, which ends every answer. */
+    /** Stores unfinished answers. Call this before the window closes, which ends them. */
     keepParts: () => Promise.all([...partKeepers].map((keepPart) => keepPart())),
 
     startNew(): void {
@@ -312,14 +321,14 @@ export function createConversation(options: ConversationOptions) {
     clearError: () => store.setState({ error: null }),
     setDraft: (draft: string) => store.setState({ draft }),
 
-    /** Returns why the assistant refused, if it did. */
+    /** Asks a question. Returns the reason if the assistant refused it. */
     async ask(text: string, options: AskOptions): Promise<AskBrainBlockedReason | undefined> {
       const content = text.trim()
       const { messages, isLoading } = store.getState()
       if (content && !isLoading) return send(messages, { role: 'user', content }, false, options)
     },
 
-    /** Asks the last question again; a new answer takes the place of the one before on screen. */
+    /** Asks the last question again. The new answer replaces the old one on the screen. */
     async regenerate(options: AskOptions): Promise<AskBrainBlockedReason | undefined> {
       const { messages, isLoading } = store.getState()
       const question = messages.findLast(({ role }) => role === 'user')

@@ -5,7 +5,7 @@ import { appStore } from '#core/workspace/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { createConversation } from './conversation.ts'
 
-/** The window's one conversation: an answer goes on while no view shows it. */
+/** The window has a single conversation, so that an answer goes on while no view shows it. */
 export const conversation = createConversation({
   brain: askBrainController,
   getChatId: () => appStore.getState().askBrainCurrentChatId,
@@ -14,7 +14,7 @@ export const conversation = createConversation({
 
 const unsentQuestion = new UnsavedDraft()
 
-/** Before a view shows the field. */
+/** Call this before a view shows the field. */
 export async function loadQuestion(): Promise<void> {
   await unsentQuestion.load('question')
   if (!conversation.store.getState().draft) conversation.setDraft(unsentQuestion.text)

@@ -23,7 +23,7 @@ function CardEditor({ text, onSave, onClose }: EditorProps) {
     isDone.current = true
   }
   useBeforeLeaving(true, store)
-  // Whoever goes on to another note has not cancelled.
+  // If the user leaves the note while typing, the text is saved, and not discarded.
   const leave = useEffectEvent(finish)
   useEffect(() => () => leave(), [])
   const save = () => {
@@ -63,7 +63,7 @@ interface ToolProps extends Omit<ComponentProps<typeof IconButton>, 'label'> {
   task: KanbanTask
 }
 
-/** All cards have the same tools, so by ear their names need the task. */
+/** A button of a card. Its accessible name contains the task, since all cards have the same buttons. */
 const Tool = ({ name, task, ...rest }: ToolProps) => (
   <IconButton label={`${name}: ${task.text}`} data-tip={name} data-tool={name} {...rest} />
 )

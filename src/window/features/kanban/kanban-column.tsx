@@ -15,18 +15,21 @@ export interface KanbanColumnProps {
   label: string
   tasks: readonly KanbanTask[]
   onLabelChange(label: string): void
-  /** Returns whether the task is on the board. */
+  /** Returns whether the task was added to the board. */
   onAddTask(text: string): Promise<boolean>
   onUpdateTaskText(id: string, text: string): void
   onDeleteTask(id: string): void
   onMoveTask(id: string, direction: 'left' | 'right'): void
 }
 
-/** By board and column: what could not be added when the board was left is there again the next time. */
+/**
+ * Unsaved texts of new cards by board and column. If a text could not be added when the user left the board, it is
+ * there the next time.
+ */
 const newCards = create<Record<string, string>>(() => ({}))
 
 interface ComposerProps {
-  /** Of its text in `newCards`. */
+  /** The key of its text in `newCards`. */
   place: string
   isOpen: boolean
   onOpen(isOpen: true): void
@@ -34,7 +37,7 @@ interface ComposerProps {
   onAdd(text: string): Promise<boolean>
 }
 
-/** Also there while it is closed: what could not be added comes back. */
+/** Rendered even while it is closed, since a text that could not be added may come back. */
 function Composer({ place, isOpen, onOpen, onClose, onAdd }: ComposerProps) {
   const text = newCards((cards) => cards[place] ?? '')
   const setText = (typed: string) => newCards.setState({ [place]: typed })
@@ -49,7 +52,7 @@ function Composer({ place, isOpen, onOpen, onClose, onAdd }: ComposerProps) {
     setText('')
     onClose()
   }
-  // What was typed when the board is left becomes a card, too.
+  // When the user leaves the board, the typed text becomes a card.
   const leave = useEffectEvent(add)
   useEffect(() => () => void leave(), [])
   useBeforeLeaving(text !== '', add)

@@ -79,7 +79,10 @@ function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
   )
 }
 
-/** A note's checklist as three columns. What is moved shows at once, until the note's text answers with a new list. */
+/**
+ * Shows a note's checklist as three columns. A moved card appears in its new column at once, before the note's text has
+ * changed.
+ */
 export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChange }: NoteTaskBoardProps) {
   const [given, setGiven] = useState(tasks)
   const [cards, setCards] = useState(tasks)
@@ -104,7 +107,7 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
   const withStatus = (card: NoteBoardCard, status: NoteBoardStatus) =>
     cards.map((other) => (other === card ? { ...card, status } : other))
 
-  /** The card is a new element in its new column; the keyboard goes along. */
+  /** Shows the new cards. A moved card is a new element in its new column, which therefore has to get the focus. */
   function show(next: readonly NoteBoardCard[], { id }: NoteBoardCard, button: string) {
     flushSync(() => setCards(next))
     const moved = board.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)

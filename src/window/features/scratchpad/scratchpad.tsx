@@ -9,7 +9,7 @@ import { unsavedJot } from './unsaved-jot.ts'
 import styles from './scratchpad.module.css'
 
 const LONGEST_FIELD = 120
-/** The next page comes before the end of the list is in sight. */
+/** In pixels. The next page is loaded before the end of the list is visible. */
 const LOAD_AHEAD = 100
 const CHANGES_PAUSE = 100
 
@@ -17,7 +17,7 @@ function JotField() {
   const [text, setText] = useState(unsavedJot.text)
   const field = useRef<HTMLTextAreaElement>(null)
 
-  // At once: the next key belongs to it, and not to the note.
+  // The field gets the focus before the next key, which would otherwise go into the note.
   useLayoutEffect(() => {
     field.current?.focus()
     field.current?.setSelectionRange(unsavedJot.text.length, unsavedJot.text.length)
@@ -38,7 +38,7 @@ function JotField() {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     if (!text.trim()) return
-    // The field is free at once: another Enter stores nothing twice, and the next jot can begin.
+    // The field is emptied at once, so that a second Enter stores nothing twice and the next jot can begin.
     write('')
     const isStored = Boolean(await scratchpadController.create(text))
     const { text: since } = unsavedJot
@@ -62,7 +62,7 @@ function JotField() {
   )
 }
 
-/** Entries of the jot window and of other windows; many at once are loaded together. */
+/** Adds entries of other windows, such as the jot window. If many come at once, they are loaded together. */
 function followOtherWindows() {
   let timer: ReturnType<typeof setTimeout> | undefined
   const remove = scratchpadController.onChanged(() => {

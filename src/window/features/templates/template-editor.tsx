@@ -7,7 +7,7 @@ import type { TemplateText } from './unsaved-templates.ts'
 import styles from './templates.module.css'
 
 interface TemplateEditorProps {
-  /** None for a new one. */
+  /** Undefined for a new template. */
   template?: NoteTemplate
   draft: UnsavedDraft
   onError(error: string | null): void

@@ -12,7 +12,7 @@ import { templatesApi } from './templates-api.ts'
 import { loadTemplateDraft } from './unsaved-templates.ts'
 import { useTemplates } from './use-templates.ts'
 
-/** Choose a template, then name the note that is made of it; or write a template, a new one if there is none. */
+/** The steps of the dialog: the user chooses a template and names the new note, or writes a template. */
 type Step =
   | { mode: 'select' }
   | { mode: 'name'; template: NoteTemplate }
@@ -31,7 +31,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
   const [step, showStep] = useState(SELECT)
   const [targetFolder, setTargetFolder] = useState('')
   const [isLoadingDefaults, setLoadingDefaults] = useState(false)
-  /** What went wrong in one step says nothing of the next. */
+  /** Each step begins without the error of the one before. */
   function setStep(next: Step) {
     setError(null)
     showStep(next)

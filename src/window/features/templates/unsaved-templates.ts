@@ -2,7 +2,9 @@ import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { templateDraft } from '#shared/notes/index.ts'
 
 export interface TemplateText {
-  /** What the template held when it was opened: once that has changed, the text would undo it. */
+  /**
+   * The template's text when it was opened. If the template has changed since, the unsaved text would undo that change.
+   */
   base?: string
   name: string
   content: string
@@ -10,7 +12,7 @@ export interface TemplateText {
 
 const drafts = new Map<string, UnsavedDraft>()
 
-/** What was written and not saved of a template; a new one has no path. */
+/** Returns the unsaved text of a template. A new template has no path. */
 export async function loadTemplateDraft(path?: string): Promise<UnsavedDraft> {
   const name = templateDraft(path)
   const draft = drafts.get(name) ?? new UnsavedDraft()

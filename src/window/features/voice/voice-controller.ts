@@ -16,7 +16,7 @@ export interface VoiceRecordingCapture {
   recordingId: string
   bytes: Uint8Array
   mimeType: string
-  /** Without pauses. */
+  /** The length of the recording without its pauses. */
   durationMs: number
   recordedAt: number
 }
@@ -24,7 +24,7 @@ export interface VoiceRecordingCapture {
 export type RecorderPlatform = 'desktop' | 'mobile'
 
 type VoiceRecordingCompletion = IpcResult<SavedVoiceNote> & {
-  /** There is nothing worth keeping, so another try can't help. */
+  /** Whether the recording is too short to keep, so that trying again can't help. */
   isTooShort?: boolean
 }
 
@@ -36,7 +36,7 @@ function openVoiceNote(path: string): void {
   writeIn(path, true)
 }
 
-/** Makes voice notes of recordings, and has them written down. */
+/** Creates voice notes from recordings, and starts their transcription. */
 function createVoiceController() {
   const { setStatus } = recordingStatusStore.getState()
   let runner: TranscriptionRunner | undefined
@@ -64,7 +64,7 @@ function createVoiceController() {
       readSettings: readVoiceTranscriptionSettings,
       onStatusChange(id, status, error, notePath) {
         const { vaultPath } = appStore.getState()
-        // Work for the vault that was open before may still end.
+        // This may belong to a vault that was open before.
         if (!vaultPath || !notePath || isBelow(notePath, vaultPath)) setStatus(id, status, error, notePath)
       },
       onTranscriptApplied: (id) => void generateInsights(id),
@@ -81,7 +81,7 @@ function createVoiceController() {
   }
 
   return {
-    /** Saves a recording as a note, opens it, and has it written down in the background. */
+    /** Saves a recording as a note, opens the note, and starts the transcription in the background. */
     async completeRecording(
       recording: VoiceRecordingCapture,
       platform: RecorderPlatform,
@@ -116,7 +116,7 @@ function createVoiceController() {
         const provider = isSkipped ? null : settings.provider
         await voiceRecordingService.updateTranscriptStatus(getVoicePort(), recordingId, status, provider, null)
       } catch (error) {
-        // The next poll sets it right.
+        // The next status check corrects this.
         console.warn('[voice] the first status of a recording was not stored', error)
       }
       if (isSkipped) return saved

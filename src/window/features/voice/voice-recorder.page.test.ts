@@ -6,7 +6,7 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 const bench = screenBench()
 const saves: VoiceRecordingSaveRequest[] = []
 let announcedPauses = 0
-/** What the main process has of a recording that isn't saved yet. */
+/** The pieces of an unsaved recording that the main process has received. */
 const pieces: Uint8Array[] = []
 let pieceCount = 0
 let failure: string | undefined
@@ -29,7 +29,7 @@ async function show(settings = {}) {
         announcedPauses++
         return { success: true }
       },
-      // A note that is saved opens all the same.
+      // The saved note opens even if this fails.
       voiceUpdateTranscriptStatus: async () => ({ success: false, error: 'Recording not found.' }),
       voiceListPendingTranscriptions: async () => [],
       async voiceRecordingSave(recording) {
@@ -46,7 +46,7 @@ async function show(settings = {}) {
       },
     },
   })
-  // A microphone that hears a tone.
+  // Simulates a microphone that records a tone.
   await bench.page.evaluate(() => {
     navigator.mediaDevices.getUserMedia = async () => {
       const context = new AudioContext()
@@ -69,7 +69,7 @@ test('a recording that can not be saved is kept until it can', async () => {
   failure = 'No space left on the disk'
   await record()
   await untilTimeShows('0:01')
-  // The bars move for as long as it records.
+  // The bars move as long as the recording runs.
   await page.getByRole('button', { name: 'Pause recording' }).click()
   expect(await accessibilityFaults(page)).toEqual([])
   await stop()

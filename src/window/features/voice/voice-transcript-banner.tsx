@@ -9,7 +9,7 @@ import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { voiceController } from './voice-controller.ts'
 import styles from './voice-transcript-banner.module.css'
 
-/** The recording of the note that became known last. */
+/** Returns the recording of a note that was added last. */
 function useRecordingOf(notePath: string) {
   const statuses = recordingStatusStore((state) => state.statusByRecordingId)
   const last = [...statuses].findLast(([, entry]) => entry.notePath === notePath)
@@ -72,7 +72,7 @@ function OfVoiceNote({ editor, path }: NotePartProps) {
   return isVoiceNote && <State key={path} path={path} />
 }
 
-/** How far the transcript of a voice note is, until it is there. */
+/** Shows the progress of a voice note's transcript until it is complete. */
 export default function VoiceTranscriptBanner({ editor, path }: TitlePartProps) {
   return editor && <OfVoiceNote editor={editor} path={path} />
 }

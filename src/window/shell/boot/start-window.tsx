@@ -23,7 +23,7 @@ import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
 import { loadStored } from './start-up.ts'
 import { WINDOW_MODE } from './window-mode.ts'
 
-/** Everything that asks for files of the vault does so in the one that the workspace shows. */
+/** Sets the vault for everything that requests its files, and follows the workspace to another vault. */
 function followVaultPath() {
   setRuntimeVaultDir(appStore.getState().vaultPath)
   appStore.subscribe((state, before) => {
@@ -31,16 +31,19 @@ function followVaultPath() {
   })
 }
 
-/** Whoever logs out goes to a menu first; after that, there may be no time left for saving. */
+/**
+ * Saves all texts when the window loses the focus. A user who logs out opens a menu first, and afterwards there may be
+ * no time left.
+ */
 const secureTexts = () =>
   settingsStore.getState().getSetting('editor.autoSaveDelay') ? saveAll() : openEditorRegistry.keepCopies()
 
-/** Not tied to what is drawn: it runs once for the window, however often its root is drawn anew. */
+/** Starts the services of the main window. They don't depend on the rendered components, so that they run only once. */
 function startMainWindow() {
   showKeptWorkspace()
   followVaultPath()
   const active = activePath()
-  // The editor is fetched while the frame is drawn.
+  // Loads the editor while the frame is drawn.
   const view = active ? fileViewFor(active) : undefined
   void view?.load()
   if (view?.id === 'note') holdKeysForFirstText()
@@ -53,7 +56,7 @@ function startMainWindow() {
   void loadStored().then(fileWatcher)
 }
 
-/** Draws the window as it was left, then fills it with what the main process answers. */
+/** Draws the window as it was left, and updates it when the main process answers. */
 export function startWindow(root: HTMLElement) {
   void startTranslations()
   setLanguageChangeHandler(changeUiLanguage)
@@ -76,7 +79,7 @@ export function startWindow(root: HTMLElement) {
       </StrictMode>,
     )
   if (WINDOW_MODE === 'main') return draw()
-  // A small window is shown while its field is still being loaded, and somebody types already.
+  // A small window is shown before its field is loaded, and the user may already type.
   flushSync(draw)
   holdKeysFor()
 }

@@ -33,11 +33,11 @@ async function openAttachment(target: string) {
   if (opened === false) uiController.showToast(`Could not open "${target}"`, 'error')
 }
 
-/** A file of the vault, shown as what it is. */
+/** Shows a file of the vault: a picture, a player, a PDF or a button. */
 export class AttachmentWidget extends PlainWidget {
   readonly target: string
   readonly alias: string | null
-  /** Its path from the vault's top, which the target may leave out. */
+  /** The file's path from the vault's folder. The embed itself may name only the file. */
   readonly file: string
   readonly isLocked: boolean
 
@@ -79,7 +79,7 @@ export class AttachmentWidget extends PlainWidget {
     else {
       const chip = actionButton('cm-attachment-chip', label, () => void openAttachment(file))
       chip.prepend(icon('paperclip'))
-      // A note from elsewhere may call a program "Invoice.pdf".
+      // Shows the real file type, since a note from another person may call a program "Invoice.pdf".
       const ending = `.${getFileExtension(target)}`
       if (!label.toLowerCase().endsWith(ending)) chip.append(element('span', 'cm-attachment-ending', ending))
       container.append(chip)
@@ -112,12 +112,12 @@ export class AttachmentWidget extends PlainWidget {
     frame.title = label
     frame.loading = 'lazy'
     frame.onload = () => view.requestMeasure()
-    // The viewer's list of pages would take half of the width.
+    // Hides the viewer's list of pages, which would take half of the width.
     frame.src = `${drawnAddress(vaultAssetUrl(this.file))}#navpanes=0`
     return [frame, actionButton('cm-attachment-pdf-label', label, () => void openAttachment(this.file))]
   }
 
-  /** A click opens the embed for editing, but players and buttons keep theirs. */
+  /** A click opens the embed for editing, except on players and buttons. */
   override ignoreEvent({ target }: Event) {
     return target instanceof Element && target.closest('audio, video, button') !== null
   }

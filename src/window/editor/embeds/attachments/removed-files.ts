@@ -1,7 +1,10 @@
 const REMOVED = 'yorv-file-removed'
 const EMBEDS = '.cm-attachment-container'
 
-/** The hidden files of notes are not in the tree, so nobody else tells that one is gone. */
+/**
+ * Reports a deleted file to the embeds that show it. Attachments are hidden files, so the file tree doesn't report
+ * them.
+ */
 export function tellFileRemoved(path: string): void {
   for (const embed of document.querySelectorAll(EMBEDS)) embed.dispatchEvent(new CustomEvent(REMOVED, { detail: path }))
 }

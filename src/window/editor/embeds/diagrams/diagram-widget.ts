@@ -4,7 +4,7 @@ import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { heightOf, keepRoom, measureDrawn } from '../../extensions/drawn-heights.ts'
 
-/** Each element of the window gets an id of its own. */
+/** Counts the drawn diagrams, since each needs an id of its own in the window. */
 let drawn = 0
 
 interface KnownDiagram {
@@ -12,7 +12,7 @@ interface KnownDiagram {
   svg: string
 }
 
-/** Whoever leaves a diagram's text sees the diagram again at once. */
+/** Keeps drawn diagrams, so that a diagram reappears at once when the cursor leaves its text. */
 const known = new Map<string, KnownDiagram>()
 const MOST_KNOWN = 50
 
@@ -22,7 +22,7 @@ function remember(key: string, diagram: KnownDiagram) {
   known.set(key, diagram)
 }
 
-/** One line that says what is wrong. */
+/** Returns the line of an error that says what is wrong. */
 const errorDetail = (error: unknown): string =>
   errorText(error)
     .replace(/^[^]*?Parse error on line \d+:\s*/, 'Parse error: ')
@@ -50,7 +50,7 @@ export class DiagramWidget extends PlainWidget {
     const container = element('span', 'cm-mermaid-container')
     const diagram = element('span', 'cm-mermaid-diagram cm-mermaid-loading', 'Rendering diagram…')
     container.append(diagram)
-    // Links in it would replace the application.
+    // A link in the diagram would replace the whole application.
     container.addEventListener('click', (event) => event.preventDefault())
 
     const show = ({ svg, id: oldId }: KnownDiagram) => {
@@ -84,7 +84,7 @@ export class DiagramWidget extends PlainWidget {
     return container
   }
 
-  /** A click places the cursor in the block, which shows its text. */
+  /** A click puts the cursor into the block, which then shows its text. */
   override ignoreEvent() {
     return false
   }

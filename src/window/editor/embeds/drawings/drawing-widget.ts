@@ -14,7 +14,7 @@ import { icon } from '../icons.ts'
 import { findDrawing } from './find-drawing.ts'
 import '../embeds.css'
 
-/** Whoever leaves an embed's text sees the drawing again at once. */
+/** Keeps drawn drawings, so that a drawing reappears at once when the cursor leaves its embed. */
 const known = new Map<string, string>()
 const MOST_KNOWN = 30
 
@@ -27,7 +27,7 @@ function remember(key: string, svg: string) {
 
 const cleanups = new WeakMap<HTMLElement, () => void>()
 
-/** The drawing as SVG; null for one that is empty, protected, or can't be read. */
+/** Returns the drawing as SVG, or null if it is empty, protected or unreadable. */
 async function drawFile(path: string): Promise<string | null> {
   const picture = await sketchThumbnail(path)
   return picture.kind === 'svg' ? picture.svg : null
@@ -67,7 +67,7 @@ export class DrawingWidget extends PlainWidget {
     return container
   }
 
-  /** Asked each time: the list of notes learns of a new drawing only after a while. */
+  /** Looked up each time, since the list of notes contains a new drawing only after a while. */
   #find = (view: EditorView) => findDrawing(this.target, view.state, this.getNotePath())
 
   #tell(preview: HTMLElement, state: 'error' | 'loading', label: string, detail = '') {
@@ -112,7 +112,7 @@ export class DrawingWidget extends PlainWidget {
     if (before) show(before)
     else this.#tell(preview, 'loading', 'Loading drawing…')
     void draw()
-    // Somebody may be drawing in it just now.
+    // Another window may be changing the drawing, so this doesn't draw after every change.
     const redrawing = throttledReload(draw, { pause: 200, every: 2000 })
     const stop = onNoteChanged((changed) => changed.path === this.#find(view) && redrawing.request())
     cleanups.set(container, () => {

@@ -18,10 +18,10 @@ function refusal(path: string): string | null {
   return isBoardPath(path) || isDrawingPath(path) ? 'This file cannot be shown as a note embed' : null
 }
 
-/** Another note, or a part of one, under its name. */
+/** Shows another note, or a part of one, below its name. */
 export class NoteEmbedWidget extends PlainWidget {
   readonly title: string
-  /** Null for a missing note, undefined as long as that is unknown. */
+  /** Null for a missing note, and undefined until the list of notes is there. */
   readonly path: string | null | undefined
   readonly anchor: string
 

@@ -8,7 +8,7 @@ import { pathBaseName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import { tellFileRemoved } from '../attachments/removed-files.ts'
 
-/** What the platform does for attachments. Any member may be missing. */
+/** The functions of a platform for attachments, any of which may be missing. */
 type AttachmentsPort = Partial<
   Pick<AppBridge, 'chooseAttachment' | 'addAttachment' | 'addAttachmentFromBuffer' | 'openAttachment'>
 >
@@ -19,12 +19,12 @@ const getPort = () => getPlatformPort<AttachmentsPort>('attachments') ?? findApp
 
 const failed = (error: string) => ({ success: false, error }) as const
 
-/** Answers whether it shows this note. */
+/** Returns whether this listener shows the note. */
 type AnnouncementListener = (notePath: string, message: string) => boolean
 
 const listeners = new Set<AnnouncementListener>()
 
-/** Copies of a voice note play the same recording. */
+/** Whether another note uses the same recording, as copies of a voice note do. */
 async function isNamedElsewhere({ id, note_path, file_path }: NoteAttachment): Promise<boolean> {
   const { db } = getRuntimeAdapters()
   const rows = await db.query('SELECT 1 FROM note_attachments WHERE file_path = ? AND id <> ? LIMIT 1', [file_path, id])
@@ -37,7 +37,7 @@ async function isNamedElsewhere({ id, note_path, file_path }: NoteAttachment): P
   return notes.length > 0
 }
 
-/** The note may get another name while a large file is copied. */
+/** Follows the note's path, since the user may rename the note while a large file is copied. */
 async function addTo(notePath: string, add: (notePath: string) => Promise<Added>): Promise<Added> {
   const note = followNote(notePath)
   try {
@@ -54,7 +54,7 @@ async function addTo(notePath: string, add: (notePath: string) => Promise<Added>
   }
 }
 
-/** Files that belong to a note without standing in its text. The main process keeps a copy of each. */
+/** Manages the files that belong to a note but are not in its text. The main process keeps a copy of each. */
 export const attachmentsService = {
   list: (notePath: string): Promise<NoteAttachment[]> =>
     getRuntimeAdapters().db.query<NoteAttachment>(
@@ -72,7 +72,7 @@ export const attachmentsService = {
 
   async addDroppedFile(notePath: string, file: File): Promise<Added> {
     const { addAttachment, addAttachmentFromBuffer } = getPort()
-    // A video need not pass through the page.
+    // If the file has a path, the main process copies it, so that a video needn't pass through the page.
     const path = droppedFilePath(file)
     if (path && addAttachment) return addTo(notePath, (note) => addAttachment(note, path))
     if (!addAttachmentFromBuffer) return failed('Attachment upload unavailable')
@@ -81,7 +81,7 @@ export const attachmentsService = {
     )
   },
 
-  /** Lets the panels of the note show what was added elsewhere. Answers whether there is one. */
+  /** Tells the panels of a note that an attachment was added. Returns whether a panel shows the note. */
   announce: (notePath: string, message: string): boolean =>
     [...listeners].map((listener) => listener(notePath, message)).includes(true),
   onAnnounced(listener: AnnouncementListener): () => void {
@@ -90,8 +90,8 @@ export const attachmentsService = {
   },
 
   /**
-   * The file goes where deleted notes go, unless another note needs it. False when the user wants to keep what would be
-   * gone for good.
+   * Moves the file to the trash, unless another note needs it. Returns false if the file would be deleted for good and
+   * the user wants to keep it.
    */
   async remove(attachment: NoteAttachment): Promise<boolean> {
     const { db, fs } = getRuntimeAdapters()

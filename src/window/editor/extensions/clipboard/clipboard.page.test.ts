@@ -19,7 +19,7 @@ async function paste(into: string, data: Record<string, string>, parts = editor)
   return bench.text()
 }
 
-/** As pages of today write it: for screen readers, with its source, and drawn. */
+/** A formula as current web pages contain it: for screen readers, with its source, and as a drawing. */
 const formula = (attributes: string) =>
   `<span><span><math${attributes}><semantics><mrow><mi>E</mi><mo>=</mo><mi>m</mi><msup><mi>c</mi><mn>2</mn></msup></mrow><annotation encoding="application/x-tex">E = mc^2</annotation></semantics></math></span><span aria-hidden="true"><b>E</b>=<b>mc</b><i>2</i></span></span>`
 
@@ -176,6 +176,6 @@ test('other programs get a selection as HTML without what could run', async () =
       view.contentDOM.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
       return clipboardData.getData('text/html')
     })
-  // The converter comes soon after the editor has the focus.
+  // The editor loads the converter shortly after it gets the focus.
   await expect.poll(copiedHtml).toBe('<p><strong>a</strong> <a>x</a></p>\n')
 })

@@ -7,25 +7,31 @@ import { asWords, fitIntoLine, type PageText } from './fit-into-line.ts'
 import { htmlToMarkdown, takePictures } from './html-to-markdown.ts'
 import { copiedPicture, savePictures } from './image-paste.ts'
 
-/** Says that the text was copied as whole lines. */
+/** Marks copied text that consists of whole lines. */
 export const LINEWISE_CLIPBOARD_TYPE = 'application/x-yorv-linewise'
 
-/** Making HTML of more would be felt. */
+/** Creating HTML for a longer text would take noticeable time. */
 const longestHtmlCopy = 1_000_000
 
 export interface ClipboardOptions {
-  /** Whether pasted HTML becomes Markdown; true when left out. */
+  /** Whether pasted HTML is converted to Markdown. The default is true. */
   autoConvertHtml?: boolean | (() => boolean)
 }
 
 const isSingleUrl = (text: string) => /^https?:\/\/\S+$/i.test(text.trim())
 
-/** Code editors copy each line as a block of its own. As Markdown it would lose its indentation and gain backslashes. */
+/**
+ * Whether the HTML comes from a code editor, which makes each line a block. Converted to Markdown, the code would lose
+ * its indentation and gain backslashes.
+ */
 const isCode = (html: string) => /<(?:div|span)\b[^>]*\bwhite-space:\s*pre\s*[;"']/i.test(html.slice(0, 1000))
 
 const convertsHtml = Facet.define<() => boolean>()
 
-/** What was copied on a page or in an office program, as Markdown; null for all else, which is plain text. */
+/**
+ * Returns content from a web page or an office program as Markdown. Returns null for everything else, which is pasted
+ * as plain text.
+ */
 function readPage(state: EditorState, data: DataTransfer): PageText | null {
   const [plain, html] = [data.getData('text/plain'), data.getData('text/html')]
   if (!html || isSingleUrl(plain) || (plain && isCode(html))) return null
@@ -33,12 +39,15 @@ function readPage(state: EditorState, data: DataTransfer): PageText | null {
   const markdown = htmlToMarkdown(html)
   if (!markdown) return null
   if (markdown.includes('\n')) return { markdown, isSentence: false }
-  // A few words bring the blanks that were copied with them.
+  // A few copied words keep the spaces around them.
   const [, before = '', after = ''] = /^( ?).*?( ?)$/.exec(plain) ?? []
   return { markdown: before + markdown + after, isSentence: !/<(?:li|h[1-6]|blockquote)\b/i.test(html) }
 }
 
-/** The pasted text where there is room for one line, as in a table: with its marks, if it is one. */
+/**
+ * Returns the pasted text for a place with only one line, such as a table's cell. If the text has one line, it keeps
+ * its formatting.
+ */
 export function pastedLine(state: EditorState, data: DataTransfer): string {
   const plain = data.getData('text/plain')
   const page = data.getData('text/markdown') || /[\t\n]/.test(plain.trim()) ? null : readPage(state, data)
@@ -46,20 +55,20 @@ export function pastedLine(state: EditorState, data: DataTransfer): string {
   return text && !text.includes('\n') ? text : plain
 }
 
-/** Each line that holds a cursor, once. */
+/** Returns each line that contains a cursor, once. */
 const cursorLines = ({ doc, selection }: EditorState) =>
   [...new Set(selection.ranges.map(({ head }) => doc.lineAt(head).number))].map((number) => doc.line(number))
 
 const hasOnlyCursors = ({ selection }: EditorState) => selection.ranges.every((range) => range.empty)
 
-/** Puts what comes from a page in the place of each selection, and its pictures beside the notes. */
+/** Replaces each selection with the pasted content, and saves its pictures beside the notes. */
 function insertPage(view: EditorView, page: PageText, userEvent: string): void {
   const { state } = view
   const pictures: { at: number; source: string }[] = []
   const changes = state.changeByRange(({ from, to }) => {
     const change = fitIntoLine(state, from, to, page)
     const found = takePictures(change.insert)
-    // With several cursors each place would need a copy.
+    // With several cursors, each would need its own copy of the picture.
     if (state.selection.ranges.length === 1)
       pictures.push(...found.pictures.map(({ at, source }) => ({ at: change.from + at, source })))
     const insert = state.toText(found.text)
@@ -94,7 +103,7 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   return page !== null
 }
 
-/** A selection that is dragged out of a page or an office program; one of this editor is moved as it is. */
+/** Converts text that is dropped from a web page or an office program. Text from this editor stays as it is. */
 function dropAsMarkdown(event: DragEvent, view: EditorView): boolean {
   const { state } = view
   const data = event.dataTransfer
@@ -131,13 +140,13 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   return true
 }
 
-/** A text keeps its Markdown on its way between notes, and comes from elsewhere as Markdown. */
+/** Copies and pastes text between notes as Markdown, and converts text from other programs to Markdown. */
 export const clipboardExtension = ({ autoConvertHtml = true }: ClipboardOptions = {}): Extension => [
   convertsHtml.of(typeof autoConvertHtml === 'function' ? autoConvertHtml : () => autoConvertHtml),
   EditorView.domEventHandlers({
     paste: pasteAsMarkdown,
     drop: dropAsMarkdown,
-    // The clipboard is filled within its event, so the converter has to be there before.
+    // The clipboard has to be filled during its event, so the converter must be loaded before.
     focus: () => void requestIdleCallback(() => void loadHtmlConverter()),
     copy: copyAsMarkdown,
     cut: copyAsMarkdown,

@@ -6,15 +6,21 @@ const otherBlock = /^(?:#{1,6} |> |\| |`{3}|\$\$|---$)/m
 
 export interface PageText {
   markdown: string
-  /** Whether it has no blocks but one paragraph: "1. April" is a day there, and no item of a list. */
+  /** Whether the content is a single plain paragraph. In such a text, "1. April" is a date and no list item. */
   isSentence: boolean
 }
 
-/** One line as a part of a sentence: whoever copies a word of a heading gets the heading with it. */
+/**
+ * Returns a single line as part of a sentence, without its list or heading mark: browsers copy the heading together
+ * with a word of it.
+ */
 export const asWords = ({ markdown, isSentence }: PageText): string =>
   isSentence ? markdown : markdown.replace(/^(?:(?:-|\d+\.) (?:\[[ x]\] )?|#{1,6} |> )/, '')
 
-/** The change that puts a page's Markdown into the note: its blocks on lines of their own, within the list or quote there. */
+/**
+ * Returns the change that inserts a page's Markdown into the note. Blocks get their own lines, and stay within the list
+ * or quote at this place.
+ */
 export function fitIntoLine({ doc }: EditorState, from: number, to: number, page: PageText) {
   const { markdown } = page
   const line = doc.lineAt(from)
@@ -30,12 +36,12 @@ export function fitIntoLine({ doc }: EditorState, from: number, to: number, page
   const joinsList = isList && marker !== ''
   const margin = joinsList ? indent : indent + ' '.repeat(marker.replace(/\[.\]\s$/, '').length)
   const blankLine = `\n${margin.trimEnd()}\n`
-  // Among tasks, each new item is one.
+  // In a list of tasks, each new item becomes a task.
   const items = joinsList && marker.includes('[') ? markdown.replace(/^- (?!\[[ x]\] )/gm, '- [ ] ') : markdown
   const text =
     items.replace(/\n(?!\n|$)/g, `\n${margin}`).replace(/\n(?=\n)/g, `\n${margin.trimEnd()}`) +
     (isBlock && isBeforeWords ? blankLine + margin : '')
   if (isBlock && isBehindWords) return { from, to, insert: (joinsList ? '\n' : blankLine) + margin + text }
-  // The new items take the place of the empty one.
+  // The new items replace the empty one.
   return joinsList ? { from: line.from + indent.length, to, insert: text } : { from, to, insert: text }
 }

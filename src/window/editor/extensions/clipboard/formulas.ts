@@ -1,23 +1,29 @@
-/** The letters and digits are what a formula and its drawing have in common, though not their order. */
+/**
+ * Returns the sorted letters and digits of a formula, by which its drawing is recognized, since the drawing may have
+ * them in another order.
+ */
 function lettersOf(text: string): string {
   const letters = text.normalize('NFKC').replace(/[^\p{L}\p{N}]/gu, '')
   return [...letters].sort().join('') || text.trim()
 }
 
-/** The TeX that a page keeps within a formula, in one line; empty without any. */
+/** Returns a formula's TeX source in one line, or an empty text if the page doesn't contain it. */
 export function texOf(math: Element): string {
-  // Chromium copies no annotations. The text for those who don't see the formula may be TeX, too, or plain words.
+  // Chromium doesn't copy annotations. The alternative text may contain TeX or plain words.
   const spoken = math.getAttribute('alttext') ?? ''
   const source = math.querySelector('annotation[encoding$="tex" i]')?.textContent
   const tex = source ?? (/[\\^_{]/.test(spoken) ? spoken : '')
-  // In one line, a comment would hide all that follows.
+  // On a single line, a TeX comment would hide everything after it.
   return tex
     .replace(/(?<!\\)%.*/g, '')
     .replace(/\s+/g, ' ')
     .trim()
 }
 
-/** Pages hide the "math" element for screen readers, and show a drawing of it: a picture, or signs that have their places. */
+/**
+ * Removes the drawing of a formula. Pages hide the "math" element for screen readers, and show a picture or positioned
+ * characters beside it.
+ */
 function dropDrawings(math: Element): void {
   const letters = lettersOf((math.querySelector('semantics')?.firstElementChild ?? math).textContent)
   const source = lettersOf(texOf(math))
@@ -25,7 +31,7 @@ function dropDrawings(math: Element): void {
     element.localName === 'img'
       ? source !== '' && lettersOf(element.getAttribute('alt') ?? '') === source
       : element.ariaHidden === 'true' && lettersOf(element.textContent) === letters
-  // Each of the two stands in elements of its own.
+  // The "math" element and the drawing each have their own parent elements.
   let part: Element | null = math
   while (part) {
     for (const beside of [part.previousElementSibling, part.nextElementSibling]) {
@@ -36,7 +42,7 @@ function dropDrawings(math: Element): void {
   }
 }
 
-/** Text has neither fractions nor roots: "½" must not become "12". */
+/** Writes fractions and roots as text, so that "½" doesn't become "12". */
 function spellOut(math: Element): void {
   for (const note of math.querySelectorAll('annotation, annotation-xml')) note.remove()
   const place = (element: Element | undefined, name: 'sub' | 'sup') => {
@@ -70,7 +76,7 @@ function spellOut(math: Element): void {
   }
 }
 
-/** Leaves each formula of a page once: as its TeX, or else as its text. */
+/** Leaves each formula of a page only once: as TeX if possible, otherwise as text. */
 export function tidyFormulas(body: HTMLElement): void {
   for (const math of body.querySelectorAll('math')) {
     dropDrawings(math)

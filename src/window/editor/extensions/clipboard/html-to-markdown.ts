@@ -10,16 +10,18 @@ const blocks = new Set(
 )
 const lineEnds = new Set([...blocks, ...'body br hr h1 h2 h3 h4 h5 h6 ul ol pre blockquote table td th'.split(' ')])
 
-/** Keeps the lines of code as they are until the rest is tidied: no parsed HTML holds this sign. */
+/**
+ * Marks lines of code, so that the cleanup at the end leaves them unchanged. Parsed HTML never contains this character.
+ */
 const codeLine = '\0'
 
-/** Stands around the data of a picture that the HTML itself holds. */
+/** Encloses the data of a picture that is part of the HTML. */
 const pictureMark = '\uFFFC'
 
-/** Smaller ones only hold the place of a picture that comes later, or count readers. */
+/** In bytes. Smaller pictures are placeholders or count readers. */
 const smallestPicture = 1000
 
-/** Takes the pictures out that came with a text, and says where each belongs. */
+/** Removes the pictures from a text, and returns them with their positions. */
 export function takePictures(markdown: string): { text: string; pictures: { at: number; source: string }[] } {
   const pictures: { at: number; source: string }[] = []
   let text = ''
@@ -30,17 +32,20 @@ export function takePictures(markdown: string): { text: string; pictures: { at: 
   return { text, pictures }
 }
 
-/** Escapes what Markdown would read as its own. Addresses stay: a backslash would become a part of them. */
+/**
+ * Escapes characters that have a meaning in Markdown, except in web addresses, where a backslash would become part of
+ * the address.
+ */
 const escapeMarkdownText = (text: string) =>
   text.replace(/https?:\/\/[^\s<>]+|[\\`*_[\]<>]/g, (found) => (found.length > 1 ? found : `\\${found}`))
 
-/** What stands just before or behind a node in its line, empty at the line's ends. */
+/** Returns the characters directly before or after a node in its line, or an empty text at the ends of the line. */
 function signBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
   for (let at: Node | null = node; at && !lineEnds.has(at.nodeName.toLowerCase()); at = at.parentNode) {
     for (let beside = at[side]; beside; beside = beside[side]) {
       if (lineEnds.has(beside.nodeName.toLowerCase())) return ''
       const text = beside.textContent ?? ''
-      // Two units, for letters beyond the first plane
+      // Two UTF-16 codes, since some letters need both
       if (text) return side === 'nextSibling' ? text.slice(0, 2) : text.slice(-2)
     }
   }
@@ -49,14 +54,14 @@ function signBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
 
 function convertText(node: Node): string {
   const text = escapeMarkdownText((node.nodeValue ?? '').replaceAll(pictureMark, '').replace(/\s+/g, ' '))
-  // At the start of a line these would make a heading, or a point without its plus.
+  // At the start of a line, this text would become a heading or a list item.
   if (!/^ ?(?:#{1,6} |\+ |-+ ?$|=+ ?$)/.test(text) || signBeside(node, 'previousSibling').trim()) return text
   return /^ ?[-=]/.test(text) && signBeside(node, 'nextSibling').trim() ? text : text.replace(/[^ ]/, '\\$&')
 }
 
 const markdownBlock = (content: string) => (content.trim() ? `\n\n${content.trim()}\n\n` : '')
 
-/** Marks that stand around the content already are not written again, except those that raise or lower it further. */
+/** The marks around the current content, which are not written again. Only raised and lowered text can be nested. */
 type OpenMarks = readonly string[]
 
 function marksOf(element: HTMLElement, name: string): string[] {
@@ -67,7 +72,7 @@ function marksOf(element: HTMLElement, name: string): string[] {
   const isItalic = fontStyle ? fontStyle === 'italic' : name === 'i' || name === 'em'
   const lines = `${textDecoration} ${textDecorationLine}`
   const isStruck = /^(?:s|del|strike)$/.test(name) || lines.includes('line-through')
-  // Pages underline their links.
+  // Pages underline their links, so this is no formatting of the user.
   const isUnderlined = (name === 'u' || lines.includes('underline')) && !element.closest('a')
   const marks: [string, boolean][] = [
     ['**', isBold],
@@ -81,7 +86,7 @@ function marksOf(element: HTMLElement, name: string): string[] {
   return marks.flatMap(([mark, applies]) => (applies ? [mark] : []))
 }
 
-/** Marks hold only next to a word, and never around paragraphs. */
+/** Puts marks around content. Marks work only next to a word, and never around several paragraphs. */
 function wrapIn(marks: readonly string[], content: string, element: HTMLElement): string {
   const text = content.trim()
   if (!text || !marks.length || content.includes('\n\n')) return content
@@ -130,16 +135,16 @@ function convertImage(element: HTMLElement): string {
 function convertLink(element: HTMLElement, marks: OpenMarks): string {
   const content = convertNodes(element, marks)
   const url = safeMarkdownUrl(element.getAttribute('href'))
-  // A link holds no paragraphs: cards of web pages stay as their text.
+  // A link can't contain paragraphs, so the cards of web pages stay plain text.
   if (!url || content.includes('\n\n')) return content
-  // Headings link to themselves, by a sign that only shows under the pointer.
+  // Headings of web pages have links to themselves, whose sign only appears under the pointer.
   if (url.includes('#') && /^[\s#¶§]*$/.test(content)) return ''
   const title = element.title.trim().replace(/\s+/g, ' ').replace(/["\\]/g, '\\$&')
   return `[${content.trim() || escapeMarkdownText(element.getAttribute('href')!.trim())}](${url}${title && ` "${title}"`})`
 }
 
 function convertItem(item: HTMLElement, marks: OpenMarks): string {
-  // A box of a nested list belongs to the item there.
+  // A checkbox in a nested list belongs to an item of that list.
   const box = [...item.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')].find(
     (one) => one.closest('li') === item,
   )
@@ -156,7 +161,7 @@ function convertList(element: HTMLElement, name: string, marks: OpenMarks): stri
       items.push(convertItem(child as HTMLElement, marks))
       continue
     }
-    // Office programs put a nested list behind its item instead of into it.
+    // Office programs put a nested list after its item instead of into it.
     const beside = convertNode(child, marks).trim()
     if (!beside) continue
     if (items.length) items.push(`${items.pop()}\n\n${beside}`)
@@ -174,7 +179,7 @@ function alignmentOf(cell: HTMLElement): string {
   return { center: ':---:', right: '---:', left: ':---' }[align] ?? '---'
 }
 
-/** The cells in their columns. A cell that spans several stands in the first. */
+/** Returns the cells of each row by their columns. A cell that spans several columns is in the first of them. */
 function cellsInPlace(rows: readonly HTMLTableRowElement[]): (HTMLTableCellElement | null)[][] {
   const grid: (HTMLTableCellElement | null)[][] = rows.map(() => [])
   for (const [index, { cells }] of rows.entries()) {
@@ -190,7 +195,7 @@ function cellsInPlace(rows: readonly HTMLTableRowElement[]): (HTMLTableCellEleme
 }
 
 function convertCell(cell: HTMLElement, marks: OpenMarks, isTitle: boolean): string {
-  // Spreadsheets mark the cell, not its text. Titles stand out by themselves.
+  // Spreadsheets format the cell instead of its text. Titles need no marks, since tables show them bold.
   const own = isTitle ? [] : marksOf(cell, 'td').filter((mark) => !marks.includes(mark))
   return wrapIn(own, convertNodes(cell, [...marks, ...own]).trim(), cell)
     .replace(/(?<!\s)\s*\n\s*/g, '<br>')
@@ -201,7 +206,7 @@ function convertTable(table: HTMLTableElement, marks: OpenMarks): string {
   const rows = [...table.querySelectorAll('tr')].filter((row) => row.closest('table') === table)
   const cells = rows.flatMap((row) => [...row.cells])
   const caption = table.caption ? markdownBlock(convertNodes(table.caption, marks)) : ''
-  // A single cell of a spreadsheet is a value, and a table around tables only gives them their places.
+  // A single cell of a spreadsheet is just a value, and a table around other tables is only layout.
   if (cells.length < 2 || table.querySelector('table'))
     return caption + cells.map((cell) => markdownBlock(convertNodes(cell, marks))).join('')
   const grid = cellsInPlace(rows)
@@ -237,7 +242,7 @@ function convertNode(node: Node, marks: OpenMarks): string {
       return convertList(element, name, marks)
     case 'table':
       return convertTable(element as HTMLTableElement, marks)
-    // How signs are read aloud stands above them.
+    // The reading of a character, which pages show above it, is written in brackets.
     case 'rt':
       return `(${convertNodes(element, marks).trim()})`
     case 'blockquote':
@@ -272,7 +277,8 @@ function convertNodes(parent: Node, marks: OpenMarks): string {
     const piece = convertNode(node, marks)
     if (!piece) continue
     const before = pieces.at(-1) ?? ''
-    // Office programs cut what is bold into pieces: "**a****b**" would show its stars.
+    // Office programs split bold text into pieces. "**a****b**" would show its asterisks, so neighbouring pieces are
+    // joined.
     const stars = /^\*{1,3}(?!\*)/.exec(piece)?.[0]
     if (stars && /(?<![\\*])\*+$/.exec(before.slice(-4))?.[0] === stars)
       pieces.push(pieces.pop()!.slice(0, -stars.length) + piece.slice(stars.length))
@@ -281,7 +287,7 @@ function convertNodes(parent: Node, marks: OpenMarks): string {
   return pieces.join('')
 }
 
-/** HTML of web pages and office programs as Markdown; nothing in it runs or loads. */
+/** Converts HTML of web pages and office programs to Markdown. Nothing in the HTML runs or loads. */
 export function htmlToMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   tidyFormulas(body)

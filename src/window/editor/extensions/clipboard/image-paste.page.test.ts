@@ -117,7 +117,7 @@ test('an image is finished in the note it was pasted into, also when that was re
     Object.assign(window, { appBridge: { onFileRenamed } })
     const { editNote } = window.imagePaste.ports
     window.imagePaste.ports.editNote = async (path, change) => {
-      // Once more, while the image is written.
+      // The folder is renamed again while the image is being written.
       if (path === 'b/a.md') window.tellOfRename({ oldPath: 'b', newPath: 'c' })
       await editNote(path, change)
     }

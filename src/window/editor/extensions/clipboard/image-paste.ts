@@ -17,7 +17,10 @@ function pastedImageName(time: Date, type: string): string {
   return `Pasted-image-${date}-${[time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join('')}.${type === 'image/jpeg' ? 'jpg' : type.slice('image/'.length)}`
 }
 
-/** A blank or a bracket would end the link's address, and a "%41" in a file's name is no "A". */
+/**
+ * Escapes spaces and brackets, which would end the link's address, and "%", so that "%41" in a file name doesn't become
+ * "A".
+ */
 export const imageLink = (path: string) =>
   `![](${path.replace(/%(?=[\da-f]{2})|[\s()<>\\]/gi, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)})`
 
@@ -48,7 +51,7 @@ async function insertImage(
   }
 }
 
-/** Saves the pictures that a pasted text brings along, given as data addresses. */
+/** Saves the pictures of a pasted text, which are given as data URLs. */
 export const savePictures = Facet.define<(view: EditorView, pictures: { at: number; source: string }[]) => void>()
 
 function fileOf(source: string): File {
@@ -56,7 +59,10 @@ function fileOf(source: string): File {
   return new File([Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0))], '', { type })
 }
 
-/** The picture that was copied, if it was one: office programs add a picture of the text or the table to these. */
+/**
+ * Returns the copied picture, or null if something else was copied. Office programs also add a picture to copied texts
+ * and tables.
+ */
 export function copiedPicture(data: DataTransfer | null): DataTransferItem | null {
   const picture = [...(data?.items ?? [])].find(({ type }) => type.startsWith('image/'))
   if (!data || !picture) return null
@@ -64,7 +70,7 @@ export function copiedPicture(data: DataTransfer | null): DataTransferItem | nul
   return body.textContent.trim() ? null : picture
 }
 
-/** A pasted image becomes a file beside the notes and a link to it. */
+/** Saves a pasted image as a file beside the notes, and inserts a link to it. */
 export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
   awaitedTextsExtension,
   savePictures.of((view, pictures) => {

@@ -1,4 +1,4 @@
-/** A sign or number, and the blanks that keep the text behind it in a column. */
+/** Matches a bullet or number, and the spaces that align the text after it. */
 const marker = /^\s*(?:(\d{1,3})[.)]|[a-z]{1,4}[.)]|[^\p{L}\p{N}\s]|o)(?=\s*\u00A0)\s+/iu
 
 const levelWidth = { pt: 36, px: 48, in: 0.5, cm: 1.27 }
@@ -23,7 +23,9 @@ function removeStart(paragraph: HTMLElement, length: number): void {
   }
 }
 
-/** Word processors and their mails write lists as paragraphs that begin with a sign: makes lists of these. */
+/**
+ * Word processors and their mails write lists as paragraphs that begin with a bullet. This converts them to real lists.
+ */
 export function makeOfficeLists(body: HTMLElement): void {
   let lists: HTMLElement[] = []
   for (const paragraph of body.querySelectorAll<HTMLElement>('p[class^="MsoList"], p[style*="mso-list:"]')) {

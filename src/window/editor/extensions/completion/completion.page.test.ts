@@ -34,13 +34,13 @@ async function type(text: string, keys: string, given: Partial<typeof vault> = {
 const bench = editorBench()
 
 const options = () => bench.page.locator('.cm-tooltip-autocomplete li').allInnerTexts()
-/** What is offered for all that was typed; from then on Enter chooses. */
+/** Waits until the suggestions fit everything that was typed. From then on, Enter chooses one. */
 const shown = async () => {
   await bench.run(async (view) => {
     const { completionStatus } = await window.bench.load('/tests/editor-bench/setups.ts')
     const isSearching = () => (completionStatus as (state: EditorState) => string | null)(view.state) === 'pending'
     while (isSearching()) await new Promise((resolve) => setTimeout(resolve, 10))
-    // A list that has just opened takes no Enter yet: it may have been meant for the text.
+    // A list that has just opened ignores Enter, which may have been meant for the text.
     await new Promise((resolve) => setTimeout(resolve, 100))
   })
   return (await options()).map((option) => option.replace(/\s+/g, ' '))
@@ -75,7 +75,7 @@ test.each([
 })
 
 test('Enter chooses the first match also before the list is there; where none comes, the line breaks at once', async () => {
-  /** With no time between them. */
+  /** Presses keys without any time between them. */
   const press = (...keys: string[]) =>
     bench.run((view, given) => {
       for (const key of given)

@@ -7,7 +7,7 @@ const EMOJI_DEFAULT_FAVORITES =
     ' ',
   )
 
-/** Words for a feeling, with the emoji that say it best in front. */
+/** Words for feelings, with the most fitting emoji first. */
 const EMOJI_ALIAS_GROUPS = Object.entries({
   agree: '+1 white_check_mark ok_hand',
   celebrate: 'tada partying_face confetti_ball',
@@ -44,7 +44,7 @@ interface Match {
 
 export interface EmojiResult extends Match {
   entry: EmojiEntry
-  /** In the skin tone that was asked for. */
+  /** In the requested skin tone. */
   emoji: string
   label: string
 }
@@ -114,7 +114,7 @@ export function parseSkinToneSuffix(name: string): { base: string; suffix: strin
   return { base: suffix ? name.slice(0, -suffix.length) : name, suffix, modifier }
 }
 
-/** Null for an emoji that has no skin, or has its tone already. */
+/** Returns null if the emoji has no skin, or already has this tone. */
 export function applySkinTone(emoji: string, modifier: string): string | null {
   const [first = '', second = ''] = emoji
   if (!/^\p{Emoji_Modifier_Base}$/u.test(first) || /^\p{Emoji_Modifier}$/u.test(second)) return null
@@ -129,7 +129,7 @@ const compareResults = (one: RankedResult, other: RankedResult) =>
   one.popularity - other.popularity ||
   one.catalogIndex - other.catalogIndex
 
-/** The emoji that fit a word, the best first. */
+/** Returns the emoji that fit a word, the best first. */
 export function searchEmoji(text: string, { recents, frequency }: EmojiUsage, limit = 50): EmojiResult[] {
   const { base: query, suffix, modifier } = parseSkinToneSuffix(text.trim().toLowerCase())
   if (!query || limit <= 0) return []
@@ -163,7 +163,7 @@ export function searchEmoji(text: string, { recents, frequency }: EmojiUsage, li
   return results.sort(compareResults).slice(0, limit)
 }
 
-/** The emoji of a name that somebody has written out; null unless it is clear which one is meant. */
+/** Returns the emoji for a fully typed name, or null if the name is ambiguous. */
 export function emojiForName(name: string, usage: EmojiUsage): { emoji: string; base: string; main: string } | null {
   const { base, modifier } = parseSkinToneSuffix(name.toLowerCase())
   let entry = emojiByShortcode.get(base)

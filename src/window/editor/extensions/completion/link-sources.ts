@@ -9,15 +9,15 @@ import { textBefore } from './text-before.ts'
 const LONGEST_LIST = 15
 const LONGEST_NAME = 300
 
-/** Notes after "[[". */
+/** Suggests notes after "[[". */
 export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionSource {
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
     const typed = /\[\[([^\]\n]{0,300})$/.exec(textBefore(state, pos))?.[1]
-    // A shell's "[[" is none of ours.
+    // In code, "[[" is no link.
     if (typed === undefined || isPositionInCode(context, pos)) return null
     const after = state.sliceDoc(pos, Math.min(state.doc.lineAt(pos).to, pos + LONGEST_NAME))
-    // In a link that stands there already, the name takes the place of the old one, and another wording stays.
+    // In an existing link, the chosen name replaces the old one, and the link's own text stays.
     const isInWording = typed.includes('|')
     if (isInWording && /^[^[\]]+\]\]/.test(after)) return null
     const keepsWording = !isInWording && /^[^[\]|]*\|[^[\]]*\]\]/.test(after)
@@ -31,7 +31,7 @@ export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionS
       apply: `${name}${end}`,
       takenBy: 'Enter',
     }))
-    // A heading or another wording may follow the name.
+    // The name may be followed by a heading or the link's own text.
     const target = typed.replace(/\|.*$/, '')
     if (target && !target.startsWith('#') && !known.locate(target))
       options.push({
@@ -52,7 +52,7 @@ export interface CountedTag {
 
 const collator = new Intl.Collator()
 
-/** Tags after "#". */
+/** Suggests tags after "#". */
 export function tagCompletionSource(getTags: () => readonly CountedTag[]): CompletionSource {
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
@@ -69,7 +69,7 @@ export function tagCompletionSource(getTags: () => readonly CountedTag[]): Compl
       LONGEST_LIST,
       (one, other) => rank(one) - rank(other) || other.count - one.count || collator.compare(one.name, other.name),
     )
-    // A whole tag, or one that others merely hold, is written as it was meant.
+    // A fully typed tag, or one that occurs only within other tags, is not completed.
     const isBegun = query !== '' && best[0]?.name.toLowerCase() !== query
     const options = best.map(({ name, count }): OfferedCompletion => ({
       label: `#${name}`,

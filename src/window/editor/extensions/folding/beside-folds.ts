@@ -4,7 +4,7 @@ import { EditorSelection, EditorState, Prec, type SelectionRange, type StateEffe
 import { keymap, type EditorView } from '@codemirror/view'
 import type { TextRange } from '#editor/dialect/index.ts'
 
-/** The outermost folded range that ends at a position. */
+/** Returns the outermost folded range that ends at a position. */
 function foldEndingAt(state: EditorState, position: number): TextRange | undefined {
   const folds: TextRange[] = []
   foldedRanges(state).between(position, position, (from, to) => {
@@ -13,14 +13,14 @@ function foldEndingAt(state: EditorState, position: number): TextRange | undefin
   return folds.sort((one, other) => one.from - other.from)[0]
 }
 
-/** Where a selection goes that would begin or end right behind a folded range. */
+/** Moves a selection that would begin or end directly behind a folded range. */
 function besideFold(state: EditorState, range: SelectionRange, isPointer: boolean): SelectionRange {
   const { doc, selection } = state
   const startsInLine = ({ from }: TextRange, position: number) => position <= from && position >= doc.lineAt(from).from
   const fold = foldEndingAt(state, range.head)
   if (range.empty) {
     if (!fold) return range
-    // The end of the note is a place of its own.
+    // The end of the note stays reachable, even behind a folded range.
     if (fold.to === doc.length && !isPointer && !startsInLine(fold, selection.main.head)) return range
     return EditorSelection.cursor(fold.from)
   }
@@ -31,8 +31,8 @@ function besideFold(state: EditorState, range: SelectionRange, isPointer: boolea
 }
 
 /**
- * The end of a folded line is the end of what is seen of it. Behind the dots, words would land at the end of the hidden
- * text, and whoever selects the line and types over it would lose that text.
+ * Keeps the cursor before the dots of a folded range. Behind them, typed words would land at the end of the hidden
+ * text, and a user who selects the line and types would delete that text.
  */
 const staysBeforeFolds = EditorState.transactionFilter.of((transaction) => {
   const { startState, selection, docChanged } = transaction
@@ -43,7 +43,10 @@ const staysBeforeFolds = EditorState.transactionFilter.of((transaction) => {
   return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex), sequential: true }]
 })
 
-/** A new line under a folded heading stands in its section, which opens. */
+/**
+ * Unfolds a heading's section when the user begins a new line below the heading, since the line belongs to this
+ * section.
+ */
 const opensForNewLine = EditorState.transactionExtender.of(({ startState, changes, docChanged }) => {
   const folded = foldedRanges(startState)
   if (!docChanged || !folded.size) return null
@@ -57,7 +60,7 @@ const opensForNewLine = EditorState.transactionExtender.of(({ startState, change
   return effects.length ? { effects } : null
 })
 
-/** From before the dots, the editor itself finds no line below. */
+/** Moves the cursor down from a folded line. The editor itself finds no line below the dots. */
 const goBelow = (extend: boolean) => (view: EditorView) => {
   if (completionStatus(view.state)) return false
   const { selection, doc } = view.state
@@ -79,6 +82,6 @@ const goBelow = (extend: boolean) => (view: EditorView) => {
 export const besideFolds = [
   staysBeforeFolds,
   opensForNewLine,
-  // Ahead of what steps over hidden marks.
+  // This has to run before the keys that skip hidden marks.
   Prec.highest(keymap.of([{ key: 'ArrowDown', run: goBelow(false), shift: goBelow(true) }])),
 ]

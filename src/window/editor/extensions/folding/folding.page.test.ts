@@ -14,7 +14,7 @@ test.each([
   await bench.open('# One|\nhidden\n# Two', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
   await bench.page.locator('.cm-heading-fold-open').first().click()
   await bench.page.locator('.cm-foldPlaceholder').waitFor()
-  // Right of the dots.
+  // Clicks to the right of the dots.
   await bench.page
     .locator('.cm-line')
     .first()

@@ -41,7 +41,7 @@ export class FoldGutterMarker extends GutterMarker {
   }
 }
 
-/** The folded range that begins on a line. */
+/** Returns the folded range that begins on a line. */
 function foldedAt(state: EditorState, line: TextRange): TextRange | null {
   let found: TextRange | null = null
   foldedRanges(state).between(line.from, line.to, (from, to) => {
@@ -77,9 +77,9 @@ const foldGutter = gutter({
   },
 })
 
-/** Switching a kind of folding off opens whatever it had folded. */
+/** When the user switches off a kind of folding, its folded ranges open. */
 const openSwitchedOff = EditorState.transactionExtender.of((transaction) => {
-  // Asking for more computes the new state, which typing must not do twice.
+  // Reading more properties would compute the new state, and typing must not do this twice.
   if (!transaction.effects.length || !transaction.reconfigured) return null
   const options = transaction.state.facet(foldOptionsFacet)
   const effects: StateEffect<TextRange>[] = []
@@ -89,7 +89,7 @@ const openSwitchedOff = EditorState.transactionExtender.of((transaction) => {
   return effects.length ? { effects } : null
 })
 
-/** Commands that fold everything know nothing of the kinds. */
+/** Refuses folds of a kind that is switched off, since the commands that fold everything don't check this. */
 const refuseSwitchedOff = EditorState.transactionFilter.of((transaction) => {
   const { startState, newDoc, changes, selection, scrollIntoView } = transaction
   const isAllowed = (effect: StateEffect<unknown>) =>
@@ -99,7 +99,7 @@ const refuseSwitchedOff = EditorState.transactionFilter.of((transaction) => {
   return { changes, selection, effects, scrollIntoView, userEvent: transaction.annotation(Transaction.userEvent) }
 })
 
-/** Sections and list items fold from a gutter beside the text. */
+/** Folds sections and list items, with buttons in a gutter beside the text. */
 export const foldingExtension = (options: FoldOptions): Extension => [
   syntaxTreeField,
   parseAhead,

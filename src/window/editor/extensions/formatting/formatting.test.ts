@@ -12,7 +12,7 @@ import {
   type InlineMarker,
 } from './index.ts'
 
-/** "‹" and "›" stand around a selection; "|" is a cursor. */
+/** In these texts, "‹" and "›" enclose a selection, and "|" is a cursor. */
 function run(marked: string, command: (view: EditorView) => boolean, readOnly = false): string {
   const ranges = []
   let doc = ''

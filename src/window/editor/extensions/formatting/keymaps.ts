@@ -29,11 +29,11 @@ const formatKeys = keymap.of([
 export const formatKeymap: Extension = [
   markPairsField,
   formatKeys,
-  // Before those that delete a single sign or a pair of them: of "****" they would leave italics.
+  // This has to run before the commands that delete a single character or a pair, which would turn "****" into italics.
   Prec.highest(keymap.of([{ key: 'Backspace', run: deleteEmptyMarkPair }])),
 ]
 
-/** Takes the editor's names of the keys, "" for the usual ones. */
+/** Takes keys by the editor's names for them. An empty text means the default keys. */
 export const moveLineKeymap = (up: string, down: string) =>
   keymap.of([
     { key: up || 'Alt-ArrowUp', run: moveLineUp, shift: moveLineUp },

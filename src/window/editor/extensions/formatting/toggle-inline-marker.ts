@@ -20,8 +20,8 @@ interface Stretch {
 }
 
 /**
- * The word at a position. Underscores around it are its emphasis, although they count as letters. Where no blanks stand
- * between words, only one that holds the position: what is written next is another.
+ * Returns the word at a position. Underscores count as letters, but those around a word are its emphasis. In languages
+ * without spaces, a word counts only if the position is inside it, since the next typed word is another one.
  */
 function wordAt(state: EditorState, position: number): Stretch | null {
   const [before, after] = [unspacedWordAt(state, position, -1), unspacedWordAt(state, position, 1)]
@@ -41,11 +41,11 @@ const standsAround = (state: EditorState, { from, to }: Stretch, mark: string) =
 const isWrapped = (text: string, marker: string) =>
   text.length >= 2 * marker.length && text.startsWith(marker) && text.endsWith(marker)
 
-/** Which marks around the text go, and which come in their place. */
+/** Returns the marks around the text that have to be removed, and those that replace them. */
 function remark(state: EditorState, target: Stretch, marker: InlineMarker): { old: string; next: string } {
   const around = (mark: string) => standsAround(state, target, mark)
   const isEmphasis = marker === '*' || marker === '_'
-  // Of bold italic only the one goes.
+  // Text that is bold and italic loses only one of the two.
   if ((marker === '**' || isEmphasis) && around('***')) return { old: '***', next: isEmphasis ? '**' : '*' }
   if (around(marker)) return { old: marker, next: '' }
   if (marker === '**' && around('_')) return { old: '_', next: '***' }
@@ -62,14 +62,16 @@ interface Edit {
 const directed = ({ anchor, head }: SelectionRange, from: number, to: number) =>
   anchor <= head ? EditorSelection.range(from, to) : EditorSelection.range(to, from)
 
-/** Where a line's words begin: marks in front of a list item, quote or heading would make plain text of it. */
+/**
+ * Returns where the words of a line begin. Marks before a list item, quote or heading would turn it into plain text.
+ */
 function startOfWords(line: string): number {
   const { indent, marker } = linePrefix(line)
   const start = indent.length + marker.length
   return start + /^\s*(?:#{1,6}\s+)?/.exec(line.slice(start))![0].length
 }
 
-/** With the marks that the last call has put around the first line and the last. */
+/** Extends a range by the marks that the last call has put around its first and last line. */
 function withOuterMarks({ doc }: EditorState, { from, to }: Stretch, marker: string): Stretch {
   const [first, last] = [doc.lineAt(from), doc.lineAt(to)]
   const [start, end] = [from - marker.length, to + marker.length]
@@ -117,7 +119,7 @@ function toggleLines(state: EditorState, range: SelectionRange, marker: string):
   }
 }
 
-/** What of a selection gets the marks or has them. */
+/** Returns the part of a selection that gets the marks, or already has them. */
 function markedPart(state: EditorState, range: SelectionRange, marker: InlineMarker): Stretch {
   const selected = state.sliceDoc(range.from, range.to)
   const text = selected.trim()
@@ -160,7 +162,10 @@ function toggleRange(state: EditorState, range: SelectionRange, marker: InlineMa
   }
 }
 
-/** Several cursors in one word must not wrap it several times. */
+/**
+ * Returns the words at the cursors if several cursors share a word, which must get its marks only once. Otherwise
+ * returns null.
+ */
 function sharedWords(state: EditorState): Stretch[] | null {
   const words = new Map<number, Stretch>()
   for (const range of state.selection.ranges) {
@@ -171,7 +176,7 @@ function sharedWords(state: EditorState): Stretch[] | null {
   return words.size < state.selection.ranges.length ? [...words.values()] : null
 }
 
-/** Whether the words that the marks are for are still to be written. */
+/** Whether the marks are for words that the user is about to type. */
 function opensPair(state: EditorState, marker: InlineMarker): boolean {
   const { main, ranges } = state.selection
   if (ranges.length > 1 || !main.empty || wordAt(state, main.head) || !state.field(markPairsField, false)) return false
@@ -179,8 +184,8 @@ function opensPair(state: EditorState, marker: InlineMarker): boolean {
 }
 
 /**
- * Puts marks around each selection or the word at each cursor, or takes them away. Where there is no word yet, the next
- * call ends what the first began.
+ * Adds marks around each selection or the word at each cursor, or removes them. If there is no word yet, the first call
+ * opens the marks and the next call leaves them.
  */
 export function toggleInlineMarker(view: EditorView, marker: InlineMarker): boolean {
   const { state } = view

@@ -8,13 +8,13 @@ import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
 import { picturePlaces, shownNote } from './picture-places.ts'
 
-/** An image of the note: from the web, or a file of the vault. */
+/** Shows an image of the note, from the web or from the vault. */
 export class ImageWidget extends PlainWidget {
   readonly alt: string
   readonly url: string
   readonly title: string
   readonly inline: boolean
-  /** With another password given or taken back, other pictures can be shown. */
+  /** Changes when a folder is locked or unlocked, since other pictures can then be shown. */
   readonly unlocked = appStore.getState().unlockedProtectedRoots.join('\n')
 
   constructor(alt: string, url: string, title = '', inline = false) {
@@ -71,7 +71,7 @@ export class ImageWidget extends PlainWidget {
     return container
   }
 
-  /** A click places the cursor beside the image. */
+  /** A click puts the cursor beside the image. */
   override ignoreEvent() {
     return false
   }

@@ -23,7 +23,7 @@ export class MathWidget extends PlainWidget {
 export class InlineHtmlWidget extends PlainWidget {
   readonly source: string
   readonly block: boolean
-  /** Markdown and math inside are drawn, too. */
+  /** Whether Markdown and formulas inside are drawn, too. */
   readonly previewMode: boolean
   constructor(source: string, block: boolean, previewMode: boolean) {
     super()

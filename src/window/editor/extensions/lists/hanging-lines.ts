@@ -14,15 +14,16 @@ function hangingLine(width: number): Decoration {
 }
 
 /**
- * A box of its own: otherwise its tabs would end where those of the wrapped lines do. "off" changes nothing but makes it
- * an element for screen readers, too: Orca skips the words of an item whose own text begins with blanks.
+ * Puts the indentation into an element of its own, since its tabs would otherwise end where those of the wrapped lines
+ * do. The attribute "off" changes nothing, but makes the element visible to screen readers: Orca skips the words of an
+ * item whose own text begins with spaces.
  */
 const indentation = Decoration.mark({ class: 'cm-list-indent', attributes: { 'aria-live': 'off' } })
 
-/** Lets what wraps go on under an item's words, which begin behind its indentation and marker. */
+/** Aligns the wrapped lines of a list item with its first word, behind the indentation and the list mark. */
 export function hangWrappedLines(line: LineContext, state: EditorState, indentTo: number, contentFrom: number) {
   const { lineStart: from, text, decorations } = line
-  // An item may stand behind the marks of a quote.
+  // The item may be part of a quote, whose marks come first.
   const start = state.doc.lineAt(from).from
   const decoration = hangingLine(countColumn(text.slice(0, contentFrom), state.tabSize))
   decorations.push({ from: start, to: start, decoration, priority: 5 })

@@ -6,7 +6,7 @@ import { hiddenAfter, hiddenBefore } from './hidden-syntax.ts'
 
 const lastWord = /(?:[\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_\s]+)?\s*$/u
 
-/** Where hidden marks and drawn pieces start, by their end. */
+/** The start of each hidden mark and drawn element, by its end. */
 interface Marks {
   opening: Map<number, number>
   closing: Map<number, number>
@@ -24,7 +24,7 @@ function marksBetween(view: EditorView, from: number, to: number): Marks {
   return marks
 }
 
-/** What the user sees before the cursor, when hidden marks stand between; null without such marks. */
+/** Returns what the user sees before the cursor if hidden marks are between them, otherwise null. */
 function seenBefore(view: EditorView, head: number, byWord: boolean) {
   const line = view.state.doc.lineAt(head)
   const { opening, closing, drawn } = marksBetween(view, line.from, head)
@@ -42,7 +42,7 @@ function seenBefore(view: EditorView, head: number, byWord: boolean) {
   const wordLength = word ? to - word.from : lastWord.exec(text)![0].length
   const length = byWord ? wordLength : text.length - findClusterBreak(text, text.length, false)
   let from = drawn.get(to) ?? to - length
-  // Marks around nothing would stay behind unseen.
+  // If the marks enclosed only this text, they are deleted, too. Otherwise they would stay behind unseen.
   while (passed.length && opening.has(from)) {
     from = opening.get(from)!
     to = passed.pop()!
@@ -51,8 +51,8 @@ function seenBefore(view: EditorView, head: number, byWord: boolean) {
 }
 
 /**
- * The cursor stands right behind a link or bold text, whose marks are hidden. Deleting takes what is seen there, not
- * the address of the link.
+ * Deletes what the user sees before the cursor. Directly behind a link or bold text, the cursor is also behind hidden
+ * marks, and Backspace would delete the end of the link's address.
  */
 const deleteVisible =
   (byWord: boolean): Command =>
@@ -68,13 +68,16 @@ const deleteVisible =
     return true
   }
 
-/** Behind hidden marks at the end of a line there is nothing further: stock End would go back before them. */
+/**
+ * Keeps the cursor at the end of a line. If the line ends with hidden marks, the editor's own End key would move the
+ * cursor back before them.
+ */
 const stayAtEnd: Command = (view) => {
   const { main, ranges } = view.state.selection
   return ranges.length === 1 && view.moveToLineBoundary(main, true).head < main.head
 }
 
-/** How far below the first row of its line the cursor stands. */
+/** Returns how far the cursor is below the first row of its line. */
 function depthInLine(view: EditorView, place: SelectionRange): number {
   const start = view.coordsAtPos(view.state.doc.lineAt(place.head).from, 1)
   const cursor = view.coordsAtPos(place.head, place.assoc < 0 ? -1 : 1)
@@ -82,8 +85,8 @@ function depthInLine(view: EditorView, place: SelectionRange): number {
 }
 
 /**
- * In a wrapped line the cursor leaves marks that hide behind it. The words move up, and with them the place in the next
- * row that it went to: it goes on from there.
+ * Moves the cursor down in a wrapped line. When the cursor leaves hidden marks, they disappear and the words move, so
+ * that the cursor may still be in the same row. It then moves down once more.
  */
 const walkDown: Command = (view) => {
   const { main, ranges } = view.state.selection
@@ -96,7 +99,7 @@ const walkDown: Command = (view) => {
   return true
 }
 
-/** Keys that stock bindings would let work on what nobody sees. */
+/** Replaces the editor's own keys where they would change text that the user doesn't see. */
 export const hiddenMarksKeymap: Extension = Prec.high(
   keymap.of([
     { key: 'Backspace', run: deleteVisible(false), shift: deleteVisible(false) },

@@ -10,7 +10,7 @@ const preview: Part[] = [...live, ['extensions/live-preview/preview-state.ts', '
 
 const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read)
 
-/** What the reader sees. */
+/** Returns the lines as the reader sees them. */
 const lines = () =>
   bench.run((view) =>
     [...view.contentDOM.children].map((line) => (line as HTMLElement).innerText.trim().replace(/\s+/g, ' ')),
@@ -74,7 +74,7 @@ describe('syntax', () => {
       await bench.open(`|a\n\n${piece.repeat(4000)}`, live)
       const pieces = () => bench.run((view) => view.contentDOM.lastElementChild!.childElementCount)
       expect(await pieces()).toBeGreaterThan(500)
-      // Hidden marks have buffers beside them.
+      // The editor adds an element beside each hidden mark.
       expect(await pieces()).toBeLessThan(2500)
     },
   )

@@ -43,10 +43,9 @@ export interface BaseEditorOptions {
 }
 
 /**
- * Stock bindings come before the editor's own, which want these keys for formatting, moving lines and the find panel.
- * Deleting a line must not share a key with opening the boards, nor indenting with going back and forward. Where the
- * backslash has the bracket's place on the keyboard, that took the key that splits the window, too. Who wants to
- * underline must not select what was written before, as the next letter would replace it.
+ * Keys that the editor's default bindings must leave free, because Yorv uses them for formatting, moving lines, the
+ * find panel, boards, going back and forward, and splitting the window. Mod-u underlines: its default would select
+ * earlier text, which the next letter would replace.
  */
 const takenKeys = new Set(
   'Mod-i Mod-/ Shift-Mod-k Alt-ArrowUp Shift-Alt-ArrowUp Alt-ArrowDown Shift-Alt-ArrowDown Mod-f Mod-g F3 Mod-d Mod-[ Mod-] Mod-u'.split(
@@ -58,40 +57,43 @@ const withoutTakenKeys = (bindings: readonly KeyBinding[]) => bindings.filter(({
 export const indentUnitFor = (useTabs: boolean, tabSize: number): Extension =>
   Prec.high(indentUnit.of(useTabs ? '\t' : ' '.repeat(tabSize)))
 
-/** On Linux the middle button pastes. */
+/** The middle button starts a rectangular selection, except on Linux, where it pastes. */
 const startsRectangle = ({ altKey, shiftKey, button }: MouseEvent) =>
   (button === 0 && altKey && shiftKey) || (button === 1 && findAppBridge()?.getPlatform?.() !== 'linux')
 
 /**
- * A dialog that closes gives the focus back, and the browser then puts the cursor at the start of the text.
- * The view notices that only within 200 ms, which a busy window exceeds.
+ * Keeps the cursor's position when a closing dialog returns the focus. The browser would put the cursor at the start of
+ * the text, and the editor only ignores this for 200 ms, which is too short for a busy window.
  */
 const cursorKeptOnFocus = EditorView.domEventObservers({
   focus: (_event, view) => view.focus(),
-  // Otherwise the view takes a key that moves the cursor to the start of a line for the browser's doing.
+  // Without this, the editor would take a key that moves the cursor to the start of a line for that browser behaviour.
   keydown(_event, view) {
     const { inputState } = view as unknown as { inputState: { lastFocusTime: number } }
     inputState.lastFocusTime = 0
   },
 })
 
-/** An apostrophe stands alone: "the '90s". Languages of code blocks have their own pairs. */
+/**
+ * The brackets that close themselves in prose. An apostrophe doesn't, because of "the '90s". The languages of code
+ * blocks have their own brackets.
+ */
 const pairsInProse = Prec.lowest(
   EditorState.languageData.of(() => [{ closeBrackets: { brackets: ['(', '[', '{', '"'] } }]),
 )
 
-/** What every text editor has, and the language of the notes. */
+/** The features of every text editor, and the language of the notes. */
 export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
   highlightSpecialChars(),
   undoSteps,
-  // The style sheet lets the cursor blink.
+  // The style sheet makes the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
   steadyCursor,
   selectionWithinText,
   cursorKeptOnFocus,
   dropCursor(),
-  // The text fades towards the edges of the page, and the line that is written must not.
+  // The text fades at the edges of the page, and the line with the cursor must stay readable.
   EditorView.cursorScrollMargin.of({ x: 5, y: 56 }),
   EditorState.allowMultipleSelections.of(true),
   EditorView.clickAddsSelectionRange.of(({ altKey, ctrlKey, metaKey }) => altKey && !ctrlKey && !metaKey),

@@ -1,15 +1,18 @@
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 
-/** The text fades out at the edges of the page. */
+/** In pixels. The text fades out at the edges of the page. */
 const FADE = 28
-/** As the style sheet has it for what scrolls by itself. */
+/** The same distance that the style sheet sets for elements scrolled into view. */
 const SCROLL_PADDING = 56
-/** So long after a key, what it has brought into view may still get its height. */
+/** In milliseconds. After a key has moved the cursor, pictures near it may still get their height for this long. */
 const SETTLING = 2000
-/** What a press has opened may push the cursor away. */
+/**
+ * In milliseconds. For this long after a click, the cursor may leave the page, since the click may have opened
+ * something above it.
+ */
 const AFTER_PRESS = 500
 
-/** As the cursor stands on the page. */
+/** The cursor's position on the page. */
 interface Place {
   scrollTop: number
   top: number
@@ -18,7 +21,7 @@ interface Place {
   isSeen: boolean
 }
 
-/** Null far away from what is drawn. */
+/** Returns null if the cursor is far from the drawn part of the note. */
 function placeOfCursor(view: EditorView): Place | null {
   const page = view.scrollDOM.getBoundingClientRect()
   const cursor = view.coordsAtPos(view.state.selection.main.head)
@@ -29,8 +32,8 @@ function placeOfCursor(view: EditorView): Place | null {
 }
 
 /**
- * Pictures and embedded notes get their height once they are loaded, and push the text below them down. Where somebody
- * writes, the cursor must not leave the page for that.
+ * Keeps the cursor on the page while the user writes. Pictures and embedded notes get their height only once they are
+ * loaded, and then push the text below them down.
  */
 class CursorInView {
   #before: Place | null = null
@@ -64,14 +67,14 @@ class CursorInView {
     const [before, isMoved] = [this.#before, this.#isMoved]
     this.#before = place
     this.#isMoved = false
-    // The editor itself scrolls to where the cursor goes.
+    // The editor itself scrolls to a cursor that has moved.
     if (isMoved || !hasFocus || !place || place.isSeen) return
     if (performance.now() - this.#movedAt < SETTLING) {
       const lowest = place.pageHeight - SCROLL_PADDING
       scrollDOM.scrollTop += place.bottom > lowest ? place.bottom - lowest : place.top - SCROLL_PADDING
       return
     }
-    // Whoever scrolls away means to.
+    // If the user has scrolled, the cursor may leave the page.
     const hasScrolled = Math.abs(place.scrollTop - (before?.scrollTop ?? 0)) > 1
     if (before?.isSeen && !hasScrolled && performance.now() - this.#touchedAt > AFTER_PRESS)
       scrollDOM.scrollTop += place.top - before.top

@@ -3,11 +3,11 @@ interface Part {
   to: number
 }
 
-// Markdown's own signs belong to what they mark.
+// Characters with a meaning in Markdown stay inside, since they belong to the text that they mark.
 const leading = /^[^\P{P}!#*<>[\\\]_`~=]+/u
 const trailing = /[^\P{P}#*<>[\\\]_`~=]+$/u
 
-/** The text without the punctuation at its ends. */
+/** Returns the range of a text without the punctuation at its ends. */
 export function withinPunctuation(text: string): Part {
   const from = leading.exec(text)?.[0].length ?? 0
   const to = text.length - (trailing.exec(text)?.[0].length ?? 0)
@@ -15,14 +15,14 @@ export function withinPunctuation(text: string): Part {
 }
 
 /**
- * The part of a text that marks can stand around. Beside a letter they hold only next to a letter, as around "「注意」" in
- * languages without blanks: there the punctuation stays outside.
+ * Returns the part of a text that emphasis can enclose. Between letters, Markdown accepts emphasis only if it begins
+ * and ends with a letter. In languages without spaces, as in "「注意」", the punctuation therefore stays outside.
  */
 export function emphasisWithin(text: string, before: string, after: string): Part {
   const inner = withinPunctuation(text)
   const isHeld =
     (!inner.from || !/[\p{L}\p{M}\p{N}]$/u.test(before)) &&
     (inner.to === text.length || !/^[\p{L}\p{M}\p{N}]/u.test(after))
-  // The last bracket may be a link's.
+  // The last bracket may belong to a link.
   return isHeld || text.includes('](') ? { from: 0, to: text.length } : inner
 }

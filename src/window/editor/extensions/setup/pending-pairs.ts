@@ -21,7 +21,10 @@ export const setPendingPairs = StateEffect.define<readonly PendingPair[]>()
 const BRACKETS = /^(?:\(\)|\[\]|\{\}|"")$/
 const MARKS = /^([*_~=%`]+)\1$/
 
-/** Brackets and quotes that closed themselves as they were typed, and marks that a key has set around the cursor. */
+/**
+ * Returns the closing signs that a change has added by itself: of typed brackets and quotation marks, and of formatting
+ * marks around the cursor.
+ */
 function closedByItself(transaction: Transaction): PendingPair[] {
   const pairs = transaction.isUserEvent('input.type') ? BRACKETS : MARKS
   if (pairs === MARKS && !transaction.isUserEvent('input.format')) return []
@@ -38,13 +41,16 @@ function closedByItself(transaction: Transaction): PendingPair[] {
 
 const FARTHEST = 200
 
-/** In code, Enter between two brackets puts the closing one into a line of its own, below what is written there. */
+/**
+ * Whether a closing bracket still belongs to the typed text. In code, Enter between two brackets moves the closing one
+ * to a line of its own, below the cursor.
+ */
 const stillCloses = (doc: Text, head: number, position: number) =>
   head <= position && position - head < FARTHEST && /^[\s)\]}]*$/.test(doc.sliceString(head, position))
 
 /**
- * Closing signs that nobody typed: typing them again only moves on. They are the user's own once the cursor has gone past
- * them or away from them.
+ * Closing signs that the editor has added. If the user types such a sign, the cursor only moves behind it. Once the
+ * cursor has left it, the sign counts as typed by the user.
  */
 export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
   create: () => [],
@@ -65,7 +71,7 @@ export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
   },
 })
 
-/** How far the signs reach that were added right behind a position. */
+/** Returns the end of the added signs that begin at a position. */
 function endOfPending(state: EditorState, position: number): number {
   const signs = state.field(pendingAutoPairField, false) ?? []
   let end = position
@@ -73,7 +79,7 @@ function endOfPending(state: EditorState, position: number): number {
   return end
 }
 
-/** What stands before and after a cursor that has come to the end of a link's name, text or address. */
+/** Matches the text before and after a cursor at the end of a link's name, text or address. */
 const LINK_ENDS = [
   [/\[\[[^[\]]*$/, /^\]\]/],
   [/\[[^[\]]*$/, /^\]\([^()]*\)/],
@@ -82,7 +88,7 @@ const LINK_ENDS = [
 
 const LONGEST_LINK = 500
 
-/** A line break there would tear the link apart that a key has begun. */
+/** Moves the cursor behind the link at whose end it is, since a line break there would split the link. */
 function leaveLink(view: EditorView): void {
   const { doc, selection } = view.state
   const { main, ranges } = selection
@@ -95,8 +101,8 @@ function leaveLink(view: EditorView): void {
 }
 
 /**
- * For the keys that break a line, before they do: a sign that nobody typed must not move on with the text. In code it
- * stays, since a block is written between its brackets.
+ * Removes the closing signs after the cursor that the user hasn't typed. Keys that break a line call this first, so
+ * that these signs don't move to the next line. In code they stay, since a block is written between its brackets.
  */
 export const dropPendingPairs: Command = (view) => {
   if (view.state.readOnly) return false
@@ -107,12 +113,15 @@ export const dropPendingPairs: Command = (view) => {
     .filter(({ empty, head }) => empty && !isInCodeBlock(view, head))
     .map(({ head }) => ({ from: head, to: endOfPending(state, head) }))
     .filter(({ from, to }) => from < to)
-  // Undoing must not bring them back.
+  // Undo must not bring these signs back.
   if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
   return false
 }
 
-/** Typing a pending sign moves on, and ends those before it as well: "(*)" keeps its single star. */
+/**
+ * When the user types an added closing sign, the cursor moves behind it. Other added signs before it are deleted, so
+ * that "(*)" keeps its single asterisk.
+ */
 const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
   if (from !== to || text.length !== 1 || state.selection.ranges.length > 1 || view.compositionStarted) return false
@@ -127,7 +136,9 @@ const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   return true
 })
 
-/** Typed in an empty line, a sign that waits in the next one takes its place there. */
+/**
+ * When the user types a closing sign in an empty line, and the next line has the same added sign, that sign moves up.
+ */
 const closeBelow = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
   const line = state.doc.lineAt(from)

@@ -5,7 +5,7 @@ const overhang = 2
 function readClip({ contentDOM, scrollDOM }: EditorView) {
   const layer = scrollDOM.querySelector<HTMLElement>(':scope > .cm-selectionLayer')
   if (!layer) return null
-  // Not asked of the layer: it has no place yet when a selection begins.
+  // Measured here, because the selection layer has no position yet when a selection begins.
   const origin = scrollDOM.getBoundingClientRect().left + scrollDOM.clientLeft - scrollDOM.scrollLeft
   const { left, right } = contentDOM.getBoundingClientRect()
   const { paddingLeft, paddingRight } = getComputedStyle(contentDOM)
@@ -22,7 +22,10 @@ const clipSelection = {
   },
 }
 
-/** The editor draws a selection of several rows across the margins of the page, too. */
+/**
+ * Limits a selection to the width of the text. If it has several rows, the editor also draws it over the margins of the
+ * page.
+ */
 export const selectionWithinText = ViewPlugin.define((view) => {
   view.requestMeasure(clipSelection)
   return {

@@ -52,7 +52,7 @@ describe('typing', () => {
     })
     for (let line = 0; line < 6; line++) {
       await bench.page.keyboard.press('ArrowDown')
-      // The next key needs to know where the lines are.
+      // Waits for a frame, since the next key needs the positions of the lines.
       await bench.run(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
     }
     expect((await bench.calls()).flat()).toEqual(Array(6).fill(true))

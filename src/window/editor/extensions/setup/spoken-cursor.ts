@@ -5,7 +5,7 @@ interface Place {
   offset: number
 }
 
-/** What the editor's types leave out: the watcher of its elements, and what stands for one of its text nodes. */
+/** Parts of the editor that its types leave out: the observer of its elements, and the object behind each text node. */
 interface WithObserver {
   observer: { ignore(change: () => void): void; setSelectionRange(anchor: Place, head: Place): void }
 }
@@ -27,10 +27,13 @@ function replaceNode(view: EditorView, old: DrawnText, selection: Selection) {
   })
 }
 
-/** Where the browser saw the cursor in the last frame. */
+/** The browser's cursor position in the last frame. */
 const seen = new WeakMap<EditorView, Place & { position: number }>()
 
-/** The user has moved the cursor since then. Composed and held keys need the nodes that they are typed into. */
+/**
+ * Editors whose cursor the user has moved since the last frame. While a word is composed or a key is held, the text
+ * node must stay the same.
+ */
 const moved = new WeakSet<EditorView>()
 
 function see(view: EditorView) {
@@ -42,8 +45,8 @@ function see(view: EditorView) {
 }
 
 /**
- * The editor draws the line that the cursor comes to with text nodes of the line that it leaves. To the browser the
- * cursor may then be where it was, and screen readers stay silent. In a new node it has moved.
+ * Replaces the text node when the cursor comes to another line. The editor reuses the text nodes of the line before, so
+ * the browser may see no movement, and screen readers stay silent.
  */
 export const spokenCursor = EditorView.updateListener.of(({ view, docChanged, transactions }) => {
   if (!view.hasFocus) return

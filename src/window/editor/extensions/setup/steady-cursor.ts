@@ -1,11 +1,11 @@
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 
-/** Half a blink: for so long the cursor is seen after each step anyway. */
+/** Half a blink. The cursor is visible for this long after each step anyway. */
 const SHOWN_MS = 600
 
 /**
- * The editor starts the blinking anew with every key, and the first frames of an animation cost more than the letter.
- * So there is none until the cursor would be hidden for the first time; from there the style sheet lets it go on.
+ * Delays the cursor's animation until the cursor would be hidden for the first time. The editor restarts the animation
+ * with every key, and its first frames take longer than drawing the letter.
  */
 export const steadyCursor = ViewPlugin.fromClass(
   class {

@@ -3,7 +3,7 @@ import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { signOf } from '#shared/shortcut-key.ts'
 
-/** Whatever answers to typing does. */
+/** Inserts text as if it were typed, so that all input handlers run. */
 function type(view: EditorView, text: string) {
   const { from, to } = view.state.selection.main
   const insert = () =>
@@ -12,7 +12,7 @@ function type(view: EditorView, text: string) {
   if (!isHandled) view.dispatch(insert())
 }
 
-/** For keys that were held until the editor could take them, the browser itself types nothing. */
+/** Types a key that the window has held back until the editor was ready. The browser itself doesn't type such keys. */
 function typeHeldKey(event: KeyboardEvent, view: EditorView): boolean {
   const sign = event.isTrusted ? null : signOf(event)
   if (sign === null) return false
@@ -30,8 +30,8 @@ function isBesideFold(state: EditorState, position: number): boolean {
 }
 
 /**
- * The browser joins lines in its own way, which would cost hidden marks behind the selection, and moves the dots of a
- * folded section into a line of their own.
+ * Types over a selection of several lines, or beside a folded section. The browser would also delete hidden marks
+ * behind the selection, and move the dots of the folded section to a line of their own.
  */
 function typeOverLines({ inputType, data, isComposing }: InputEvent, view: EditorView): boolean {
   const { doc, readOnly, selection } = view.state

@@ -16,7 +16,7 @@ import { gridOf } from './table-grid.ts'
 import { tableColumnCount } from './table-model.ts'
 import { appendTableRow, insertTableRow, pasteTableTsv, setTableCell, tableAtPosition } from './table-operations.ts'
 
-/** Where the table of an element begins in the note. */
+/** Returns the position in the note where the table of an element begins. */
 export const tableStart = (view: EditorView, container: HTMLElement) => view.posAtDOM(container)
 
 export const cellOf = (target: EventTarget | null): HTMLElement | null =>
@@ -28,7 +28,7 @@ export const cellOf = (target: EventTarget | null): HTMLElement | null =>
 
 export const placeOf = (cell: HTMLElement) => ({ row: Number(cell.dataset.row), column: Number(cell.dataset.col) })
 
-/** The cursor walks into a cell, whose text it must not mark. */
+/** Moves the cursor into a cell without selecting the cell's text. */
 export function walkIntoCell(view: EditorView, start: number, row: number, column: number): boolean {
   focusCell(view, start, row, column)
   const cell = cellOf(document.activeElement)
@@ -36,11 +36,14 @@ export function walkIntoCell(view: EditorView, start: number, row: number, colum
   return cell !== null
 }
 
-/** How far a page key goes; a line of the page before stays in sight. */
+/** Returns the distance that a page key scrolls. One line of the previous page stays visible. */
 export const pageOf = ({ scrollDOM, defaultLineHeight }: EditorView, down: boolean) =>
   (down ? 1 : -1) * Math.max(defaultLineHeight, Math.min(scrollDOM.clientHeight, innerHeight) - 2 * defaultLineHeight)
 
-/** Scrolls by a page and puts the cursor into the row that is then where it was; false if no long table is there. */
+/**
+ * Scrolls by a page, and puts the cursor into the row that is then at its old height. Returns false if there is no long
+ * table.
+ */
 export function pageIntoTable(view: EditorView, top: number, down: boolean, column = 0): boolean {
   const page = pageOf(view, down)
   const container = [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')].find((one) => {
@@ -51,24 +54,24 @@ export function pageIntoTable(view: EditorView, top: number, down: boolean, colu
   view.scrollDOM.scrollTop += page
   const { scrollTop } = view.scrollDOM
   const isThere = walkIntoCell(view, tableStart(view, container), gridOf(container).rowAt(top), column)
-  // The browser puts a cell in the middle of the page when it takes the focus.
+  // When a cell gets the focus, the browser scrolls it to the middle of the page.
   view.scrollDOM.scrollTop = scrollTop
   document.activeElement?.scrollIntoView({ block: 'nearest' })
   return isThere
 }
 
-/** Whether there is no further line of the cell's text in this direction. */
+/** Whether the cursor is in the first or last line of the cell's text, in this direction. */
 function isAtLastLine(cell: HTMLElement, down: boolean): boolean {
   const text = document.createRange()
   text.selectNodeContents(cell)
   const whole = text.getBoundingClientRect()
   const selected = getSelection()!.getRangeAt(0).getBoundingClientRect()
-  // An empty cell has no text to measure.
+  // An empty cell has no text that could be measured.
   if (!selected.height) return true
   return (down ? whole.bottom - selected.bottom : selected.top - whole.top) < selected.height / 2
 }
 
-/** The nearest cell that there is, if the table is in the page. */
+/** Returns the nearest existing cell, if the table is drawn. */
 export function cellAt(view: EditorView, start: number, row: number, column: number): HTMLElement | null {
   const containers = view.contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')
   const container = [...containers].find((one) => tableStart(view, one) === start)
@@ -78,7 +81,7 @@ export function cellAt(view: EditorView, start: number, row: number, column: num
   return cells[Math.min(column, cells.length - 1)]!
 }
 
-/** Without the table, the editor itself takes the focus. */
+/** Gives the focus to a cell, or to the editor if the table is gone. */
 export function focusCell(view: EditorView, start: number, row: number, column: number) {
   if (!view.state.readOnly) (cellAt(view, start, row, column) ?? view).focus()
 }
@@ -95,7 +98,7 @@ const markers = new Map<string, InlineMarker>([
 class CellEditor {
   readonly #view: EditorView
   readonly #container: HTMLElement
-  /** Where a key has set marks, so that it ends them after the words. */
+  /** The cell in which a shortcut has opened formatting marks, so that the next call closes them. */
   #marked: { cell: HTMLElement; state: EditorState } | null = null
 
   constructor(view: EditorView, container: HTMLElement) {
@@ -153,16 +156,16 @@ class CellEditor {
   #travel(cell: HTMLElement, command: typeof undo) {
     const { row, column } = placeOf(cell)
     const start = this.#start
-    // Right after a click the grid has not yet heard of what was typed, and would find nothing to take back.
+    // Directly after a click, the editor may not know the typed text yet, and would have nothing to undo.
     this.#view.dispatch({ effects: setLivePreviewHold.of(false) })
-    // The editor would scroll to its own cursor.
+    // Restored afterwards, since the editor scrolls to its own cursor.
     const place = this.#view.scrollSnapshot()
     command(this.#view)
     this.#view.dispatch({ effects: place })
     focusCell(this.#view, start, row, column)
   }
 
-  /** To another cell; beyond the first and the last row there is a new one. */
+  /** Moves to another cell, and adds a new row beyond the first or last one. */
   #moveTo(cell: HTMLElement, row: number, column: number) {
     const view = this.#view
     const start = this.#start
@@ -175,7 +178,7 @@ class CellEditor {
     focusCell(view, start, Math.max(0, row), Math.min(column, last))
   }
 
-  /** To the row above or below, and beyond the last one into the text. */
+  /** Moves to the row above or below, or out of the table into the text. */
   #walk(cell: HTMLElement, down: boolean): boolean {
     if (!isAtLastLine(cell, down)) return false
     const view = this.#view
@@ -188,7 +191,7 @@ class CellEditor {
     return this.#walkOut(start, down)
   }
 
-  /** By a page of the table, or beyond its last one into the text. */
+  /** Moves by a page within the table, or out of it into the text. */
   #walkPage(cell: HTMLElement, down: boolean) {
     const { column } = placeOf(cell)
     const { top } = cell.getBoundingClientRect()
@@ -198,7 +201,7 @@ class CellEditor {
     this.#walkOut(start, down)
   }
 
-  /** Whoever has filled a table writes on below it, if there is a line. */
+  /** Leaves the table for the line below it, if there is one, since the user goes on writing there. */
   #finish(cell: HTMLElement) {
     this.leave(cell)
     const { doc } = this.#view.state
@@ -229,20 +232,20 @@ class CellEditor {
     openCell(cell)
   }
 
-  /** Its text stands open while the cursor is in it. */
+  /** Follows the link at the cursor, in the cell's Markdown text. */
   #followLink(cell: HTMLElement): boolean {
     const cursor = selectionInCell(cell)
     return cursor !== null && followLinkAt(this.#view, cursor.to, Text.of([cell.textContent]))
   }
 
-  /** Returns whether the key was one of the table's. */
+  /** Handles a key, and returns whether it was one of the table's keys. */
   key(cell: HTMLElement, event: KeyboardEvent): boolean {
     const { row, column } = placeOf(cell)
     const lastColumn = (cell as HTMLTableCellElement).parentElement!.children.length - 1
     const key = shortcutKeyOf(event)
     if (isModKey(event)) {
       if (key === 'z' || key === 'y') this.#travel(cell, event.shiftKey || key === 'y' ? redo : undo)
-      // The browser would take the whole note, and leave the cell.
+      // The browser would select the whole note and leave the cell.
       else if (key === 'a' && !event.shiftKey) selectInCell(cell, 0, cell.textContent.length)
       // The browser would leave the cell without moving the editor's cursor.
       else if ((key === 'home' || key === 'end') && !event.shiftKey) {
@@ -292,7 +295,7 @@ class CellEditor {
 
 const isModKey = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => (metaKey || ctrlKey) && !altKey
 
-/** Lets the cells of a table be written in. */
+/** Makes the cells of a table editable. */
 export function editCells(container: HTMLElement, view: EditorView) {
   const editor = new CellEditor(view, container)
   const listen = <Name extends keyof HTMLElementEventMap>(
@@ -305,7 +308,7 @@ export function editCells(container: HTMLElement, view: EditorView) {
     })
 
   listen('mousedown', (cell, event) => {
-    // A link that is followed is not written in.
+    // A click that follows a link must not open the cell for editing.
     const isLink = (event.target as Element).closest('a, .cm-wikilink')
     if (isLink && (isModClick(event) || event.button === 1) && !isEdited(cell)) event.preventDefault()
   })

@@ -13,11 +13,11 @@ const preview: Part[] = [
   ['/tests/editor-bench/setups.ts', 'readOnly'],
 ]
 
-/** The first "|" would be the bench's cursor. */
+/** Adds a "|" at the start, since the test bench takes the first one as the cursor. */
 const open = (note: string, parts = live) => bench.open(`|${note}`, parts)
 const text = () => bench.run((view) => view.state.doc.toString())
 const cell = (row: number, column: number) => bench.page.locator(`[data-row="${row}"][data-col="${column}"]`)
-/** The rows as they are seen; the cell with the focus stands in brackets, what is selected in it between "<" and ">". */
+/** Returns the visible rows. Brackets enclose the cell with the focus, "<" and ">" the selected text. */
 const shown = () =>
   bench.run((view) =>
     [...view.dom.querySelectorAll('tr')].map((row) =>

@@ -22,7 +22,7 @@ function datePreview(): { element: HTMLElement; show(dates: { start: Date; end: 
   }
 }
 
-/** Pulls one end of a bar until the button is released. Escape leaves the bar as it was. */
+/** Drags one end of a bar until the user releases the button. Escape restores the bar. */
 export function dragBar(
   pressed: PointerEvent,
   range: DateRange,

@@ -15,7 +15,7 @@ import {
 import { setTimelineEditing, setTimelineZoom, timelineBlockId } from './timeline-state.ts'
 import './timeline.css'
 
-/** The chart's width beside the visible one, and how many days lie between two dates in its head. */
+/** The chart's width in relation to the visible part, and the number of days between two dates in its header. */
 export const TIMELINE_ZOOM_LEVELS = [
   { label: 'Fit', scale: 1, daysPerMarker: 0 },
   { label: 'Week', scale: 2, daysPerMarker: 1 },
@@ -23,7 +23,7 @@ export const TIMELINE_ZOOM_LEVELS = [
   { label: 'Quarter', scale: 8, daysPerMarker: 14 },
 ] as const
 
-/** A mistyped year makes a range of centuries. */
+/** A mistyped year could span centuries, so the number of dates is limited. */
 const MOST_MARKERS = 1000
 
 function element(className: string, text = '', tag = 'div'): HTMLElement {
@@ -97,7 +97,7 @@ const OWN_PRESSES = '.cm-timeline-handle, .cm-timeline-zoom-btn, .cm-timeline-ex
 const itemKey = ({ description, start, end, color, lineIndex }: TimelineItem) =>
   [description, +start, +end, color, lineIndex].join('|')
 
-/** A chart in the place of a timeline's text. */
+/** Shows a timeline as a chart in place of its text. */
 export class TimelineWidget extends WidgetType {
   readonly items: readonly TimelineItem[]
   readonly blockId: string
@@ -179,7 +179,7 @@ export class TimelineWidget extends WidgetType {
     return event.type === 'mousedown' && event.target instanceof Element && event.target.closest(OWN_PRESSES) !== null
   }
 
-  /** Writes an item's line anew. */
+  /** Writes the new dates into the line of an item. */
   updateItemDates(view: EditorView, lineIndex: number, start: Date, end: Date): void {
     const { doc, readOnly } = view.state
     if (readOnly) return
@@ -208,7 +208,7 @@ export class TimelineDoneButtonWidget extends WidgetType {
   override toDOM(view: EditorView) {
     const { blockId } = this
     return button('cm-timeline-done-btn', '✓ Done editing', '', () => {
-      // Writing goes on behind the chart, which would hide a cursor in its text.
+      // The cursor goes behind the chart, which would hide a cursor in its own text.
       const block = findTimelineBlocks(view.state.doc).find((one) => timelineBlockId(one) === blockId)
       view.dispatch({
         effects: setTimelineEditing.of({ blockId, editing: false }),

@@ -8,7 +8,7 @@ import styles from './ask-brain.module.css'
 
 interface ComposerProps {
   loading: boolean
-  /** Each change puts the focus into the field. */
+  /** The field gets the focus each time this changes. */
   focusToken: number
   onSend(question: string): void
 }

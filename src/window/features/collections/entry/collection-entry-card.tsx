@@ -17,14 +17,14 @@ import styles from './entry.module.css'
 interface CollectionEntryCardProps {
   definition: CollectionDefinition
   entry: CollectionEntry
-  /** All of the collection. */
+  /** All entries of the collection. */
   entries: readonly CollectionEntry[]
   onClose(): void
-  /** Resolves when the entry that the card is given is the changed one. */
+  /** Resolves once the card has got the changed entry. */
   onChanged(): Promise<void>
 }
 
-/** What a note says of a film or a book, to be read and changed. */
+/** Shows what a note says about a film or a book, and lets the user change it. */
 export function CollectionEntryCard({ definition, entry, entries, onClose, onChanged }: CollectionEntryCardProps) {
   const { fields, provider, sections } = definition
   const { name, valueOf, saveName, saveValue } = useEntryEdits(definition, entry, onChanged)

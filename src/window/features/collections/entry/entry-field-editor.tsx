@@ -11,7 +11,7 @@ interface DateInputProps {
 }
 
 function DateInput({ label, value, onSave }: DateInputProps) {
-  // A date that only the user can read shows as none. It stays until another one is entered.
+  // The field can't show a date in another format. The old text stays until the user enters a new date.
   const draft = useDraft(value, (date) => onSave(date || null))
   return (
     <label className="field">

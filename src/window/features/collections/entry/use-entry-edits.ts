@@ -12,7 +12,7 @@ import { showErrorToast } from '../parts/show-error-toast.ts'
 
 interface Edit {
   value: FieldValue
-  /** What the note held when it could not be saved. */
+  /** The entry's stored state at the time when saving failed. */
   failedOn?: CollectionEntry
 }
 
@@ -23,22 +23,25 @@ interface EntryEdits {
   saveValue(key: string, value: FieldValue): Promise<void> | undefined
 }
 
-/** No field has this key. */
+/** The key for the entry's name. No field has it. */
 const NAME = 'name'
 
-/** The entry with the changes that are being saved, which are then replaced by what the note holds. */
+/**
+ * Returns the entry together with changes that are still being saved. Once they are saved, the note's own content
+ * replaces them.
+ */
 export function useEntryEdits(
   definition: CollectionDefinition,
   entry: CollectionEntry,
   onChanged: () => Promise<void>,
 ): EntryEdits {
   const [edits, setEdits] = useState<Readonly<Record<string, Edit | undefined>>>({})
-  // In their order: the last one wins.
+  // Changes are saved in their order, so that the last one wins.
   const [inTurn] = useState(createSerialQueue)
 
   function save(key: string, value: FieldValue, patch: CollectionEntryPatch) {
     const edit: Edit = { value }
-    // A later one of the same field stays.
+    // If the field was changed again, the later change stays.
     const replace = (next?: Edit) => setEdits((last) => (last[key] === edit ? { ...last, [key]: next } : last))
     setEdits((last) => ({ ...last, [key]: edit }))
     return inTurn(async () => {

@@ -2,7 +2,7 @@ import { formatShortcut } from '#shared/settings/index.ts'
 
 export const SHOWCASE_FILE = 'Markdown Showcase.md'
 
-/** The note that a new vault begins with, with the keys as this computer names them. */
+/** Returns the first note of a new vault. It names the keys as this computer does. */
 export function showcaseFileText(isMac: boolean): string {
   const keys = (binding: string) => `\`${formatShortcut(binding, isMac)}\``
   return `# Markdown Showcase

@@ -11,10 +11,10 @@ import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import './gates.css'
 
 const SHOWN_AT_LEAST = 1500
-/** Nobody should miss that some files aren't shown. */
+/** In milliseconds, long enough to read that some files aren't shown. */
 const READING_LASTS = 4000
 const LEAVES_AFTER = 500
-/** So few are read while the user looks around. */
+/** With fewer files than this, the user may look around while they are read. */
 const FEW = 10
 
 const numbers = new Intl.NumberFormat()
@@ -34,7 +34,7 @@ export function VaultSetupScreen() {
   const name = to?.split(/[\\/]/).findLast(Boolean) ?? 'vault'
   const notes = appStore((state) => (state.vaultPath === to ? state.notes : null))
   const listed = useMemo(() => (notes?.length ? listedFilesText(notes) : null), [notes])
-  // The list of notes comes first.
+  // The list of notes has to be complete first.
   const unlisted = useUnlistedFiles(listed && to)
   const { isIndexing, remaining, total } = useIndexingState()
   const [hasBeenSeen, setSeen] = useState(false)

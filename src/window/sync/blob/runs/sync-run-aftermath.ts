@@ -13,7 +13,7 @@ interface AftermathOptions {
   fetchVaults(): Promise<void>
   getAccountInfo(): AccountInfo | null
   setQuotaExceeded(quota: StorageQuota): void
-  /** Rejects when the records could not be read. */
+  /** Rejects if the records could not be read. */
   refreshConflicts(): Promise<void>
 }
 
@@ -70,7 +70,7 @@ async function refreshStorage({ push }: SyncRunSuccess, options: AftermathOption
   })
 }
 
-/** Reports the result of a run to the user and the rest of the window. */
+/** Reports the result of a run to the user and to the rest of the window. */
 export async function handleAftermath(options: AftermathOptions): Promise<void> {
   const { result, syncStartedAt } = options
   recordFinishedSyncRun({ result, syncStartedAt, finishedAt: Date.now() })
