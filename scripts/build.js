@@ -61,9 +61,12 @@ const nodeConfig = (name, input) => ({
   },
 })
 
-/** Builds into a temporary folder and renames it, since a running program may start a helper process at any time. */
-async function buildNode(name, input) {
-  await build(nodeConfig(name, input))
+/**
+ * Builds into a temporary folder and renames it: a running program may need the files at any time, and a build that is
+ * ended leaves the old ones.
+ */
+async function buildPart(name, config) {
+  await build(config)
   const at = join(root, 'dist', name)
   const old = `${aside(name)}.old`
   if (existsSync(at)) renameSync(at, old)
@@ -71,11 +74,11 @@ async function buildNode(name, input) {
   rmSync(old, { recursive: true, force: true })
 }
 
-export const bridgeConfig = () => ({
+export const bridgeConfig = (outDir = join(root, 'dist/bridge')) => ({
   ...common,
   build: {
     target: 'chrome120',
-    outDir: join(root, 'dist/bridge'),
+    outDir,
     emptyOutDir: true,
     minify: true,
     lib: {
@@ -87,15 +90,20 @@ export const bridgeConfig = () => ({
   },
 })
 
+const pageConfig = (outDir) => ({
+  root,
+  logLevel: 'warn',
+  configFile: join(root, 'vite.config.ts'),
+  build: { outDir },
+})
+
 /** Creates dist/blob beside the usual build, so that both can run at the same time. */
 async function buildBlobVariant() {
   const folder = aside('blob')
   await build({
-    root,
+    ...pageConfig(join(folder, 'dist/page')),
     logLevel: 'error',
-    configFile: join(root, 'vite.config.ts'),
     define: { 'import.meta.env.VITE_SYNC_ENGINE': JSON.stringify('blob') },
-    build: { outDir: join(folder, 'dist/page') },
   })
   // The linked files find the rest of the program by their real place.
   for (const part of ['main', 'processes', 'bridge'])
@@ -109,10 +117,10 @@ async function buildBlobVariant() {
 
 export async function buildAll(parts = ['main', 'processes', 'bridge', 'page']) {
   const jobs = {
-    main: () => buildNode('main', { main: join(root, 'src/main-process/start/main.ts') }),
-    processes: () => buildNode('processes', processEntries()),
-    bridge: () => build(bridgeConfig()),
-    page: () => build({ root, logLevel: 'warn', configFile: join(root, 'vite.config.ts') }),
+    main: () => buildPart('main', nodeConfig('main', { main: join(root, 'src/main-process/start/main.ts') })),
+    processes: () => buildPart('processes', nodeConfig('processes', processEntries())),
+    bridge: () => buildPart('bridge', bridgeConfig(aside('bridge'))),
+    page: () => buildPart('page', pageConfig(aside('page'))),
   }
   await Promise.all(parts.filter((part) => part !== 'blob').map((part) => jobs[part]()))
   if (parts.includes('blob')) await buildBlobVariant()

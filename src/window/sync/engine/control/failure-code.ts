@@ -1,6 +1,7 @@
 import { EDITOR_SAVE_REQUIRED } from '#core/note-files/index.ts'
 import { mapStorageError } from '#shared/sync/binding/index.ts'
 import { FoundationObservationError } from '#shared/sync/tree/index.ts'
+import type { FoundationHttpError } from '../protocol/index.ts'
 
 /** The code under which a failure is shown. */
 export function failureCode(error: unknown): string {
@@ -18,3 +19,14 @@ export const failureOf = (error: unknown) => ({
   error: failureCode(error),
   errorPath: (error instanceof FoundationObservationError && error.path) || null,
 })
+
+const TOO_MANY_REQUESTS = 429
+const LONGEST_PAUSE = 60_000
+
+/** How long the service wants a pause, if it is so short that the user need not know of it. */
+export function shortPauseOf(error: unknown): number | null {
+  const { status, retryAfterMs } = (error ?? {}) as Partial<FoundationHttpError>
+  return status === TOO_MANY_REQUESTS && typeof retryAfterMs === 'number' && retryAfterMs <= LONGEST_PAUSE
+    ? retryAfterMs
+    : null
+}

@@ -295,6 +295,18 @@ test('the list of cloud vaults takes no failure away that nobody has read', asyn
   expect(foundationSyncStore.getState()).toMatchObject({ state: 'ready', error: null })
 })
 
+test('the list of cloud vaults is asked for again when the service wants a short pause', async () => {
+  const { bind, runtime, sync } = connected()
+  runtime.findBinding = async () => ({ binding: null as never, obstacle: null })
+  await bind()
+  const busy = Object.assign(new FoundationError('Sync service', 'busy'), { status: 429, retryAfterMs: 20_000 })
+  Object.assign(runtime, { listRemoteVaults: vi.fn(async () => ['vault']).mockRejectedValueOnce(busy) })
+  await sync.refreshVaults()
+  expect(foundationSyncStore.getState()).toMatchObject({ state: 'ready', error: null, catalogueLoaded: false })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(foundationSyncStore.getState()).toMatchObject({ vaults: ['vault'], catalogueLoaded: true })
+})
+
 test('what was begun for one account shows nothing to the next', async () => {
   const { sync, bind, lease, runtime } = connected()
   await bind()

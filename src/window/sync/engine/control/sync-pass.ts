@@ -3,7 +3,7 @@ import type { JournalStatus } from '../journal/index.ts'
 import type { SyncPassResult } from '../passes/results.ts'
 import type { FoundationHttpError } from '../protocol/index.ts'
 import { cancelWake, currency, enqueue, showStatus, type EngineClient } from './engine-client.ts'
-import { failureCode } from './failure-code.ts'
+import { failureCode, shortPauseOf } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncState } from './foundation-sync-store.ts'
 import type { WakeOptions } from './foundation-sync-types.ts'
 import { refreshReviewPage } from './review-page.ts'
@@ -16,10 +16,6 @@ const FOLLOW_UP_DELAY = 1000
 const WAITING_DELAY = 15_000
 const LONGEST_BACK_OFF = 60_000
 const SUBSCRIPTION_BACK_OFF = 300_000
-
-const TOO_MANY_REQUESTS = 429
-/** For which the user need not know that the service wants one. */
-const LONGEST_PAUSE = 60_000
 
 const HALTING_CODES = new Set(['auth', 'blocked', 'secure_storage_unavailable'])
 const SETTLING_CODES = new Set(['unstable-read', 'listing-changed'])
@@ -170,10 +166,10 @@ async function failPass(client: EngineClient, before: JournalStatus, error: unkn
     throw error
   }
   client.again = true
-  const { status: answer, retryAfterMs } = error as Partial<FoundationHttpError>
+  const { retryAfterMs } = error as Partial<FoundationHttpError>
   if (typeof retryAfterMs === 'number') client.notBefore = Date.now() + retryAfterMs
   // Many notes at once can be more than the service takes in a minute.
-  if (answer === TOO_MANY_REQUESTS && (retryAfterMs ?? Infinity) <= LONGEST_PAUSE) {
+  if (shortPauseOf(error) !== null) {
     showPending(client)
     return
   }

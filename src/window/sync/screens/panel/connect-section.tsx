@@ -15,7 +15,7 @@ interface ActionProps {
 
 /** For a folder that isn't connected: the cloud vaults, and a new one. */
 export function ConnectSection({ isBusy, act }: ActionProps) {
-  const { vaults, catalogueLoaded: isLoaded } = foundationSyncStore()
+  const { vaults, catalogueLoaded: isLoaded, state } = foundationSyncStore()
   const [name, setName] = useState('My vault')
   const current = vaults.filter(({ engine }) => engine === 'foundation')
   const newName = name.trim()
@@ -39,7 +39,9 @@ export function ConnectSection({ isBusy, act }: ActionProps) {
             ))}
           </div>
         ) : (
-          isLoaded && <p className={styles.about}>No new-format cloud vaults yet.</p>
+          (isLoaded || state === 'ready') && (
+            <p className={styles.about}>{isLoaded ? 'No new-format cloud vaults yet.' : 'Looking for cloud vaults…'}</p>
+          )
         )}
         {current.length < vaults.length && (
           <p className={styles.about}>
