@@ -54,7 +54,7 @@ const allowed = {
 
 /**
  * Folders within a folder, from the bottom up: each may import those before it. Files beside them stand on top, unless
- * they are listed. Tests may import all of them.
+ * they are listed. A part of a folder may have its place before the rest. Tests may import all of them.
  */
 const layers = {
   'src/window/core': [
@@ -117,6 +117,19 @@ const layers = {
     // What puts them together, and starts the window.
     'frame',
     'boot',
+  ],
+  'src/window/sync': [
+    'crypto',
+    // How the window starts and follows the runs of the blob engine.
+    'blob/count-text.ts',
+    'blob/transport',
+    'blob/runs',
+    'blob/status',
+    'account',
+    'engine',
+    'screens',
+    // The screens of the blob engine.
+    'blob',
   ],
   'src/main-process': [
     // What knows neither notes nor windows.
@@ -184,12 +197,17 @@ function pathOf(specifier, file) {
 function layerFault(parent, file, path) {
   const order = layers[parent]
   if (!order || /\.test\.tsx?$/.test(file)) return
-  const [from, to] = [file, path].map((one) => one.slice(parent.length + 1).split('/'))
-  const layerOf = ([name, ...rest]) => (rest.length || order.includes(name) ? order.indexOf(name) : order.length)
+  const [from, to] = [file, path].map((one) => one.slice(parent.length + 1))
+  const layerOf = (one) => {
+    const layer = order.findIndex((name) => one === name || one.startsWith(`${name}/`))
+    return layer < 0 && !one.includes('/') ? order.length : layer
+  }
   const unknown = [from, to].find((one) => layerOf(one) < 0)
-  if (unknown) return `Add the folder ${unknown[0]} to the layers of ${parent} in scripts/import-rules.js`
-  if (layerOf(to) > layerOf(from))
-    return `${from[0]} may not import ${to[0]}, a layer above it: take it as an argument, or move what both need down`
+  if (unknown) return `Add the folder ${unknown.split('/', 1)} to the layers of ${parent} in scripts/import-rules.js`
+  if (layerOf(to) > layerOf(from)) {
+    const [lower, upper] = [from, to].map((one) => order[layerOf(one)] ?? one)
+    return `${lower} may not import ${upper}, a layer above it: take it as an argument, or move what both need down`
+  }
 }
 
 /** What is wrong with the import, if anything. */

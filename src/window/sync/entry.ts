@@ -15,8 +15,8 @@ declare module '#core/registry/overlays.ts' {
 }
 
 settingsPages.add({ id: 'account', load: () => import('./screens/account/account-panel.tsx') })
-settingsPages.add({ id: 'sync', load: () => import('./screens/sync-settings-section.tsx') })
-noteParts.status.add({ id: 'sync', load: () => import('./screens/sync-status-badge.tsx') })
+settingsPages.add({ id: 'sync', load: () => import('./sync-settings-section.tsx') })
+noteParts.status.add({ id: 'sync', load: () => import('./sync-status-badge.tsx') })
 
 const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()

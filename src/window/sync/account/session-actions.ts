@@ -13,8 +13,8 @@ import type {
   SyncRunTrigger,
   SyncServiceClient,
 } from '#shared/sync/service/index.ts'
-import type { SyncStatus } from '../blob/status/sync-status.ts'
-import type { SyncResolutionTarget, SyncSessionState } from './session-state.ts'
+import type { SyncResolutionTarget, SyncStatus } from '../blob/status/sync-status.ts'
+import type { SyncSessionState } from './session-state.ts'
 
 /** Signing up, in and out. A failure is told by `errorMessage`, unless it says that the promise rejects. */
 export interface AccountActions {

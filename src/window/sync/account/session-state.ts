@@ -15,6 +15,7 @@ import {
   type SyncSessionRecord,
 } from '#shared/sync/service/index.ts'
 import type { SyncRunOutcome } from '../blob/runs/run-outcome.ts'
+import type { AuthStatus, SyncResolutionTarget } from '../blob/status/sync-status.ts'
 import type { ConnectionState } from '../blob/transport/live-socket.ts'
 import type { SchedulerState } from './sync-scheduler.ts'
 import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } from '#shared/sync/service/index.ts'
@@ -25,10 +26,7 @@ import type { ConnectionCompletion, ConnectionReview, ConnectionSetupStatus } fr
  */
 export type SyncSession = Omit<SyncSessionRecord, 'workerUrl' | 'savedAt'>
 
-export type AuthStatus = 'logged_out' | 'authenticating' | 'confirmation_pending' | 'logged_in' | 'error'
 type PasswordResetStatus = 'requesting' | 'email_sent' | 'resetting' | 'done'
-/** The part of the sync settings that a status asked to open. */
-export type SyncResolutionTarget = 'sync' | 'quota' | 'deletions' | 'conflicts' | 'skipped-files'
 
 /** From the account password at sign-up. Proves who signed up once the address is confirmed. */
 interface PendingSignupKeys {

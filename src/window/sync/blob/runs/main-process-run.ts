@@ -1,8 +1,13 @@
+import type { AppBridge } from '#shared/channels/index.ts'
 import { isActiveRunState, type SyncRunSnapshot, type SyncRunStartRequest } from '#shared/sync/service/index.ts'
-import type { SyncStorePort } from '../../account/store-port.ts'
 import { failureForError, failureOfRun, mapSyncSetupError, outcomeOfRun, type SyncRunOutcome } from './run-outcome.ts'
 
-type RunPort = Pick<SyncStorePort, 'startSyncRun' | 'getSyncRunStatus' | 'onSyncRunState'>
+interface RunPort {
+  startSyncRun: AppBridge['syncStartRun']
+  getSyncRunStatus: AppBridge['syncGetRunStatus']
+  /** Returns what ends it. */
+  onSyncRunState(listener: Follow): () => void
+}
 type Follow = (snapshot: SyncRunSnapshot) => void
 
 /** Null when the main process no longer knows of the run. There is no time limit: a first sync may take hours. */

@@ -5,10 +5,13 @@ import {
   type SyncHealthReport,
   type SyncRunSnapshot,
 } from '#shared/sync/service/index.ts'
-import type { AuthStatus, SyncResolutionTarget } from '../../account/session-state.ts'
 import { countText } from '../count-text.ts'
 import type { ConnectionState } from '../transport/live-socket.ts'
 import { collectEligibilityIssues } from './eligibility-issues.ts'
+
+export type AuthStatus = 'logged_out' | 'authenticating' | 'confirmation_pending' | 'logged_in' | 'error'
+/** The part of the sync settings that a status opens. */
+export type SyncResolutionTarget = 'sync' | 'quota' | 'deletions' | 'conflicts' | 'skipped-files'
 
 export type SyncStatusState =
   | 'syncing'

@@ -12,10 +12,10 @@ import {
 import { useEffect, useState } from 'react'
 import { Icon } from '#core/ui/index.ts'
 import { SYNC_ENABLED } from '#settings/build-flags.ts'
-import { syncSessionStore } from '../../account/index.ts'
-import badge from '../../screens/badge.module.css'
-import { formatSyncAge } from '../../engine/control/sync-texts.ts'
-import type { SyncStatus, SyncStatusState } from './sync-status.ts'
+import { syncSessionStore } from '../account/index.ts'
+import badge from '../screens/badge.module.css'
+import { formatSyncAge } from '../engine/control/sync-texts.ts'
+import type { SyncStatus, SyncStatusState } from './status/sync-status.ts'
 
 const AGE_MS = 30_000
 
