@@ -5,18 +5,30 @@ import { bundledText } from './scripts/bundled-text.js'
 import { css } from './scripts/css.js'
 import { drawingLibrary } from './scripts/drawing-library.js'
 
-/** However many features there are, a window starts with nothing of theirs but what registers them. */
-const featuresLoadLater: Plugin = {
-  name: 'features-load-later',
+/** What a window loads only when it shows it, so that it starts quickly, however many features there are. */
+const LATER = [
+  {
+    files: /\/src\/window\/features\/[^/]+\/(?!entry\.ts$)/,
+    cure: "its feature's entry.ts has to import it with import()",
+  },
+  {
+    files: /\/node_modules\/@codemirror\//,
+    cure: 'an entry.ts may import only what works without it, such as #editor/commands/slash-command-registry.ts',
+  },
+]
+
+const loadsLater: Plugin = {
+  name: 'loads-later',
   generateBundle(_options, bundle) {
     const atStart = new Set<string>()
     const add = (name: string) => {
       const file = bundle[name]
       if (file?.type !== 'chunk' || atStart.has(name)) return
       atStart.add(name)
-      for (const id of file.moduleIds)
-        if (/\/src\/window\/features\/[^/]+\/(?!entry\.ts$)/.test(id))
-          this.error(`${id} is loaded with the window: its feature's entry.ts has to import it with import()`)
+      for (const id of file.moduleIds) {
+        const found = LATER.find(({ files }) => files.test(id))
+        if (found) this.error(`${id} is loaded with the window: ${found.cure}`)
+      }
       file.imports.forEach(add)
     }
     for (const file of Object.values(bundle)) if (file.type === 'chunk' && file.isEntry) add(file.fileName)
@@ -27,7 +39,7 @@ const featuresLoadLater: Plugin = {
 export default defineConfig({
   root: import.meta.dirname,
   publicDir: 'src/window/public',
-  plugins: [react(), bundledText, drawingLibrary(), featuresLoadLater],
+  plugins: [react(), bundledText, drawingLibrary(), loadsLater],
   resolve: { alias: aliases },
   css,
   build: {
