@@ -6,7 +6,7 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-/** As from a file manager: each file is named, and holds its own name. */
+/** Passes files to the page as a file manager does. Each file contains its own name. */
 const hand = (type: 'dragover' | 'drop' | 'paste', names: string[]) =>
   yorv.page.evaluate(
     ([type, names]) => {
@@ -40,7 +40,7 @@ test('files that are dropped or pasted into a note are shown in it or attached t
     { file_name: 'Lied.mp3' },
     { file_name: 'عقد.docx' },
   ])
-  // In preview mode nothing can be dropped, and nothing is promised.
+  // In preview mode, files can't be dropped, so there is no hint.
   const hint = page.getByText('Drop to attach file')
   await hand('dragover', ['a.zip'])
   await hint.waitFor()
@@ -53,7 +53,7 @@ test('files that are dropped or pasted into a note are shown in it or attached t
 test('files that are still being copied find their note under its new name', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n', 'Other.md': 'other\n' } })
   await yorv.openNote('Plan', 'old')
-  /** Returns what lets the browser go on reading files. */
+  /** Stops the browser from reading files, and returns a function that lets it continue. */
   const holdFiles = () =>
     yorv.page.evaluateHandle(() => {
       const { arrayBuffer } = Blob.prototype

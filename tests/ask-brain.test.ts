@@ -38,7 +38,7 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await sources().click()
   await yorv.untilWritingIn('A clap in the reading room')
 
-  // The look at a note didn't cost what was typed.
+  // The typed question is still there after a look at a note.
   await yorv.press('Control+l')
   await expect.poll(() => field().inputValue()).toBe('Which felt for the reading room?')
   await field().click()
@@ -49,14 +49,14 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.launch()
   await yorv.press('Control+l')
   await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
-  // The question without an answer is not lost.
+  // The question stays, even though it has no answer.
   await yorv.page.getByRole('button', { name: 'Retry answer' }).waitFor()
   await yorv.page.getByRole('button', { name: 'More options' }).click()
   await yorv.page.getByRole('menuitem', { name: 'Save chat as note' }).click()
   await yorv.untilWritingIn('Ask Brain conversation')
   expect(await yorv.read('How long is the echo in the reading room.md')).toContain('- [[Echo]]\n')
 
-  // A source that another program has taken away shows as soon as it is back.
+  // A source that another program has moved away appears again once it is back.
   await rm(join(yorv.vault, 'Library/Echo.md'))
   await yorv.row('Echo').waitFor({ state: 'detached' })
   await yorv.press('Control+l')

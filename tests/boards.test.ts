@@ -25,7 +25,7 @@ test('a new board keeps quick changes and foreign text over a restart; a damaged
   await yorv.press('Escape')
   await expect.poll(() => cards(0)).toEqual(['Lamps', 'Chairs', 'Shelves'])
   await appendFile(join(yorv.vault, '_kanban/Q3- refit.md'), 'Written below\n')
-  // Each before the one before is written.
+  // Each change starts before the previous one is written.
   await yorv.page.evaluate(() => {
     const press = (card: number, label: string) =>
       document.querySelectorAll('main li')[card]!.querySelector<HTMLElement>(`[data-tool="${label}"]`)!.click()

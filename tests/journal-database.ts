@@ -20,7 +20,7 @@ import {
   SYNC_PROTOCOL_ID,
 } from '#sync/engine/protocol/index.ts'
 
-/** The database of a sync journal, in memory, behind the checks that the main process makes. */
+/** A sync journal's database in memory, with the same checks as in the main process. */
 export function journalDatabase(
   handle = new Database(':memory:'),
   beforeCall: (command: JournalCommand) => void = () => {},
@@ -40,7 +40,7 @@ export function journalDatabase(
   return { db, handle }
 }
 
-/** A UUID that ends in the number. */
+/** Returns a UUID that ends with the number. */
 export const testId = (number: number) => `a0000000-0000-4000-8000-${String(number).padStart(12, '0')}`
 
 export const testBinding = {
@@ -57,7 +57,7 @@ export async function openTestJournal() {
   return { journal: await SyncJournal.open(db, testBinding, ENGINE_LIMITS), handle }
 }
 
-/** A version of a file, as if its text were sealed. */
+/** Returns a version of a file, as if its text were encrypted. */
 export function fileCapture(text: string, path = '/note.md'): PutCapture {
   return {
     kind: 'put',
@@ -70,7 +70,7 @@ export function fileCapture(text: string, path = '/note.md'): PutCapture {
 
 export const deletion = { kind: 'delete' } as const
 
-/** The change by which another device brings the version to the cloud vault. */
+/** Returns the change with which another device sends the version to the cloud vault. */
 export function changeOf(
   revision: number,
   itemId: string,
@@ -104,7 +104,7 @@ export function pageOf(changes: SyncChange[], headRevision = changes.at(-1)!.rev
   }
 }
 
-/** What is sent for the item, or null. */
+/** Returns the operation that sends the item, or null. */
 export async function prepareOne(
   journal: SyncJournal,
   run: RunToken,
@@ -146,7 +146,7 @@ export const rejected = (operation: OutgoingOperation, reason: string, currentRe
   requiredEpoch: reason === 'epoch_mismatch' ? 2 : 1,
 })
 
-/** The change that the service makes of an accepted operation. */
+/** Returns the change that the service makes from an accepted operation. */
 export function echoOf({ request }: OutgoingOperation, revision: number): SyncChange {
   const { itemId, itemType, operationId, expectedRevision, mutation } = request
   const common = { revision, itemId, itemType, parentRevision: expectedRevision, operationId }

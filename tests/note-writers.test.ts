@@ -42,7 +42,7 @@ test('no door for files replaces a note', async () => {
 })
 
 test('who types without a pause is saved all the same', async () => {
-  // Longer than a busy machine keeps the next key waiting.
+  // This is longer than a busy machine delays the next key.
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 4000 } })
   await open('Plan', 'old')
   await yorv.until('a save between two keys', async () => {

@@ -6,13 +6,13 @@ import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
 const password = 'correct horse'
-/** What the migration of tasks keeps of lines that it has changed. */
+/** The copies that the migration of tasks keeps of changed lines. */
 const changedLines =
   '{"path":"Diary.md","originalLine":"- [ ] zebrafinch"}\n{"path":"Plan.md","originalLine":"- [ ] marmosette"}\n'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-/** The files below a folder that hold one of the words, in either of the encodings that a browser uses. */
+/** Returns the files below a folder that contain one of the words, in either encoding that a browser uses. */
 async function filesWith(words: (string | Buffer)[], folder: string): Promise<string[]> {
   const needles = words.flatMap((word) =>
     typeof word === 'string' ? [Buffer.from(word), Buffer.from(word, 'utf16le')] : [word],
@@ -21,7 +21,7 @@ async function filesWith(words: (string | Buffer)[], folder: string): Promise<st
   const found = []
   for (const entry of entries.filter((entry) => entry.isFile())) {
     const path = join(entry.parentPath, entry.name)
-    // A browser whose program was killed is still putting its things in order.
+    // After the program was killed, its browser may still be changing files.
     const bytes = await readFile(path).catch(() => Buffer.alloc(0))
     const hits = needles.filter((needle) => bytes.includes(needle))
     if (hits.length) found.push(`${path.slice(folder.length)} ${hits}`)
@@ -29,7 +29,7 @@ async function filesWith(words: (string | Buffer)[], folder: string): Promise<st
   return found
 }
 
-/** The browser stores the fields of a page now and then, all at once. */
+/** Waits until the browser has stored the contents of the page's fields, which it does from time to time. */
 async function untilFieldsAreStored() {
   const word = 'anything'
   await yorv.page.evaluate((word) => {
@@ -161,7 +161,7 @@ test('words copied from a protected note never get into the inbox', async () => 
   const { page } = yorv
   const captured = async () =>
     (await yorv.query('SELECT title FROM inbox_captures ORDER BY rowid')).map((row) => row.title)
-  /** By then whatever was copied before it was looked at, too. */
+  /** Copies another text and waits for it. By then, the program has handled everything that was copied before. */
   const copyOther = async (text: string) => {
     await page.evaluate((copied) => window.appBridge!.clipboardWriteText(copied), text)
     await yorv.until('the next capture', async () => (await captured()).includes(text))

@@ -82,7 +82,7 @@ test('a narrow or enlarged window has its side bars in drawers, and the window b
     for (const name of ['Minimize', 'Maximize', 'Close'])
       await page.getByRole('button', { name, exact: true }).click({ trial: true })
   }
-  // The search gives the focus back to the note, which the drawer must not hide then.
+  // The search returns the focus to the note, and the drawer must not hide the note then.
   await yorv.press('Control+Shift+F')
   await page.locator('input:focus').waitFor()
   await yorv.press('Escape')
@@ -103,7 +103,7 @@ test('among hundreds of folders a note finds its new one by the typed name', asy
   await menu.waitFor()
   expect(await menu.getByRole('menuitem').count()).toBeLessThan(100)
   await page.keyboard.type('zeta')
-  // What a screen reader says is there, though the list has scrolled far.
+  // Returns the row that a screen reader reads, even if the list has scrolled far.
   const reached = () =>
     menu.evaluate((list) => document.getElementById(list.getAttribute('aria-activedescendant')!)?.textContent)
   await expect.poll(reached).toBe('Sea/Ports/Zeta')

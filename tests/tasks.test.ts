@@ -40,7 +40,7 @@ test('late tasks move to today together, and a task that can not be written come
   const notes = {
     'Boat.md': `# Boat\r\n- [ ] Sail 📅 ${late}\r\n* [ ] Rope [due:: ${late}]  \r\n\n\tText \r\n- [ ] Paint 📅 ${late}`,
     'House.md': `- [ ] Roof 📅 ${late}\n\n\n- [ ] Door 📅 ${late}\n\n`,
-    // Stands where the folder should be made.
+    // This file has the path of the folder that should be created.
     [FOLDER]: '',
   }
   yorv = await Driver.start({ notes })

@@ -15,12 +15,12 @@ test('with a damaged index the program starts, and says where the old one lies',
   const message = await yorv.page.getByRole('alertdialog').textContent()
   const aside = (await readdir(yorv.data)).find((name) => name.startsWith('yorv-damaged-'))
   expect(message).toContain(join(yorv.data, aside!))
-  // Nothing of the old index could be read, so this is a first start like any other.
+  // Nothing of the old index could be read, so this start is like a first one.
   await yorv.page.getByRole('button', { name: 'OK', exact: true }).click()
   await yorv.page.getByRole('checkbox').check()
 })
 
-/** Overwrites all pages that hold the words of the notes. */
+/** Overwrites all pages of the database that contain the words of the notes. */
 async function damageWordIndex(path: string): Promise<void> {
   const index = new Database(path)
   const pages = index.prepare<[], number>("SELECT pageno - 1 FROM dbstat WHERE name = 'notes_fts_data' AND pageno > 1")
@@ -55,12 +55,12 @@ test('what came while the disk was full is found once there is room', async () =
     (await yorv.query('SELECT 1 FROM notes_fts_content WHERE c1 = ?', [title])).length === 1
   await yorv.until('the first note', () => isFound('Old'))
 
-  // The database fails as on a full disk.
+  // With this limit, the database fails as on a full disk.
   await yorv.query('PRAGMA max_page_count = 1')
   await yorv.write('New.md', 'kingfisher '.repeat(100_000))
   await yorv.page.getByText('The disk with the index is full').waitFor()
   expect(await isFound('New')).toBe(false)
-  // A note made meanwhile is there, and takes what is typed.
+  // A new note exists all the same, and the user can write in it.
   await yorv.press('Control+n')
   await yorv.type('Heron')
   await yorv.press('Enter')

@@ -22,7 +22,7 @@ test('a key that is typed makes the browser look at a few elements again, not at
   const count = restyled.reduce((sum, { args }) => sum + (args.elementCount ?? 0), 0)
   expect(count / keys.length).toBeLessThan(150)
 
-  // The cursor blinks once nobody types.
+  // The cursor blinks when nobody types.
   const blinks = traceEvents.filter(({ ph, args }) => ph === 'b' && args.data?.displayName?.startsWith('cm-blink'))
   expect(blinks.length).toBeLessThan(keys.length / 2)
   await page.waitForFunction(() => getComputedStyle(document.querySelector('.cm-cursorLayer')!).opacity === '0')

@@ -49,7 +49,7 @@ test('a note that is renamed or deleted elsewhere while it is written keeps its 
   yorv = await Driver.start({ notes: { 'Idea.md': 'old\n', 'Other.md': 'other\n' } })
   const { page } = yorv
   await open('Idea', 'old')
-  // All at once: keys that come slowly are undone one by one.
+  // The text is inserted at once, since slowly typed keys are undone one by one.
   await page.keyboard.insertText('new ')
   await page.getByText('Idea', { exact: true }).last().dblclick()
   await page.getByRole('textbox', { name: 'Name' }).fill('Plan')
@@ -91,7 +91,7 @@ test('what is typed while the next note is still being read belongs to it', asyn
   })
   await yorv.untilSaved('Second.md', 'after [[First]] comes second\n')
 
-  // Back in the first one before the other was read.
+  // The user returns to the first tab before the other note was read.
   await yorv.whileStalled(async () => {
     await yorv.type('and ')
     await yorv.press('Control+Tab', 'Control+Shift+Tab')
@@ -117,7 +117,7 @@ test('a note that cannot be read takes no text, and none is written over it', as
   yorv = await Driver.start({ notes: { 'First.md': 'first\n' } })
   const { page } = yorv
   await open('First', 'first')
-  // Reading it fails as it does on a broken disk, for whoever reads.
+  // Reading this file always fails, as on a broken disk.
   await symlink('/proc/self/mem', join(yorv.vault, 'Second.md'))
   await page.getByRole('treeitem', { name: 'Second', exact: true }).click()
   await page.getByText("This note can't be read").waitFor()

@@ -42,7 +42,7 @@ test('a woken note is still awake after a restart', async () => {
   await yorv.untilSessionHolds('Heron.md')
   await yorv.quit()
   await yorv.launch()
-  // Shown once the files are listed, by whose times the note rests.
+  // The new file appears once all files are listed. The note's age is computed from their times.
   await yorv.write('New.md', '')
   await yorv.row('New').waitFor()
   await expect.poll(() => status().textContent()).toBe('Active')
@@ -66,7 +66,7 @@ test('what hangs the window is not opened by the next start, and no tab is lost'
   await tabs().click()
   await yorv.untilWritingIn('One')
   await yorv.untilSessionHolds('"activeTabId":"')
-  // Ended at once, but not because it hung.
+  // The program was ended at once, but not because the window hung.
   for (let starts = 0; starts < 2; starts++) {
     await yorv.kill()
     await yorv.launch()
@@ -100,7 +100,7 @@ test('a note from outside brings its folder along, and so does a folder', async 
   await writeFile(join(letters, 'Dear heron.md'), 'Dear heron')
   await writeFile(join(recipes, 'Soup.md'), 'Soup')
   await yorv.quit()
-  // As file managers name it.
+  // File managers pass the file as a URL.
   await yorv.launch([pathToFileURL(join(letters, 'Dear heron.md')).href])
   await yorv.page.locator('.cm-content', { hasText: 'Dear heron' }).waitFor()
   await yorv.quit()

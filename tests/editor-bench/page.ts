@@ -12,9 +12,9 @@ declare global {
       view: EditorView
       calls: unknown[][]
       open(doc: string, parts: Part[], cursor: number): Promise<void>
-      /** As a tab does that is left for another one and shown again. */
+      /** Hides the editor and shows it again, as when the user switches tabs. */
       showAgain(cursor: number): void
-      /** A module of the editor, for tests that call its functions in the page. */
+      /** Loads a module of the editor, for tests that call its functions in the page. */
       load(path: string): Promise<Record<string, unknown>>
     }
   }
@@ -37,7 +37,7 @@ async function extensionOf([path, name, ...options]: Part): Promise<Extension> {
 
 const calls: unknown[][] = []
 
-/** Returns true to everything and writes down what it was asked for. Its events never come. */
+/** A bridge that returns true for every request and records it. It never sends events. */
 const bridge = new Proxy(
   {},
   {
@@ -49,7 +49,7 @@ const bridge = new Proxy(
 )
 Object.assign(window, { appBridge: bridge })
 
-// The menus that the editor opens.
+// Shows the menus that the editor opens.
 createRoot(document.body.appendChild(document.createElement('div'))).render(createElement(MenuLayer))
 
 window.bench = {

@@ -14,8 +14,8 @@ const encode = (text: string) => new TextEncoder().encode(text)
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
 
 /**
- * A device that receives changes: a real journal and a folder in memory. It can be stopped before any of its writes and
- * started again.
+ * A device that receives changes, with a real journal and a folder in memory. A test can stop it before any of its
+ * writes and start it again.
  */
 export async function testDevice() {
   const handle = new Database(':memory:')
@@ -29,7 +29,7 @@ export async function testDevice() {
 
   const newId = () => `a0000000-0000-4000-8000-${String((ids += 1)).padStart(12, '0')}`
 
-  /** Nothing works any more once the steps are used up. */
+  /** Counts a step, and throws once no steps are left. */
   function effect(isWrite = true): void {
     if (stepsLeft <= 0) throw new Error('stopped')
     if (isWrite) stepsLeft -= 1
@@ -79,7 +79,7 @@ export async function testDevice() {
       return running.reconciler
     },
 
-    /** Another device has written the file, or deleted it. */
+    /** Acts as another device that has written or deleted the file. */
     publish(itemId: string, path: string, text: string | null): void {
       const revision = changes.length + 1
       const parentRevision = changes.findLast((change) => change.itemId === itemId)?.revision ?? 0
@@ -101,7 +101,7 @@ export async function testDevice() {
       return run
     },
 
-    /** Receives and applies all that can be applied. */
+    /** Receives and applies all changes that can be applied. */
     async sync(): Promise<string[]> {
       const run = await device.receive()
       const outcomes: string[] = []
@@ -120,20 +120,20 @@ export async function testDevice() {
 
     write: (path: string, text: string) => void files.set(path, encode(text)),
 
-    /** A new file that this device has seen and not sent. */
+    /** Creates a file that this device has captured but not sent. */
     async create(path: string, text: string, itemId = newId()): Promise<void> {
       device.write(path, text)
       const capture = codec.seal({ scope: testBinding.scope, itemId }, path, encode(text))
       await running.journal.capture(itemId, 'file', capture)
     },
 
-    /** This device has seen that the file is gone. */
+    /** Deletes a file and captures the deletion on this device. */
     async delete(path: string, itemId: string): Promise<void> {
       files.delete(path)
       await running.journal.capture(itemId, 'file', deletion)
     },
 
-    /** The notes, without what sync keeps in its private folder. */
+    /** Returns the notes, without the files in sync's private folder. */
     notes: () =>
       Object.fromEntries(
         [...files]
@@ -143,7 +143,7 @@ export async function testDevice() {
       ),
     everyText: () => [...files.values()].flatMap((bytes) => (bytes ? [decode(bytes)] : [])),
 
-    /** Runs the work until that many writes are done. Returns whether it was cut off. */
+    /** Runs the work and stops it after this many writes. Returns whether it was stopped. */
     async stopAfter(steps: number, work: () => Promise<unknown>): Promise<boolean> {
       stepsLeft = steps
       try {

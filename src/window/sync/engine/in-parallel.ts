@@ -1,7 +1,7 @@
-/** As many as a browser sends to one service. */
+/** A browser sends at most this many requests to a service at once. */
 const AT_ONCE = 6
 
-/** Does the work for some items at once. The first failure is thrown when no other work is under way any more. */
+/** Runs the work for several items at once. If one fails, this throws its error after all running work has ended. */
 export async function inParallel<Item>(items: Iterable<Item>, work: (item: Item) => Promise<void>): Promise<void> {
   const waiting = items[Symbol.iterator]()
   let hasFailed = false

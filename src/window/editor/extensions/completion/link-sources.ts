@@ -69,7 +69,7 @@ export function tagCompletionSource(getTags: () => readonly CountedTag[]): Compl
       LONGEST_LIST,
       (one, other) => rank(one) - rank(other) || other.count - one.count || collator.compare(one.name, other.name),
     )
-    // A fully typed tag, or one that occurs only within other tags, is not completed.
+    // Enter chooses a tag only if the typed text is the beginning of one, and not a whole tag.
     const isBegun = query !== '' && best[0]?.name.toLowerCase() !== query
     const options = best.map(({ name, count }): OfferedCompletion => ({
       label: `#${name}`,

@@ -20,10 +20,10 @@ import { isSameContent, type VaultFiles } from './vault-files.ts'
 import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
 
 export type ApplyResult =
-  /** The paths are those of the file before and after. */
+  /** `paths` are the file's paths before and after the change. */
   | { outcome: 'applied'; itemId: string; revision: number; paths: string[] }
   | { outcome: 'review'; itemId: string; revision: number }
-  /** Something is left, but can't be applied now. */
+  /** There are further changes, but none that can be applied now. */
   | { outcome: 'waiting' }
   | { outcome: 'idle' }
 
@@ -36,7 +36,7 @@ export interface FileApplyOptions {
   folders: RenamedFolders
 }
 
-/** What applying a change would do, and why it may need the user. */
+/** What applying a change would do, and the reason if the user has to decide. */
 interface Decision {
   sourcePath: string | null
   targetPath: string | null
@@ -52,7 +52,7 @@ function fail(code: string): never {
 const isUnsupported = (error: unknown) =>
   error instanceof FoundationFileApplyError && error.code === 'unsupported-entry'
 
-/** Brings one received file into the vault, or to the Conflict Center when that could lose something. */
+/** Applies one received file to the folder, or sends it to the Conflict Center if applying it could lose something. */
 export class FileApply {
   readonly #options: FileApplyOptions
   readonly #journal: SyncJournal
@@ -87,13 +87,18 @@ export class FileApply {
     }
   }
 
-  /** Whether the folder of a new file has got another letter case since, also by a user who renamed it meanwhile. */
+  /**
+   * Whether the folder of a new file has got another letter case meanwhile, for example because the user renamed it.
+   */
   async #isMisplaced({ state, sourcePath, targetPath }: ApplyIntent): Promise<boolean> {
     if (state !== 'prepared' || sourcePath !== null || targetPath === null) return false
     return (await this.#files.localSpelling(targetPath).catch(() => targetPath)) !== targetPath
   }
 
-  /** The local state of the received item. A file that lies at its path, never published, becomes that item. */
+  /**
+   * Returns the local state of the received item. If a file at its path was never published, this file becomes the
+   * item.
+   */
   async #currentItem(run: RunToken, change: SyncChange, incoming: ItemCapture): Promise<ItemState | null | 'busy'> {
     const item = await this.#journal.item(run, change.itemId)
     if (item) return item.pending ? 'busy' : item
@@ -153,18 +158,18 @@ export class FileApply {
     })
   }
 
-  /** Where the item's file is, or was when it has been deleted here. */
+  /** Returns the path of the item's file. If the file was deleted on this device, returns its last path. */
   async #sourcePath(run: RunToken, item: ItemState | null): Promise<string | null> {
     if (!item) return null
     const current = this.#versions.describe(item.itemId, item.current)
     if (current) return this.#files.localSpelling(current.path)
     const base = this.#versions.describe(item.itemId, item.base)
-    // Another file may have taken the place of a deleted one.
+    // Another file may have taken the path of a deleted one.
     if (!base || (await this.#journal.isPathTaken(run, this.#versions.pathClaim(base.path), item.itemId))) return null
     return this.#files.localSpelling(base.path)
   }
 
-  /** Captures what the file holds by now, so that it counts as a version of its own. */
+  /** Captures the file's current content as a version of its own. */
   async #recordLocalChange(run: RunToken, item: ItemState, path: string): Promise<ItemState> {
     const { itemId, current } = item
     const known = measureOf(this.#versions.describe(itemId, current))
@@ -187,7 +192,7 @@ export class FileApply {
     decision.targetPath = await this.#files.localSpelling(merged.path)
   }
 
-  /** Looks for another file where the new version goes. */
+  /** Checks whether another file is at the path of the new version. */
   async #checkTarget(
     run: RunToken,
     change: SyncChange,
@@ -221,7 +226,7 @@ export class FileApply {
     return (await this.#journal.filePathOwners(run, this.#versions.pathClaim(path))).length > 0
   }
 
-  /** Carries out a prepared intent, from wherever an earlier attempt has stopped. */
+  /** Carries out a prepared intent, and continues where an earlier attempt has stopped. */
   async execute(run: RunToken, intent: ApplyIntent): Promise<ApplyResult> {
     const { id, itemId, revision, before, merged, incoming, sourcePath, targetPath } = intent
     const paths = [...new Set([sourcePath, targetPath])].filter((path) => path !== null)
@@ -291,7 +296,7 @@ export class FileApply {
 
 const reviewed = ({ itemId, revision }: ApplyIntent): ApplyResult => ({ outcome: 'review', itemId, revision })
 
-/** Whether nothing has to be written: the received version brings nothing new. */
+/** Whether nothing has to be written, because the received version changes nothing. */
 function keepsLocal(item: ItemState | null, incoming: ItemCapture, { merged }: Pick<Decision, 'merged'>): boolean {
   return !merged && item !== null && (sameCapture(incoming, item.base) || sameCapture(incoming, item.current))
 }
@@ -299,7 +304,7 @@ function keepsLocal(item: ItemState | null, incoming: ItemCapture, { merged }: P
 function hasDiverged(item: ItemState | null, incoming: ItemCapture): boolean {
   if (!item) return false
   const { current, base, generation, baseRevision } = item
-  // A file that was deleted before the cloud vault had it.
+  // The file was deleted before it was sent to the cloud vault.
   if (current.kind === 'delete' && generation > 1 && baseRevision === 0 && incoming.kind === 'put') return true
   return !sameCapture(current, base) && !sameCapture(incoming, base) && !sameCapture(incoming, current)
 }

@@ -5,7 +5,7 @@ import type { NewFile, NewFilePlace, RunToken, SyncJournal } from '../journal/in
 import { folderOf, type RenamedFolders } from './renamed-folders.ts'
 import { type FileMeasure, isSameContent, type VaultFiles } from './vault-files.ts'
 
-/** Of the contents that are held at once. */
+/** The total size of the contents that are in memory at once. */
 const MOST_BYTES = 2_000_000
 
 export interface NewFilesApplyOptions {
@@ -15,7 +15,7 @@ export interface NewFilesApplyOptions {
   folders: RenamedFolders
 }
 
-/** A received file, decrypted. */
+/** The decrypted content of a received file. */
 interface OpenedFile extends FileMeasure {
   revision: number
   path: string
@@ -23,9 +23,9 @@ interface OpenedFile extends FileMeasure {
 }
 
 /**
- * Brings received files into the vault, several at once, of which this device has known nothing. Each goes the way of
- * `FileApply`: intent, staged content, move into place, commit. A file with which anything is not that simple is left
- * to it, and so is what was begun here and not finished.
+ * Writes several received files at once that are new to this device. Each takes the same steps as in `FileApply`:
+ * intent, staged content, move into place, commit. Files with any difficulty are left to `FileApply`, which also
+ * finishes interrupted ones.
  */
 export class NewFilesApply {
   readonly #options: NewFilesApplyOptions
@@ -34,9 +34,12 @@ export class NewFilesApply {
     this.#options = options
   }
 
-  /** The first of the files, as far as none depends on another: on its path, or on how it spells a folder. */
+  /**
+   * Returns the first of the files that don't depend on each other. A file depends on another one if they share a path,
+   * or if they spell a folder differently.
+   */
   select(files: readonly NewFile[]): NewFile[] {
-    /** Null for files. */
+    /** The spelling of each folder by its key. Files have null. */
     const spellings = new Map<string, string | null>()
     let bytes = 0
     const end = files.findIndex(({ change }) => {
@@ -59,7 +62,7 @@ export class NewFilesApply {
     return codec.describe({ scope: journal.binding.scope, itemId }, metadataCiphertext).path
   }
 
-  /** Decrypts files whose contents were downloaded. */
+  /** Decrypts the files whose contents are downloaded. */
   async open(run: RunToken, files: readonly NewFile[]): Promise<OpenedFile[]> {
     const { journal, codec } = this.#options
     const contents = await journal.incomingContents(
@@ -74,7 +77,7 @@ export class NewFilesApply {
     })
   }
 
-  /** Returns the paths of the files that are in place now. */
+  /** Moves the files into place, and returns the paths of those for which this worked. */
   async apply(run: RunToken, files: VaultFiles, opened: readonly OpenedFile[]): Promise<string[]> {
     const { journal, newId, folders } = this.#options
     const free: (OpenedFile & NewFilePlace)[] = []
@@ -87,7 +90,7 @@ export class NewFilesApply {
     if (free.length === 0) return []
     const placed: NewFilePlace[] = []
     await inParallel(await journal.prepareNewFiles(run, free), async (file) => {
-      // What has stopped it is told when it is tried again.
+      // The next attempt reports what is wrong.
       if (await this.#place(run, files, file).catch(() => false)) placed.push(file)
     })
     if (placed.length === 0) return []
@@ -107,5 +110,5 @@ export class NewFilesApply {
   }
 }
 
-/** Where the files of an intent wait, and stay. */
+/** The private folder with the staged and replaced files of an intent. */
 export const intentFolder = (bindingId: string, id: string) => `/.yorv/sync-foundation/${bindingId}/intents/${id}`

@@ -22,7 +22,7 @@ import { RenamedFolders } from './renamed-folders.ts'
 import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
 import { VaultFiles } from './vault-files.ts'
 
-/** The folder is not held for longer than these take: the user's own writes wait meanwhile. */
+/** The user's own writes have to wait while the folder is locked, so at most this many files are applied at once. */
 const MOST_AT_ONCE = 25
 
 interface NewFilesResult {
@@ -34,21 +34,24 @@ interface NewFilesResult {
 export interface ReconcilerOptions {
   journal: SyncJournal
   codec: FileCodec
-  /** Canonical path of the folder. */
+  /** The canonical path of the folder. */
   root: string
   transport: Pick<VaultRemote, 'download'>
-  /** For versions that the user wants to see, however long they take. */
+  /** Downloads versions that the user wants to see, without a time limit. */
   reviewTransport?: Pick<VaultRemote, 'download'>
   newId: () => string
-  /** Runs the job with the folder to itself. Without `paths`, absolute ones, it may touch all files. */
+  /**
+   * Runs the job while the folder is locked for it. `paths` are the absolute paths that the job may change; without
+   * them, it may change all files.
+   */
   withFiles: <Result>(job: (files: FileApi) => Promise<Result>, paths?: string[]) => Promise<Result>
   coordinator?: Pick<SyncBindingLease, 'runExclusive'>
-  /** Captures what the program itself has renamed, before a received file is applied. */
+  /** Captures the program's own renames before a received file is applied. */
   beforeApply?: (run: RunToken, files: FileApi) => Promise<unknown>
   openNotes?: () => NotePort | null
 }
 
-/** Brings received files into the folder and settles conflicts, one after the other. */
+/** Applies received files to the folder and settles conflicts, one after the other. */
 export class Reconciler {
   readonly #options: ReconcilerOptions
   readonly #folders = new RenamedFolders()
@@ -58,7 +61,7 @@ export class Reconciler {
     this.#options = options
   }
 
-  /** Applies the next received file, or several that are new here. */
+  /** Applies the next received file, or several at once if they are new to this device. */
   applyNext(run: RunToken, most = 1): Promise<ApplyResult | NewFilesResult> {
     return this.#queued(run, async () => {
       const { journal, beforeApply } = this.#options
@@ -76,7 +79,7 @@ export class Reconciler {
       return this.#withFiles(async (files, api) => {
         await beforeApply?.(run, api)
         const known = new Set(paths)
-        // The editors of further paths are not held; the next pass will ask for them.
+        // The change now concerns further files, whose editors are not locked. The next pass will lock them, too.
         if ((await this.#affectedPaths(run, change)).some((path) => !known.has(path))) return { outcome: 'waiting' }
         return new FileApply({ ...this.#options, files, notes: this.#notes(), folders: this.#folders }).applyNext(
           run,
@@ -86,7 +89,10 @@ export class Reconciler {
     })
   }
 
-  /** Returns the paths of the new files that are in place now; none if the next change has to go by itself. */
+  /**
+   * Returns the paths of the new files that are in place now, or an empty list if the next change has to be applied by
+   * itself.
+   */
   async #applyNew(run: RunToken, most: number): Promise<string[]> {
     const { journal, root, beforeApply } = this.#options
     const newFiles = new NewFilesApply({ ...this.#options, folders: this.#folders })
@@ -103,7 +109,9 @@ export class Reconciler {
     )
   }
 
-  /** Conflicts in the order of their ids. A choice that was cut off is carried out first. */
+  /**
+   * Returns conflicts in the order of their ids. Before that, it finishes choices of the user that were interrupted.
+   */
   async list(run: RunToken, after = '', limit = 50): Promise<ReviewCase[]> {
     const { journal } = this.#options
     const interrupted = await journal.preparedResolutions(run)
@@ -111,7 +119,7 @@ export class Reconciler {
     return journal.reviews(run, after, limit)
   }
 
-  /** Null when the conflict is settled by now, as by a choice that was cut off. */
+  /** Returns null if the conflict is already settled, for example by a choice that was interrupted. */
   preview(run: RunToken, caseId: string, versionId?: string): Promise<ReviewView | null> {
     return this.#queued(run, async () => {
       const interrupted = (await this.#options.journal.preparedResolutions(run)).find((one) => one.caseId === caseId)
@@ -159,14 +167,14 @@ export class Reconciler {
     return this.#withFiles((files) => work(new ReviewStore({ ...this.#options, files, notes: this.#notes() })))
   }
 
-  /** Downloads the change's content, unless that was done. */
+  /** Downloads the change's content, unless it is there already. */
   async #stage(run: RunToken, change: SyncChange, transport = this.#options.transport): Promise<void> {
     const { journal } = this.#options
     if (await journal.isIncomingStaged(run, change.revision)) return
     await journal.stageIncoming(run, [{ revision: change.revision, capture: await this.#download(change, transport) }])
   }
 
-  /** What was downloaded before another one failed is kept. */
+  /** Downloads several contents. If one fails, those that are complete are kept. */
   async #stageAll(run: RunToken, files: readonly NewFile[]): Promise<void> {
     const { journal, transport } = this.#options
     const versions: DownloadedVersion[] = []
@@ -189,7 +197,7 @@ export class Reconciler {
     return codec.openSnapshot(identity, change, await transport.download(change)).capture
   }
 
-  /** Returns false when the conflict is settled by now. */
+  /** Returns false if the conflict is already settled. */
   async #stageReview(run: RunToken, caseId: string): Promise<boolean> {
     const unstaged = await this.#options.journal.reviewUnstaged(run, caseId).catch((error: unknown) => {
       if (error instanceof FoundationJournalError && error.code === 'review-not-active') return null
@@ -199,7 +207,7 @@ export class Reconciler {
     return unstaged !== null
   }
 
-  /** Absolute. */
+  /** Returns absolute paths. */
   async #affectedPaths(run: RunToken, change: SyncChange): Promise<string[]> {
     const { journal, codec, root } = this.#options
     const identity = { scope: journal.binding.scope, itemId: change.itemId }

@@ -4,18 +4,18 @@ const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
 /**
- * Only files are received, so a folder that another device has renamed shows in them: they keep their names in a folder
- * that did not exist here. The one that they leave is removed once it is empty.
+ * Finds folders that another device has renamed. Only files are received, so a renamed folder shows when files keep
+ * their names but move to a folder that did not exist here. The old folder is removed once it is empty.
  */
 export class RenamedFolders {
-  /** Whether the folders that received files go into have come with them. */
+  /** For each folder of a received file, whether it was created for received files. */
   readonly #isNew = new Map<string, boolean>()
-  /** Old paths with the new ones, as long as the old folder is there. */
+  /** The new path of each renamed folder, as long as the old folder exists. */
   readonly #renamed = new Map<string, string>()
-  /** Files have left such a folder. */
+  /** Whether files have left a renamed folder. */
   #isDue = false
 
-  /** Before a file gets its place. */
+  /** Call this before a file is moved into place. */
   async prepare(files: VaultFiles, target: string): Promise<void> {
     for (let folder = folderOf(target); folder && !this.#isNew.has(folder); folder = folderOf(folder)) {
       const exists = await files.exists(folder)
@@ -24,7 +24,7 @@ export class RenamedFolders {
     }
   }
 
-  /** After a file has moved. */
+  /** Call this after a file has moved. */
   follow(source: string, target: string): void {
     let [from, to] = [source, target]
     while (nameOf(from) === nameOf(to)) {
@@ -35,7 +35,7 @@ export class RenamedFolders {
     }
   }
 
-  /** When all received files are in place. Further ones of a large folder may come later. */
+  /** Call this when all received files are in place. More files of a large folder may still come later. */
   async settle(withFiles: (work: (files: VaultFiles) => Promise<void>) => Promise<void>): Promise<void> {
     this.#isNew.clear()
     if (!this.#isDue) return

@@ -3,7 +3,7 @@ import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts
 import { FOUNDATION_FILE_LIMITS } from '#shared/sync/binding/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 
-/** Distinguishes one content from another. */
+/** Identifies a content by its size and hash. */
 export interface FileMeasure {
   byteLength: number
   sha256: string
@@ -20,7 +20,7 @@ const splitPath = (path: string) => {
   return { folder: path.slice(0, slash), name: path.slice(slash + 1) }
 }
 
-/** The files of a synced folder by their sync paths. No file is ever overwritten or deleted. */
+/** Reads and moves the files of a synced folder by their sync paths. It never overwrites or deletes a file. */
 export class VaultFiles {
   readonly #files: RequiredFiles
   readonly #root: string
@@ -39,13 +39,13 @@ export class VaultFiles {
     return this.#at(path, (absolute) => this.#files.exists(absolute))
   }
 
-  /** What the file holds, without fetching it; null when there is none. */
+  /** Returns size and hash of the file without transferring its content, or null if there is no file. */
   async measure(path: string): Promise<FileMeasure | null> {
     if (!(await this.exists(path))) return null
     return this.#at(path, (absolute) => this.#files.hashStableFile(absolute))
   }
 
-  /** For a file that must be there. */
+  /** Measures a file that must exist. */
   async measurePlaced(path: string): Promise<FileMeasure | null> {
     try {
       return await this.#files.hashStableFile(this.absolute(path))
@@ -67,7 +67,7 @@ export class VaultFiles {
     await this.#at(to, (absolute) => this.#files.renameNoReplace(this.absolute(from), absolute))
   }
 
-  /** Whether it succeeded. */
+  /** Returns whether the file was moved. */
   async tryMove(from: string, to: string): Promise<boolean> {
     try {
       await this.#files.renameNoReplace(this.absolute(from), this.absolute(to))
@@ -78,13 +78,13 @@ export class VaultFiles {
   }
 
   async createFolderOf(path: string): Promise<void> {
-    // The folder may have got another letter case just now. Sync stops where two differ only in that.
+    // The folder may have changed its letter case just now. Sync stops at folders that differ only in letter case.
     if ((await this.localSpelling(path)) !== path) throw new FoundationFileApplyError('unsupported-entry')
     const { folder } = splitPath(path)
     if (folder) await this.#at(path, () => this.#files.mkdir(this.absolute(folder)))
   }
 
-  /** Whether it is gone. One that holds anything stays. */
+  /** Removes a folder if it is empty, and returns whether it is gone. */
   async removeEmptyFolder(path: string): Promise<boolean> {
     try {
       await this.#files.removeEmptyDirectory!(this.absolute(path))
@@ -94,15 +94,16 @@ export class VaultFiles {
     }
   }
 
-  /** The path as the folder spells its names, where these differ only in letter case or Unicode form. */
+  /** Returns the path with the spelling of the disk, which may differ in letter case or Unicode form. */
   async localSpelling(path: string): Promise<string> {
     const spelled = await this.#at(path, (absolute) => this.#files.spelledPath(absolute))
-    // Several files would be one on other devices: none of them is synced.
+    // Several files differ only in their spelling, and would be a single file on other devices. So none of them is
+    // synced.
     if (spelled === null) throw new FoundationFileApplyError('unsupported-entry')
     return toVaultRelativePath(this.#root, spelled)
   }
 
-  /** Failures of the main process don't say what is wrong with a path. */
+  /** Adds the reason to errors that concern a path, since errors of the main process don't contain it. */
   async #at<Result>(path: string, work: (absolute: string) => Promise<Result>): Promise<Result> {
     try {
       return await work(this.absolute(path))
@@ -112,7 +113,7 @@ export class VaultFiles {
     }
   }
 
-  /** Whether a link, a folder, or a file too large for sync is in the way. */
+  /** Whether the path belongs to a link, a folder or a file that is too large for sync. */
   async #isUnsupported(path: string): Promise<boolean> {
     const names = path.slice(1).split('/')
     for (const [index, name] of names.entries()) {

@@ -13,7 +13,7 @@ function openRuntimeOf({ runtime }: EngineClient, code = 'connection-unavailable
   return runtime
 }
 
-/** Follows the signed-in account and the open folder. What was open for others closes first. */
+/** Opens sync for the signed-in account and the open folder, after closing it for the previous ones. */
 export function bind(
   client: EngineClient,
   session: EngineSession | null,
@@ -50,7 +50,7 @@ export function bind(
   })
 }
 
-/** The sealed account goes, also one of an earlier start that no folder has needed since. */
+/** Deletes the encrypted account from this device, even if no folder has needed it since the start. */
 async function signOut({ surroundings }: EngineClient, open: FoundationRuntime | null): Promise<void> {
   const runtime = open ?? (await surroundings.openRuntime().catch(() => null))
   await runtime?.signOut().catch(() => {})
@@ -89,7 +89,7 @@ async function openFolder(
     const isApproved = setup !== null || (await lease.journal.stagedSetupPlan()) !== null
     await lease.close()
     if (isApproved) return showStatus({ state: 'ready', prepared: true })
-    // The program ended before anything of the approval was stored.
+    // The program ended before it had stored anything of the approval.
     await runtime.retireBinding(bindingId)
     return showStatus({ state: 'ready', binding: null })
   }
@@ -98,7 +98,9 @@ async function openFolder(
   await runSyncPass(client)
 }
 
-/** Failures that the user hasn't seen when this was asked for stay: a preview may have failed in the meantime. */
+/**
+ * Loads the list of cloud vaults. An error that came after the call stays visible, since the user hasn't seen it yet.
+ */
 export async function loadCatalogue(
   client: EngineClient,
   seenError = foundationSyncStore.getState().error,
@@ -176,7 +178,10 @@ async function activate(client: EngineClient, runtime: FoundationRuntime): Promi
 
 const differences = ({ counts }: ConnectionPreviewRecord) => counts.collision + counts.remote_deleted
 
-/** Compares again, and answers whether the user's consent covers it: no more files differ than in what they saw. */
+/**
+ * Compares folder and cloud vault again. Returns whether the user's consent still applies, which means that no more
+ * files differ than the user has seen.
+ */
 async function compareAgain(client: EngineClient, runtime: FoundationRuntime): Promise<boolean> {
   const isCurrent = currency(client)
   const { binding, preview: shown } = foundationSyncStore.getState()
@@ -190,11 +195,14 @@ async function compareAgain(client: EngineClient, runtime: FoundationRuntime): P
   return Boolean(preview.approvable && agreed && differences(preview) <= differences(agreed))
 }
 
-/** Failures after which both sides are compared again: files were changed while the connection was set up. */
+/**
+ * After these errors, folder and cloud vault are compared again, since files were changed while the connection was set
+ * up.
+ */
 const CHANGED = new Set(['preview-changed', 'local-changed', 'remote-changed'])
 const LONGEST_PAUSE = 10_000
 
-/** Answers whether it has to be tried again. */
+/** Returns whether the caller has to try again. */
 async function tryToConnect(client: EngineClient, isRepeated: boolean): Promise<boolean> {
   const runtime = openRuntimeOf(client, 'account-unavailable')
   const isStopped = isRepeated && foundationSyncStore.getState().state !== 'syncing'
@@ -214,7 +222,7 @@ async function tryToConnect(client: EngineClient, isRepeated: boolean): Promise<
   return false
 }
 
-/** Goes on until it succeeds while the user writes here, or another device sends. */
+/** Connects the folder, and tries again as long as the user or another device changes files meanwhile. */
 export async function connect(client: EngineClient): Promise<void> {
   const { generation } = client
   for (let tries = 0; client.generation === generation; tries++) {
@@ -225,7 +233,7 @@ export async function connect(client: EngineClient): Promise<void> {
   }
 }
 
-/** Fences a running pass out at once. */
+/** Pauses the journal, which stops a running pass at once. */
 async function pauseJournal({ lease }: EngineClient): Promise<void> {
   await lease?.journal.setPaused(true)
 }
@@ -246,10 +254,13 @@ export async function pause(client: EngineClient, paused: boolean): Promise<void
   })
 }
 
-/** Files and journal stay. So does what the folder was connected to, when that is not this account's. */
+/**
+ * Disconnects the folder, but keeps its files and journal. If another account has connected the folder, that connection
+ * stays.
+ */
 export async function disconnect(client: EngineClient): Promise<void> {
   await pauseJournal(client).catch((error: unknown) => {
-    // After a new epoch the journal can't be paused, and no pass runs.
+    // If the service's epoch has changed, the journal can't be paused, but no pass runs either.
     if (failureCode(error) !== 'rejoin-required') throw error
   })
   await enqueue(client, async () => {

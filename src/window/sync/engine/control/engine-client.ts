@@ -4,43 +4,43 @@ import { failureOf } from './failure-code.ts'
 import { foundationSyncStore, type FoundationSyncStatus } from './foundation-sync-store.ts'
 import type { EngineSession } from './foundation-sync-types.ts'
 
-/** What the controller needs of the window. */
+/** What the engine needs from the window. */
 export interface EngineSurroundings {
-  /** Opens the engine for the account; loads its code first. */
+  /** Loads the engine's code and opens the engine for the account. */
   openRuntime(): Promise<FoundationRuntime>
-  /** Called when files of the vault were changed; without paths, any may have been. */
+  /** Called after files of the vault were changed. Without `paths`, any file may have changed. */
   refresh(vaultPath: string, paths?: string[]): unknown
-  /** Called after a pass that left nothing to do. */
+  /** Called after a pass, when nothing is left to do. */
   caughtUp(vaultPath: string): void
 }
 
-/** The one engine of the window: what it has open, and when it works next. */
+/** The state of the window's only engine: what is open, and when the next pass starts. */
 export interface EngineClient {
   readonly surroundings: EngineSurroundings
   runtime: FoundationRuntime | null
   lease: BindingLease | null
   previewHandle: ConnectionPreviewHandle | null
   vaultPath: string
-  /** Grows with every `bind`; work of an older one has no effect. */
+  /** Increases with each `bind`. Work that began before has no effect any more. */
   generation: number
   inTurn: SerialQueue
   lastBind: { session: EngineSession | null; serverOrigin: string; vaultPath: string | null } | null
   timer: ReturnType<typeof setTimeout> | undefined
-  /** When the first event of the planned pass came. */
+  /** The time of the first event that asked for the planned pass. */
   plannedSince: number
   running: boolean
-  /** Another pass is wanted after the running one. */
+  /** Whether another pass has to follow the running one. */
   again: boolean
   failures: number
-  /** The last pass got on, but not to the end; the next one starts at once. */
+  /** Whether the last pass made progress but has more to do. The next one then starts at once. */
   hasMore: boolean
-  /** Files were still being written. */
+  /** Whether files were still being written. */
   settle: boolean
-  /** Nothing is left but what is tried again later. */
+  /** Whether everything that is left has to wait for a later attempt. */
   waits: boolean
-  /** No pass starts before this time. */
+  /** The earliest time for the next pass. */
   notBefore: number
-  /** Stops all passes that the user didn't ask for. */
+  /** If set, this error stops all passes that the user didn't start. */
   haltCode: string | null
 }
 
@@ -67,13 +67,13 @@ export const createEngineClient = (surroundings: EngineSurroundings): EngineClie
 
 export const showStatus = (status: Partial<FoundationSyncStatus>) => foundationSyncStore.setState(status)
 
-/** Whether nothing was bound, opened or closed since. */
+/** Returns a function that says whether the engine's state is still the one of this call. */
 export function currency(client: EngineClient): () => boolean {
   const { generation, runtime, lease } = client
   return () => client.generation === generation && client.runtime === runtime && client.lease === lease
 }
 
-/** Runs work after all that was asked for before. Work asked for before the latest `bind` is left out. */
+/** Runs work after all earlier work. Skips it if `bind` was called meanwhile. */
 export function enqueue<Result>(client: EngineClient, work: () => Promise<Result>): Promise<Result | undefined> {
   const { generation } = client
   return client.inTurn(async () => {

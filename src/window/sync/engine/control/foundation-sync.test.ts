@@ -9,7 +9,7 @@ import type { EngineSession } from './foundation-sync-types.ts'
 const session = { userId: 'a', email: 'a@b.c', sessionToken: 't', vaultKey: new Uint8Array(32) } as EngineSession
 const entry = { binding: { bindingId: 'binding' }, root: { canonicalPath: '/vault', identity: '1' }, state: 'ready' }
 
-/** A connected folder whose passes answer what a test puts into `passes`, and else find nothing to do. */
+/** A connected folder. Its passes return the results in `passes`, and otherwise find nothing to do. */
 function connected() {
   const status = { mode: 'active', conflicts: 0, caughtUp: true, blockedReason: null as string | null }
   const passes: (Partial<SyncPassResult> | Error)[] = []
@@ -132,7 +132,7 @@ test.each([
   passes.push(result)
   await bind().catch(() => {})
   expect(shown()).toBe(shows)
-  // A user who goes on writing must not bring it forward.
+  // The user goes on writing, which must not start the pass earlier.
   const writing = setInterval(() => sync.wake({ invalidate: false }), 500)
   await vi.advanceTimersByTimeAsync(next === null ? 1_000_000 : next - 1)
   expect(started).toHaveLength(1)
@@ -219,7 +219,7 @@ test('a choice that came too late is asked for again, with the versions of now',
   Object.assign(lease, { reconcile })
   const choice = { kind: 'version', versionId: 'a' } as const
   await sync.resolve({ ...later, token: 'old' } as never, choice)
-  // The reason stays beside the conflict, whatever passes follow.
+  // The reason is still shown with the conflict after further passes.
   await sync.syncNow()
   expect(foundationSyncStore.getState()).toMatchObject({ reviewFailure: 'review-changed', reviews: [later] })
 })

@@ -9,7 +9,7 @@ import type { WakeOptions } from './foundation-sync-types.ts'
 import { refreshReviewPage } from './review-page.ts'
 
 const WAKE_DELAY = 650
-/** However often files change, a planned pass starts by then. */
+/** Each change of a file delays the planned pass, but never longer than this. */
 const LONGEST_WAIT = 60_000
 const SETTLE_DELAY = 2000
 const FOLLOW_UP_DELAY = 1000
@@ -22,7 +22,7 @@ const SETTLING_CODES = new Set(['unstable-read', 'listing-changed'])
 
 const backOff = (failures: number) => Math.min(LONGEST_BACK_OFF, 2000 * 2 ** Math.min(failures, 5))
 
-/** Plans a pass. Every event of a file postpones it; a mere look whether there is news does not. */
+/** Plans a pass. Each change of a file delays it, but a mere check for news doesn't. */
 export function wake(client: EngineClient, { delay = WAKE_DELAY, invalidate = true, paths }: WakeOptions = {}): void {
   const { lease } = client
   const { state } = foundationSyncStore.getState()
@@ -56,7 +56,7 @@ export function resume(client: EngineClient): void {
   wake(client, { delay: 0 })
 }
 
-/** A fresh status, made after a whole pass, clears an earlier error. */
+/** Shows the current status. With `fresh`, after a complete pass, this also clears an earlier error. */
 export async function refreshSyncStatus(
   client: EngineClient,
   { fresh = false, reason }: { fresh?: boolean; reason?: string } = {},
@@ -96,7 +96,7 @@ async function finishPass(client: EngineClient, result: SyncPassResult, isCurren
   client.hasMore = result.isFull && !blockedReason
   if (result.applied > 0) {
     const refreshed = refreshWorkspace(client, result)
-    // The next pass need not wait for it.
+    // The next pass doesn't wait for this.
     if (client.hasMore) refreshed.catch((error: unknown) => console.warn('[foundation] Refreshing failed', error))
     else await refreshed
   }
@@ -140,10 +140,12 @@ async function finishPass(client: EngineClient, result: SyncPassResult, isCurren
 const hasProgressed = (before: JournalStatus, after: JournalStatus) =>
   after.applied > before.applied || after.localPending < before.localPending
 
-/** Throws what the user has to know. A pause is none of it, nor are files that change meanwhile. */
+/**
+ * Throws errors that the user has to know. A pause is no such error, and neither are files that change during the pass.
+ */
 async function failPass(client: EngineClient, before: JournalStatus, error: unknown): Promise<void> {
   const status = await client.lease?.journal.status().catch(() => null)
-  // Paused, or fenced out by a new epoch, which the status shows.
+  // Sync was paused, or stopped by a new epoch of the service. The status shows this.
   if (status && status.mode !== 'active') {
     client.again = false
     await refreshSyncStatus(client)
@@ -153,7 +155,7 @@ async function failPass(client: EngineClient, before: JournalStatus, error: unkn
   if ((error as Error | null)?.name === 'FoundationObservationError' && SETTLING_CODES.has(code)) {
     client.again = false
     client.settle = true
-    // A note that the user goes on writing must not slow down a first sync.
+    // A note in which the user keeps writing must not slow down the first sync.
     client.hasMore = status ? hasProgressed(before, status) : false
     if (foundationSyncStore.getState().conflicts === 0) {
       showStatus({ state: client.hasMore ? 'syncing' : 'pending', error: null })
@@ -168,7 +170,7 @@ async function failPass(client: EngineClient, before: JournalStatus, error: unkn
   client.again = true
   const { retryAfterMs } = error as Partial<FoundationHttpError>
   if (typeof retryAfterMs === 'number') client.notBefore = Date.now() + retryAfterMs
-  // Many notes at once can be more than the service takes in a minute.
+  // Many notes at once can be more than the service accepts in a minute.
   if (shortPauseOf(error) !== null) {
     showPending(client)
     return
@@ -177,7 +179,7 @@ async function failPass(client: EngineClient, before: JournalStatus, error: unkn
   throw error
 }
 
-/** A quiet pass shows that it works only once there is something to do. */
+/** Runs a pass. With `quiet`, the status shows the pass only once there is something to do. */
 export async function runSyncPass(client: EngineClient, { force = false, quiet = false } = {}): Promise<void> {
   const { lease, generation } = client
   if (!lease || client.haltCode) return

@@ -10,7 +10,7 @@ import { assertJournal } from './journal-error.ts'
 import type { ApplyIntentRow, ApplyObservationRow } from './rows.ts'
 import { deserialize, serialize } from './stored-capture.ts'
 
-/** Which version becomes the local one; in each case the received one becomes its base. */
+/** Which version becomes the local one. The received version always becomes the item's base. */
 export type CommitMode = 'adopt' | 'merge' | 'keep_local'
 
 /** An intent and the received change, without the contents of their versions. */
@@ -19,7 +19,7 @@ interface IntentVersions extends Pick<ApplyIntentRow, 'id' | 'revision' | 'item_
   expected_base_revision: number
   merged: 'put' | 'delete' | null
   isOccupied: 0 | 1
-  /** Null when it is not received, or was applied. */
+  /** Null if the change was not received, or was applied already. */
   itemType: ItemType | null
   content: string | null
 }
@@ -37,7 +37,7 @@ async function intentVersions(tx: Scope, id: string): Promise<IntentVersions | u
   return row
 }
 
-/** Fails unless the intent is still to be carried out on the very item that it was made for. */
+/** Throws if the item has changed since the intent was created. */
 async function applyPrecondition(tx: Scope, intent: IntentVersions | undefined) {
   assertJournal(intent?.state === 'prepared', 'apply-not-pending')
   const item = await itemSummary(tx, intent.item_id)
@@ -60,7 +60,7 @@ function suits(mode: CommitMode, item: ItemFingerprints, incoming: string | null
   return isMerged && incoming !== null && (itemType === 'state' || (current !== null && base !== null))
 }
 
-/** Ends the intent once its files are in place: the received revision becomes the item's base. */
+/** Ends an intent once its files are in place. The received revision becomes the item's base. */
 export const commitApply = (journal: JournalContext, run: RunToken, id: string, mode: CommitMode): Promise<void> =>
   inRun(journal, run, async (tx) => {
     const stored = await intentVersions(tx, id)
@@ -107,7 +107,7 @@ export const setRemoteBase = (itemId: string, revision: number): Statement => ({
   params: [revision, revision, itemId],
 })
 
-/** Gives up an intent whose file is not in place, so that another can be made. */
+/** Gives up an intent whose file is not in place yet, so that a new intent can be created. */
 export const withdrawApply = (journal: JournalContext, run: RunToken, id: string): Promise<void> =>
   inRun(journal, run, async (tx) => {
     const { changes } = await tx.run("UPDATE sf_apply_intents SET state='superseded' WHERE id=? AND state='prepared'", [
@@ -134,7 +134,7 @@ export async function requireApplyReview(
   await inRun(journal, run, (tx) => moveToReview(tx, id, reason))
 }
 
-/** Keeps what was found in the way, so that the user can choose it, too. */
+/** Keeps the content that was found at the target path, so that the user can choose it, too. */
 export async function preserveApplyObservation(
   journal: JournalContext,
   run: RunToken,

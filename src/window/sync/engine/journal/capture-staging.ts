@@ -10,12 +10,12 @@ export interface StageHandle {
 
 export interface StagedEntry {
   key: string
-  /** What the capture was sealed from. When it differs, the entry must be staged again. */
+  /** Identifies the data that was encrypted. If it has changed, the entry has to be staged again. */
   source: string
   itemId: string
 }
 
-/** With the text of its capture. */
+/** A staged entry with its encrypted capture. */
 export interface SealedEntry extends StagedEntry {
   capture: string
 }
@@ -31,8 +31,8 @@ export function assertStage(condition: unknown): asserts condition {
 }
 
 /**
- * Keeps sealed captures while many files are read or downloaded, so that an interrupted preparation goes on where
- * it stopped. Each slot holds one stage, named by its manifest.
+ * Stores encrypted captures while many files are read or downloaded, so that an interrupted preparation can continue.
+ * Each slot holds one stage, which is identified by its manifest.
  */
 export function createCaptureStaging(db: TransactionScope) {
   async function assertCurrent(stage: StageHandle, tx: Scope = db): Promise<void> {
@@ -56,7 +56,7 @@ export function createCaptureStaging(db: TransactionScope) {
       return stage ? { id: stage.id, slot } : null
     },
 
-    /** Keeps the slot's stage if it has the same manifest, and replaces it otherwise. */
+    /** Keeps the slot's stage if its manifest is the same. Otherwise replaces it. */
     async begin(slot: StageSlot, manifest: string, tx: Scope = db): Promise<StageHandle> {
       assertStage(manifest.length <= LONGEST_MANIFEST)
       const id = sha256Hex(JSON.stringify([slot, manifest]))
@@ -71,7 +71,7 @@ export function createCaptureStaging(db: TransactionScope) {
 
     assert: assertCurrent,
 
-    /** All that it holds, by their keys. */
+    /** Returns all entries of a stage by their keys. */
     async entries(stage: StageHandle, tx: Scope = db): Promise<Map<string, StagedEntry>> {
       await assertCurrent(stage, tx)
       const rows = await tx.query<StagedEntry>(
@@ -108,7 +108,7 @@ export function createCaptureStaging(db: TransactionScope) {
       })
     },
 
-    /** Removes the stage with its captures. */
+    /** Deletes the stage and its captures. */
     async finish(stage: StageHandle, tx: Scope = db): Promise<void> {
       const { changes } = await tx.run('DELETE FROM sf_capture_stages WHERE slot=? AND id=?', [stage.slot, stage.id])
       assertStage(changes === 1)

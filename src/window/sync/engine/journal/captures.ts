@@ -9,7 +9,7 @@ import { assertJournal } from './journal-error.ts'
 import type { ItemRow, VersionRow } from './rows.ts'
 import { captureFromRow, deserialize, snapshot } from './stored-capture.ts'
 
-/** What an item's next version depends on. All null for an item that does not exist. */
+/** The data from which an item's next version is made. All fields are null for an item that doesn't exist. */
 interface CurrentVersion extends Pick<ItemRow, 'attention' | 'superseded_by'> {
   item_type: ItemType | null
   generation: number | null
@@ -30,13 +30,13 @@ const SAVE_ITEMS = `INSERT INTO sf_items (item_id, item_type, generation, attent
   SELECT value->>'itemId', value->>'itemType', value->>'generation', value->>'attention' FROM json_each(?) WHERE 1
   ON CONFLICT (item_id) DO UPDATE SET generation=excluded.generation, attention=excluded.attention`
 
-/** The columns of a version, and how a capture text fills them without leaving the database. */
+/** The columns of a version, and the SQL that fills them from a stored capture within the database. */
 export const VERSION_COLUMNS = `item_id, generation, kind, fingerprint, metadata_ciphertext, ciphertext_base64,
   ciphertext_sha256, ciphertext_bytes, path_claim_json`
 export const capturedColumns = (text: string) => `${text}->>'$.kind', ${text}->>'$.fingerprint',
   ${text}->>'$.metadata', ${text}->>'$.body', ${text}->>'$.hash', ${text}->>'$.bytes', ${text}->'$.pathClaim'`
 
-/** The item as the captured version leaves it, or null when that is the current one. */
+/** Returns the item with the captured version, or null if that version is already the current one. */
 function nextItem(itemId: string, itemType: ItemType, current: CurrentVersion | undefined, captured: CapturedVersion) {
   if (!current || current.generation === null) return { itemId, itemType, generation: 1, attention: null }
   assertJournal(current.superseded_by === null, 'identity-superseded')
@@ -45,13 +45,13 @@ function nextItem(itemId: string, itemType: ItemType, current: CurrentVersion | 
   if (current.kind === captured.kind && current.fingerprint === captured.fingerprint) return null
   const generation = current.generation + 1
   assertJournal(Number.isSafeInteger(generation), 'generation-exhausted')
-  // Whatever occupies the old path no longer stands in the way of an item that has left it.
+  // The item has left its old path, so a file that occupied that path is no conflict any more.
   const hasMoved = current.path_claim_json !== captured.path_claim_json
   const attention = current.attention === 'path_occupied' && hasMoved ? null : current.attention
   return { itemId, itemType, generation, attention }
 }
 
-/** Records a version unless it is the current one. Returns the generation in force. */
+/** Stores a version, unless it is the current one. Returns the current generation. */
 export async function captureIn(
   journal: JournalContext,
   tx: Scope,
@@ -82,7 +82,7 @@ export async function captureIn(
   return next.generation
 }
 
-/** Captures outside a run. */
+/** Stores a version outside a run. */
 export async function capture(
   journal: JournalContext,
   itemId: string,
@@ -96,7 +96,7 @@ export async function capture(
   })
 }
 
-/** Captures a file. */
+/** Stores a file's version during a run. */
 export async function captureDuringRun(
   journal: JournalContext,
   token: RunToken,
@@ -111,12 +111,12 @@ export const stagedCapture = async (journal: JournalContext, stage: StageHandle,
   deserialize(journal, await journal.staging.read(stage, entry))
 
 /**
- * Contents are copied inside the database, and a statement should not hold it up for long. CROSS JOIN keeps SQLite from
- * going through all of the stage for each page.
+ * Contents are copied within the database in pages, so that no statement blocks it for long. CROSS JOIN keeps SQLite
+ * from reading the whole stage for each page.
  */
 const STAGED_PAGE = 100
 
-/** Records staged captures of files, each of another item. */
+/** Stores the staged versions of files, each of another item. */
 export async function captureStagedIn(
   tx: Scope,
   stage: StageHandle,
@@ -170,7 +170,7 @@ export async function version(tx: Scope, itemId: string, generation: number): Pr
   return row
 }
 
-/** The version that the item's local state builds on, or null. */
+/** Returns the version on which the item's local state is based, or null. */
 export async function baseline(
   journal: JournalContext,
   tx: Scope,

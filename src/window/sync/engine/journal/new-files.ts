@@ -4,22 +4,22 @@ import { ADVANCE_APPLIED, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { isPostponed } from './local-changes.ts'
 
-/** A received file that this device knows nothing of. */
+/** A received file that is new to this device. */
 export interface NewFile {
   change: PutChange
-  /** Its content was downloaded. */
+  /** Whether the file's content is downloaded. */
   isStaged: boolean
 }
 
-/** Where the file of a received change goes. Its path is one that `localSpelling` has returned. */
+/** The place of a received file. `path` has the spelling that `localSpelling` returned. */
 export interface NewFilePlace {
-  /** Of the intent. */
+  /** The id of the intent. */
   id: string
   revision: number
   path: string
 }
 
-/** Neither the item nor, under another identity, its path has ever been known here. */
+/** True if this device has never known the item, nor another item at its path. */
 const IS_NEW = `c.applied=0 AND c.change_json->>'$.kind'='put' AND c.change_json->>'$.itemType'='file'
   AND (c.initial_head=1 OR c.change_json->>'$.parentRevision'=0)
   AND NOT EXISTS(SELECT 1 FROM sf_items i WHERE i.item_id=c.item_id)
@@ -28,7 +28,10 @@ const IS_NEW = `c.applied=0 AND c.change_json->>'$.kind'='put' AND c.change_json
 
 const HAS_NO_INTENT = 'NOT EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=c.item_id)'
 
-/** The files to be applied next, as long as all are new: before any other change, their order does not matter. */
+/**
+ * Returns the next files to apply, if all of them are new. Their order doesn't matter as long as they come before any
+ * other change.
+ */
 export async function newFiles(journal: JournalContext, run: RunToken, limit: number): Promise<NewFile[]> {
   const rows = await queryInRun<{ change_json: string; is_new: 0 | 1; is_staged: 0 | 1 }>(
     journal,
@@ -49,7 +52,7 @@ export async function newFiles(journal: JournalContext, run: RunToken, limit: nu
   return files
 }
 
-/** Stores intents before any of the files is written. Returns them without those of files that are no longer new. */
+/** Stores the intents before any file is written. Returns the intents of those files that are still new. */
 export const prepareNewFiles = <Place extends NewFilePlace>(
   journal: JournalContext,
   run: RunToken,
@@ -74,7 +77,10 @@ export const prepareNewFiles = <Place extends NewFilePlace>(
     return prepared
   })
 
-/** Ends the intents of files that are in place, and returns them. Those of files that are no longer new stay. */
+/**
+ * Ends the intents of files that are in place, and returns these files. Files that are no longer new keep their
+ * intents.
+ */
 export const commitNewFiles = (
   journal: JournalContext,
   run: RunToken,

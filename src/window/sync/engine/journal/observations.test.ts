@@ -16,7 +16,7 @@ import { serialize } from './stored-capture.ts'
 
 const LIMIT = 10_000
 
-/** A journal that has heard of the cloud vault, which holds one file. */
+/** A journal that knows the state of the cloud vault, which holds one file. */
 async function openChecked() {
   const { journal, handle } = await openTestJournal()
   const run = await journal.beginRun()

@@ -38,7 +38,7 @@ test('an operation stays the same until its receipt, which is kept for good', as
   const operation = await send(opened, note, 100)
   expect(text(operation.ciphertext)).toBe('one')
 
-  // Written to while its first version is on its way.
+  // The note changes while its first version is being sent.
   await journal.capture(note, 'file', fileCapture('two'))
   expect(await send(opened, note, 110)).toEqual(operation)
   expect(await journal.outgoing(run, 25, true)).toEqual([note])
@@ -159,7 +159,7 @@ test('content that the service lost is found in the history', async () => {
   await journal.capture(note, 'file', fileCapture('two'))
   expect(text(await journal.ciphertextForRepair(run, change))).toBe('one')
   handle.exec("UPDATE sf_versions SET ciphertext_base64='' WHERE generation=1")
-  // The journal remembers what it has read until it writes.
+  // The journal caches what it has read until its next write.
   await journal.observeHead(run, 1)
   expect(await journal.ciphertextForRepair(run, change)).toBeNull()
   await expect(journal.ciphertextForRepair(run, { ...change, ciphertextBytes: 0 })).rejects.toThrow('invalid-repair')

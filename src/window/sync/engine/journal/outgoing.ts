@@ -22,7 +22,7 @@ import { hasOpenApply, hasPendingOperation, IS_CHANGED, isPostponed, ITEMS_WITH_
 import type { InboxRow, ItemRow, OperationRow, VersionRow } from './rows.ts'
 import { captureFromRow, deserialize } from './stored-capture.ts'
 
-/** What is sent for one generation of an item. It stays the same until a receipt settles it. */
+/** The request for one generation of an item. It stays the same until the service has answered with a receipt. */
 export interface OutgoingOperation {
   request: MutationRequest
   requestDigest: string
@@ -31,7 +31,7 @@ export interface OutgoingOperation {
   ciphertext: Uint8Array | null
 }
 
-/** Rejections that trying again can overcome. */
+/** After these rejections, another attempt can succeed. */
 const RETRIED: readonly RejectionReason[] = [
   'quota_exceeded',
   'candidate_unavailable',
@@ -41,7 +41,7 @@ const RETRIED: readonly RejectionReason[] = [
 ]
 const RETRIED_LIST = RETRIED.map((reason) => `'${reason}'`).join(',')
 
-/** The items with something to send, deletions first. */
+/** Returns the items with something to send, deletions first. */
 export async function outgoing(
   journal: JournalContext,
   token: RunToken,
@@ -72,7 +72,7 @@ export function requestOf({ limits }: JournalContext, row: OperationRow): Mutati
 export const receiptOf = ({ receipt_json }: OperationRow) =>
   receipt_json === null ? undefined : (JSON.parse(receipt_json) as OperationReceipt)
 
-/** The stored operation with what it sends, checked against the version that it publishes. */
+/** Returns a stored operation with its content, after checking it against the version that it publishes. */
 function operationOf(journal: JournalContext, row: OperationRow & VersionRow): OutgoingOperation {
   const request = requestOf(journal, row)
   const { itemId, operationId, mutation } = request
@@ -110,7 +110,7 @@ function mutationOf(current: PublishedVersion, candidateId: string): MutationReq
   }
 }
 
-/** The ids of the operation that is made for an item with something to send. */
+/** The ids for a new operation of an item that has something to send. */
 export interface NewOperation {
   itemId: string
   operationId: string
@@ -121,14 +121,14 @@ export interface PreparedOperation {
   itemId: string
   operationId: string
   kind: 'put' | 'delete'
-  /** An earlier run has made it, and may have sent it. */
+  /** Whether an earlier run created the operation, and may have sent it. */
   isKnown: boolean
 }
 
 interface DueItem extends ItemRow, PublishedVersion {
   is_changed: 0 | 1
   is_applying: 0 | 1
-  /** Of the operation that waits for its receipt. */
+  /** The id of the operation that still waits for its receipt. */
   sent_id: string | null
   sent_kind: 'put' | 'delete' | null
 }
@@ -171,8 +171,8 @@ const hasNews = ({ is_applying, attention, superseded_by, is_changed }: DueItem)
   !is_applying && attention === null && superseded_by === null && is_changed === 1
 
 /**
- * Stores what is to be sent for the items, those left out that have nothing to send. An operation without a receipt
- * comes again as it was, without the new ids.
+ * Stores an operation for each item that has something to send. An operation that still waits for its receipt is
+ * returned unchanged, and the new ids are not used.
  */
 export const prepare = (
   journal: JournalContext,
@@ -205,7 +205,7 @@ export const prepare = (
     return prepared
   })
 
-/** What is sent for an operation without a receipt, or null. */
+/** Returns the request of an operation that waits for its receipt, or null. */
 export async function pending(
   journal: JournalContext,
   token: RunToken,
@@ -221,7 +221,7 @@ export async function pending(
   return row ? operationOf(journal, row) : null
 }
 
-/** Fails unless the change is what the service makes of the request, and of its receipt. */
+/** Throws unless the change from the service matches the request and its receipt. */
 export function checkEcho(change: SyncChange, request: MutationRequest, receipt?: OperationReceipt): void {
   const { mutation } = request
   const isSame =
@@ -244,7 +244,7 @@ export function checkEcho(change: SyncChange, request: MutationRequest, receipt?
   )
 }
 
-/** Whether the refused path no longer matters: the item got another one while the operation was on its way. */
+/** Whether the item has another path by now, so that the rejected path no longer matters. */
 async function hasLeftPath(tx: Scope, { item_id, generation }: OperationRow, reason: RejectionReason) {
   if (reason !== 'path_occupied') return false
   const moved = await tx.query(
@@ -256,7 +256,7 @@ async function hasLeftPath(tx: Scope, { item_id, generation }: OperationRow, rea
   return moved.length > 0
 }
 
-/** The service's answer to an operation, unchecked. */
+/** The service's answer to an operation, which is not validated yet. */
 export interface ReceivedReceipt {
   operationId: string
   receipt: unknown
@@ -264,7 +264,7 @@ export interface ReceivedReceipt {
 
 type SentOperation = OperationRow & Pick<ItemRow, 'base_revision'>
 
-/** Settles one operation. Returns its receipt. */
+/** Settles one operation, and returns its receipt. */
 async function settle(
   journal: JournalContext,
   tx: Transaction,
@@ -313,7 +313,7 @@ async function settle(
   return receipt
 }
 
-/** Settles operations with the service's receipts. */
+/** Settles operations with the receipts of the service. */
 export const acknowledge = (
   journal: JournalContext,
   token: RunToken,
@@ -353,13 +353,13 @@ export const retryRecoverableRejections = (journal: JournalContext, token: RunTo
     await tx.run(`UPDATE sf_items SET attention=NULL WHERE attention IN (${RETRIED_LIST})`)
   })
 
-/** Whatever was in the way may have been moved or deleted since. */
+/** Tries occupied paths again, since the file in the way may have been moved or deleted. */
 export const retryOccupiedPaths = (journal: JournalContext, token: RunToken): Promise<void> =>
   inRun(journal, token, async (tx) => {
     await tx.run("UPDATE sf_items SET attention=NULL WHERE attention='path_occupied'")
   })
 
-/** The content that the service has lost, if this device still holds it. */
+/** Returns a content that the service has lost, if this device still has it. */
 export async function ciphertextForRepair(
   journal: JournalContext,
   token: RunToken,

@@ -9,7 +9,7 @@ import type { IncomingRow, InboxRow } from './rows.ts'
 import { type CaptureSnapshot, deserialize, type JournalCapture, snapshot } from './stored-capture.ts'
 
 export type CapturedIncoming = Pick<IncomingRow, 'capture_json'>
-/** One statement for all who ask for it: an answer that is known need not be asked for again. */
+/** Callers share this statement, so that its cached result can be used again. */
 export const INCOMING_CAPTURE = 'SELECT capture_json FROM sf_incoming WHERE revision=?'
 
 function isVersionOf(change: SyncChange, { kind }: ItemCapture, stored: CaptureSnapshot): boolean {
@@ -67,7 +67,10 @@ export async function stageIncoming(
   })
 }
 
-/** The fingerprint of a downloaded version, null for a deletion, and whether an earlier one of its item waits. */
+/**
+ * Returns the fingerprint of a downloaded version (null for a deletion), and whether an earlier version of the item
+ * still waits.
+ */
 export async function stagedVersion(
   tx: Scope,
   revision: number,
@@ -81,13 +84,13 @@ export async function stagedVersion(
   return row
 }
 
-/** The downloaded version of a received change, or null. */
+/** Returns the downloaded version of a received change, or null. */
 export async function incoming(journal: JournalContext, run: RunToken, revision: number): Promise<ItemCapture | null> {
   const [row] = await queryInRun<CapturedIncoming>(journal, run, INCOMING_CAPTURE, [revision])
   return row ? deserialize(journal, row.capture_json) : null
 }
 
-/** The ciphertexts of downloaded versions, by their revisions. */
+/** Returns the encrypted contents of downloaded versions by their revisions. */
 export async function incomingContents(
   journal: JournalContext,
   run: RunToken,
@@ -113,12 +116,12 @@ export async function isIncomingStaged(journal: JournalContext, run: RunToken, r
   return (await stagedVersion(journal.db, revision)) !== undefined
 }
 
-/** The changes that may be applied next: the oldest of each item, unless the item has a conflict. */
+/** Returns the changes that can be applied next: the oldest of each item, unless the item has a conflict. */
 export async function readyIncoming(
   journal: JournalContext,
   run: RunToken,
   limit = 100,
-  /** Files that have no operation on its way. */
+  /** With `fileOnly`, returns only files for which no operation is being sent. */
   { fileOnly = false } = {},
 ): Promise<SyncChange[]> {
   assertJournal(isIntegerIn(limit, 1, 100), 'invalid-limit')

@@ -81,7 +81,7 @@ test('a checkpoint replaces the changes that it skips', async () => {
   const waiting = await journal.inbox(run)
   expect(waiting).toHaveLength(62)
   expect(waiting.find(({ itemId }) => itemId === testId(1))?.revision).toBe(70)
-  // The revisions between were never received, so any older base will do.
+  // The revisions between them were never received, so any older revision can be the base.
   expect(await journal.hasIncomingAncestor(run, 70, 1)).toBe(true)
   expect(await journal.hasIncomingAncestor(run, 70, 71)).toBe(false)
   const lastMetadata = handle.prepare('SELECT last_remote_metadata FROM sf_items WHERE item_id=?').pluck()

@@ -30,7 +30,7 @@ test('old versions lose their content once nothing has needed it for long', asyn
   expect((await pass(DAY + 1)).ran).toBe(false)
   expect(await pass(DAY + 1, { limit: 2, force: true })).toMatchObject({ ran: true, marked: 0, more: false })
 
-  // The second version becomes the item's base while its time runs.
+  // The second version becomes the item's base before it expires.
   handle.exec('UPDATE sf_items SET base_revision=1, base_generation=2')
   expect(await pass(31 * DAY)).toMatchObject({ marked: 0, compacted: 1 })
   expect(contents()).toEqual(['', btoa('two'), btoa('three')])

@@ -8,7 +8,7 @@ import { serialize } from './stored-capture.ts'
 const MOST_CAPTURES = 50
 const MOST_CHARACTERS = 2_000_000
 
-/** Fills a stage, some captures at a time: storing many costs the disk little more than one. */
+/** Writes captures to a stage in groups, since storing a group takes little longer than storing a single one. */
 export class StageWriter {
   readonly #journal: JournalContext
   readonly #stage: StageHandle
@@ -35,7 +35,7 @@ export class StageWriter {
     if (captures.length > 0) await this.#journal.staging.put(this.#stage, captures)
   }
 
-  /** Runs work that adds captures. If it fails, what it has added is kept for the next attempt. */
+  /** Runs work that adds captures. If the work fails, the next attempt can use the captures that it has added. */
   async during<Result>(work: () => Promise<Result>): Promise<Result> {
     try {
       return await work()

@@ -58,7 +58,7 @@ import { reviewCapture } from './review-captures.ts'
 import { resolutionsMetadataForCase, reviewMetadata, reviews, reviewToken, reviewUnstaged } from './review-cases.ts'
 import { postpone, status } from './status.ts'
 
-/** The functions of a journal, each without its first argument. */
+/** Returns the journal's functions, bound to this journal. */
 function functionsOf(journal: JournalContext) {
   const of =
     <Args extends unknown[], Result>(work: (journal: JournalContext, ...args: Args) => Result) =>
@@ -157,7 +157,9 @@ function functionsOf(journal: JournalContext) {
   }
 }
 
-/** All that is known of one binding's sync: every version captured, sent, received and applied. */
+/**
+ * Everything that is known about the sync of one folder: all versions that were captured, sent, received and applied.
+ */
 export type SyncJournal = ReturnType<typeof functionsOf>
 
 export const SyncJournal = {

@@ -22,7 +22,7 @@ interface PlacedItem {
   item: ObservedItem
   path: string
   sha256: string
-  /** How many of the renames came before the last one that has moved it; null for a file that stays. */
+  /** The number of the last rename that moved the file, or null if none did. */
   movedBy: number | null
 }
 
@@ -32,8 +32,8 @@ const moveDigest = ({ id, oldRoot, newRoot, files }: AppMove) =>
   )
 
 /**
- * Renames by the program itself: the files keep their identities, whatever else has changed in them. All others are
- * recognized by their content.
+ * Captures renames by the program itself. The files keep their identities, even if their contents have changed, too.
+ * Files that other programs moved are recognized by their contents.
  */
 export class AppMoveCapture {
   readonly #options: AppMoveCaptureOptions
@@ -57,7 +57,7 @@ export class AppMoveCapture {
       else if (receipt === digest) captured.push(move.id)
       else throw new FoundationAppMoveError('rename-receipt-changed')
     }
-    // The program ended after these were captured.
+    // The program ended after it had captured these renames.
     if (captured.length > 0) await moves.acknowledge(captured)
     if (waiting.length === 0) return
     await this.#captureAll(run, files, waiting)
@@ -98,8 +98,8 @@ export class AppMoveCapture {
   }
 
   /**
-   * A crash can leave it open whether a rename happened. When both places or none exist, others have changed them since,
-   * and the files are told by their content.
+   * Whether a rename happened, which can be unknown after a crash. If both paths or neither exist, something else has
+   * changed them since, and the files are recognized by their contents.
    */
   async #tookEffect(files: FileApi, { id, oldRoot, newRoot, state }: AppMove): Promise<boolean> {
     if (state === 'applied') return true
@@ -128,14 +128,17 @@ export class AppMoveCapture {
 }
 
 /**
- * Gives the items their new paths, one rename after the other. A file that is being written or settled keeps its place
- * until that is done; at its new one it is told by its content. Where two items meet, the file of the earlier one is
- * gone, and the scan that follows finds out.
+ * Gives the items their new paths, one rename after the other. A file that is still being written or has a conflict
+ * keeps its old path, and is later recognized by its content. If two items get the same path, the earlier file is gone,
+ * as the following scan will find.
  */
 function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove, order: number): void {
   const moved = new Map(files.map(({ path, sha256 }) => [pathIdentityKey(path), sha256]))
   const depth = oldRoot.split('/').length
-  /** Choices in several conflicts can leave two items in one place: the one whose text the file had moves. */
+  /**
+   * After the user has settled several conflicts, two items can have the same path. The one with the file's text is
+   * moved.
+   */
   const places = new Map<string, PlacedItem>()
   for (const placed of items) {
     const { blocked, isInConflict } = placed.item
@@ -149,7 +152,10 @@ function moveItems(items: PlacedItem[], { oldRoot, newRoot, files }: AppMove, or
   }
 }
 
-/** By the key of their new paths. Where several were moved to, one after the other, only the last one can still be. */
+/**
+ * Returns the moved items by the key of their new path. If several were moved to the same path, only the last one can
+ * still be there.
+ */
 function lastMoved(items: readonly PlacedItem[]): Map<string, PlacedItem> {
   const places = new Map<string, PlacedItem>()
   for (const placed of items) {

@@ -12,7 +12,10 @@ import type { ApplyOutcome } from './sync-runner.ts'
 const MOST_LINKS = 10_000
 const ATTACHMENTS = '/.yorv/attachments/'
 
-/** Both files of a link: "waiting" until they are here as the service has them, null when there can't be a link. */
+/**
+ * The two files of a link. "waiting" means that this device doesn't have them yet as the service does, and null that
+ * there can be no link.
+ */
 type Target = AttachmentTarget | 'waiting' | null
 
 export interface AttachmentItemsOptions {
@@ -25,16 +28,16 @@ export interface AttachmentItemsOptions {
   transport: Pick<VaultRemote, 'download'>
   newId: () => string
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
-  /** Has the next pass look for these absolute paths: the folder of attachments is not watched. */
+  /** Makes the next pass look for these absolute paths, since the folder of attachments is not watched. */
   lookFor(paths: string[]): void
 }
 
-/** Keeps alike on all devices which note has which attachment. The files themselves are synced as all others. */
+/** Syncs which note has which attachment. The files themselves are synced like all others. */
 export class AttachmentItems {
   readonly #options: AttachmentItemsOptions
-  /** Links that were in order, with what that depended on. */
+  /** The links that need no work, with the state on which this depends. */
   readonly #settled = new Map<string, string>()
-  /** Files that were looked for, so that one that can't be synced is not waited for. */
+  /** Files that the scan has already looked for. If one of them can't be synced, nothing waits for it. */
   readonly #lookedFor = new Set<string>()
   #last: { state: string; pending: number } | null = null
 
@@ -42,7 +45,9 @@ export class AttachmentItems {
     this.#options = options
   }
 
-  /** While neither the index nor the given state of files and journal changes, there is nothing to do. */
+  /**
+   * Syncs the links. Does nothing while the index and `surroundings`, the state of files and journal, are unchanged.
+   */
   async observe(run: RunToken, surroundings: string): Promise<{ pending: number; projected: number }> {
     const { journal, attachments, withFiles } = this.#options
     const sources = await attachments.sources(MOST_LINKS)
@@ -97,7 +102,7 @@ export class AttachmentItems {
     return pending
   }
 
-  /** Whether the next look at the folder can find all of the files. */
+  /** Whether the next scan of the folder can find all of the files. */
   async #willBeSynced(files: FileApi, paths: string[]): Promise<boolean> {
     for (const path of paths) {
       const info = await files.stat(path).catch(() => null)
@@ -203,7 +208,7 @@ export class AttachmentItems {
     const file = heads.get(state.fileItemId)
     if (!note?.isSettled || !file?.isSettled) return note?.needsUser || file?.needsUser ? null : 'waiting'
     const [noteHeader, fileHeader] = [this.#describe(note), this.#describe(file)]
-    // A deleted file, a note that became another kind of file, an attachment moved among the notes.
+    // The file was deleted, the note is no longer a note, or the attachment was moved among the notes.
     if (!noteHeader || !fileHeader) return null
     if (!isMarkdownNotePath(noteHeader.path) || !fileHeader.path.startsWith(ATTACHMENTS)) return null
     const [notePath, filePath] = [await this.#localPath(files, noteHeader), await this.#localPath(files, fileHeader)]
@@ -212,7 +217,7 @@ export class AttachmentItems {
     return areHere ? { notePath, filePath, fileSize: fileHeader.plaintextBytes } : 'waiting'
   }
 
-  /** As the disk spells it. */
+  /** Returns the path with the spelling of the disk. */
   async #localPath(files: FileApi, { path }: { path: string }): Promise<string> {
     const absolute = toAbsoluteVaultPath(this.#options.root, path)
     return (await files.spelledPath!(absolute)) ?? absolute

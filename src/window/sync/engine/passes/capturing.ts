@@ -8,10 +8,10 @@ export interface CapturingOptions {
   newId: () => string
 }
 
-/** Lets the window answer the user before the next file. */
+/** Gives the window time to react to the user before the next file. */
 const breathe = () => new Promise<void>((resolve) => void setTimeout(resolve))
 
-/** Seals changed files into the journal's observation stage. What an interrupted observation has sealed is used again. */
+/** Encrypts changed files and stages them in the journal. It uses what an interrupted scan has already encrypted. */
 export class Capturing {
   readonly #options: CapturingOptions
   readonly #run: RunToken
@@ -37,7 +37,7 @@ export class Capturing {
     this.#entries.push(entry)
   }
 
-  /** Returns the file's item: the one it had, the one staged for it before, or a new one. */
+  /** Stages a file and returns its item: the known one, the one that was staged for it before, or a new one. */
   async put(path: string, bytes: Uint8Array, known?: Pick<ObservedItem, 'itemId' | 'lastMetadataCiphertext'>) {
     const { journal, codec, newId } = this.#options
     const { staged: earlier, writer } = await this.#open()

@@ -10,7 +10,7 @@ export interface DeliveryOptions {
   newId: () => string
 }
 
-/** Carries operations to the service, and pages of changes back. */
+/** Sends operations to the service, and receives pages of changes. */
 export class Delivery {
   readonly #options: DeliveryOptions
 
@@ -19,9 +19,9 @@ export class Delivery {
   }
 
   /**
-   * Publishes the latest versions of some items, several at once. All operations are in the journal before anything is
-   * sent, so an interrupted one is asked for by its id. `fail` throws for a failure that is not about one item alone.
-   * Returns how many have a receipt.
+   * Publishes the latest versions of some items, several at once. The journal stores all operations before anything is
+   * sent, so that an interrupted one can be looked up by its id. `fail` throws if an error concerns more than one item.
+   * Returns how many operations have a receipt.
    */
   async send(
     run: RunToken,
@@ -40,7 +40,7 @@ export class Delivery {
       }
     }
     try {
-      // A file may take the place of a deleted one.
+      // Deletions come first, since a new file may take the path of a deleted one.
       for (const kind of ['delete', 'put'] as const) {
         await inParallel(
           operations.filter((operation) => operation.kind === kind),
@@ -53,7 +53,7 @@ export class Delivery {
     return receipts.length
   }
 
-  /** Returns the receipt, unchecked. */
+  /** Returns the receipt, which is not validated yet. */
   async #publish(run: RunToken, operationId: string, isKnown: boolean): Promise<unknown> {
     const { journal, transport } = this.#options
     const operation = await journal.pending(run, operationId)

@@ -19,7 +19,7 @@ import type { ObservationResult } from './results.ts'
 import type { SettleState } from './settle-state.ts'
 
 const SKIPPED_EXAMPLES = 5
-/** As many as the main process reads at once. */
+/** The main process reads at most this many files at once. */
 const HASHES_AT_ONCE = 4
 
 export interface ObserverOptions {
@@ -28,7 +28,7 @@ export interface ObserverOptions {
   /** The canonical path of the folder. */
   root: string
   newId: () => string
-  /** Runs work that has the folder to itself. */
+  /** Runs work while the folder is locked for it. */
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
   stamps: ObservationStamps
   settle: SettleState
@@ -46,7 +46,7 @@ interface Content {
   sha256: string
 }
 
-/** The state of one observation. */
+/** The state of one scan. */
 interface Scan {
   files: FileApi
   run: RunToken
@@ -63,7 +63,7 @@ interface Scan {
 
 const contentKey = ({ bytes, sha256 }: Content) => `${bytes}:${sha256}`
 
-/** The groups of one. */
+/** Returns the values whose key occurs only once. */
 function uniques<Value>(values: Iterable<[key: string, value: Value]>): Map<string, Value> {
   const seen = new Map<string, Value | null>()
   for (const [key, value] of values) seen.set(key, seen.has(key) ? null : value)
@@ -72,7 +72,7 @@ function uniques<Value>(values: Iterable<[key: string, value: Value]>): Map<stri
 
 const contentOf = ({ bytes, sha256 }: KnownFile): Content => ({ bytes, sha256 })
 
-/** One look at a connected folder: what has changed since the last becomes new versions in the journal. */
+/** Scans a connected folder, and stores a new version of each changed file in the journal. */
 export class LocalObserver {
   readonly #options: ObserverOptions
   readonly #scanner: SyncTreeScanner
@@ -100,7 +100,7 @@ export class LocalObserver {
     const gone = [...vanished, ...this.#findGoneInConflict(scan)]
     const moved = gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : new Map<string, KnownFile>()
     if (vanished.length > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
-      // One of them may be the other's new place.
+      // One of these files may be the other one after a move.
       return { files: 0, bytes: 0, changed: 0, deferred: 0, settling: 1 }
     }
 
@@ -158,7 +158,7 @@ export class LocalObserver {
     }
   }
 
-  /** Where two files are known, the one that the folder holds stays. Returns the others. */
+  /** If two known files have the same path, keeps the one with the content in the folder, and returns the other. */
   async #settleRivals(scan: Scan): Promise<KnownFile[]> {
     const { known, rivals, reserved, listedFiles, hashes } = scan
     const displaced: KnownFile[] = []
@@ -176,7 +176,7 @@ export class LocalObserver {
     return displaced
   }
 
-  /** The work that was staged under an equal text can be used again. */
+  /** Identifies the scan. An interrupted scan with the same text can be continued. */
   #manifest({ page, listing }: Scan): string {
     return JSON.stringify({
       token: page.stagingToken,
@@ -185,7 +185,7 @@ export class LocalObserver {
     })
   }
 
-  /** Files of which the folder holds nothing any more. A folder in the place of a file counts as that, too. */
+  /** Returns the files that are gone from the folder. A file also counts as gone if a folder has taken its path. */
   #findVanished({ known, reserved, listedFiles, listing, result }: Scan): KnownFile[] {
     const skipped = new Set(listing.skipped.map(({ path }) => pathIdentityKey(path)))
     const vanished: KnownFile[] = []
@@ -199,13 +199,19 @@ export class LocalObserver {
     return vanished
   }
 
-  /** Their deletion is for the user to settle, but where they have moved to, the conflict follows. */
+  /**
+   * Returns the files with a conflict that are gone. The user decides on their deletion, but if they were moved, the
+   * conflict follows them.
+   */
   #findGoneInConflict({ known, listedFiles }: Scan): KnownFile[] {
     const inConflict = [...known].filter(([, { item }]) => item.isInConflict && item.kind === 'put')
     return inConflict.flatMap(([key, file]) => (listedFiles.has(key) ? [] : file))
   }
 
-  /** New files that have exactly the content of one that vanished, and of no other: they keep its identity. */
+  /**
+   * Finds moved files: a new file keeps the identity of a file that is gone if both have the same content, and no other
+   * file has it.
+   */
   async #findMoved(
     scan: Scan,
     vanished: readonly KnownFile[],
@@ -273,7 +279,7 @@ export class LocalObserver {
     return this.#options.settle.isSettling(path, entry.info.modified.getTime(), now)
   }
 
-  /** Hashes the files where they are, without bringing them here. */
+  /** Hashes the files in the main process, without transferring their contents. */
   async #hashAll(scan: Scan, files: readonly ListedFile[]): Promise<void> {
     const waiting = files.filter(({ key }) => !scan.hashes.has(key)).values()
     const work = async () => {

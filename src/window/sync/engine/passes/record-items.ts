@@ -33,7 +33,10 @@ export interface RecordItemsOptions {
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
 }
 
-/** Notes by the key of their absolute path, and by item. Captures name their note by its item, since each device has its own paths. */
+/**
+ * Notes by the key of their absolute path, and by their item. Captures refer to a note by its item, since paths differ
+ * between devices.
+ */
 interface NotePaths {
   byPath: Map<string, string>
   byItem: Map<string, string>
@@ -42,7 +45,7 @@ interface NotePaths {
 const PROMOTED_PATH = 'promoted_note_path'
 const PROMOTED_ITEM = 'promoted_note_item'
 
-/** Keeps inbox captures and portable settings alike on all devices, field by field. */
+/** Syncs inbox captures and portable settings field by field. */
 export class RecordItems {
   readonly #options: RecordItemsOptions
 
@@ -80,7 +83,7 @@ export class RecordItems {
       if (next && !recordsEqual(next, local)) capture = codec.seal(this.#identity(itemId), next)
     } catch (error) {
       if (!(error instanceof FoundationRecordError)) throw error
-      // The row can't be synced as it is, and isn't offered again before it changes.
+      // This row can't be synced as it is, so it is skipped until it changes.
       await records.observed(kind, key, digest)
       return 'skipped'
     }
@@ -99,7 +102,7 @@ export class RecordItems {
     return { outcome: ready.length > 0 ? 'waiting' : 'idle' }
   }
 
-  /** Whether the change was applied; a row that has changed meanwhile is captured first. */
+  /** Returns whether the change was applied. A row that has changed meanwhile is captured first. */
   async #apply(run: RunToken, change: PutChange): Promise<boolean> {
     const { journal, codec, newId } = this.#options
     const { itemId, revision } = change
@@ -110,7 +113,7 @@ export class RecordItems {
     if (!remote) return false
     const local = this.#open(itemId, item?.current)
     const merged = mergeRecords(local, remote)!
-    // An intent means that the row was written before the program ended. It may have been edited since.
+    // If there is an intent, the program ended after it had written the row, which may have been edited since.
     const interrupted = await journal.applyIntent(run, itemId)
     if (!interrupted && (await this.#write(run, merged)) === 'local_changed') return false
 
@@ -176,7 +179,7 @@ export class RecordItems {
   }
 }
 
-/** A note that isn't synced yet leaves what the record says. */
+/** If the row refers to a note that isn't synced yet, the record keeps its earlier reference. */
 function translateIn(row: RecordRow, previous: RecordDocument | null, notes: NotePaths | null): RecordRow {
   if (!Object.hasOwn(row, PROMOTED_PATH)) return row
   const { [PROMOTED_PATH]: path, ...columns } = row

@@ -4,35 +4,38 @@ import type { WaitingFile } from './postponed-items.ts'
 
 export interface SkippedEntries {
   count: number
-  /** The first five. */
+  /** The first five skipped entries. */
   examples: SkippedEntry[]
 }
 
-/** What one look at the folder has found. */
+/** The result of one scan of the folder. */
 export interface ObservationResult {
   files: number
   bytes: number
   changed: number
-  /** Known items that were left alone. */
+  /** The number of known items that were skipped. */
   deferred: number
-  /** Files that are still being written. */
+  /** The number of files that are still being written. */
   settling?: number
   skipped?: SkippedEntries
-  /** Attachments and records that a later pass can settle. */
+  /** The number of attachments and records that are left for a later pass. */
   statePending?: number
-  /** Rows of the index that now follow received files. */
+  /** The number of index rows that were updated for received files. */
   projected?: number
 }
 
-/** What one pass of a connected folder has done. */
+/** The result of one pass. */
 export interface SyncPassResult {
-  /** "waiting" when nothing could be done before an item that failed, or whose content is on its way. */
+  /**
+   * "waiting" means that everything left has to wait for an item that failed, or whose content is still being
+   * transferred.
+   */
   state: 'caught_up' | 'pending' | 'attention' | 'waiting'
-  /** The pass has done as much as one may, and there can be more. */
+  /** Whether the pass reached its limits, so that there may be more to do. */
   isFull: boolean
-  /** The file that failed and is tried again later. */
+  /** The file that failed and will be tried again later. */
   waitingFile?: WaitingFile
-  /** Ends with the long transfer that has the line. */
+  /** Settles when the long transfer ends that uses the connection. */
   transfer?: Promise<unknown>
   blockedReason?: string
   receivedPages: number
@@ -41,6 +44,6 @@ export interface SyncPassResult {
   reviews: number
   observation?: ObservationResult
   journal: JournalStatus
-  /** Missing when there were too many to name. */
+  /** Undefined if there were too many paths. */
   appliedPaths?: string[]
 }

@@ -7,23 +7,23 @@ import type { ObservationResult, SyncPassResult } from './results.ts'
 
 const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
 
-/** While one pass after the other receives files, the folder is looked at only so often. */
+/** While many passes receive files, the folder is scanned only once in this time. */
 const OBSERVATION_PAUSE_MS = 5000
 
-/** Operations that one transaction of the journal stores, and later settles. */
+/** The journal stores this many operations in one transaction, and later settles them in one. */
 const SENT_TOGETHER = 50
 
 const MAX_REPORTED_APPLIED_PATHS = 500
 
-/** The service takes no uploads for now; everything else goes on. */
+/** After these errors, the service accepts no uploads for now, but everything else still works. */
 const BLOCKED_UPLOAD_CODES = new Set(['quota_exceeded', 'storage_limit', 'staging_limit', 'subscription_required'])
 
-/** What became of the next received change. */
+/** The result for the next received change. */
 export interface ApplyOutcome {
   outcome: 'idle' | 'waiting' | 'applied' | 'review'
-  /** The sync paths touched. */
+  /** The sync paths of the changed files. */
   paths?: readonly string[]
-  /** How many changes, if several. */
+  /** The number of applied changes, if there were several. */
   count?: number
 }
 
@@ -31,32 +31,35 @@ export interface SyncRunnerOptions {
   journal: SyncJournal
   transport: PatientRemote
   newId: () => string
-  /** Of files that are new here, it may apply several at once. */
+  /** Applies the next change, or up to `most` files at once if they are new to this device. */
   applyNext(run: RunToken, most: number): Promise<ApplyOutcome>
   observe(run: RunToken): Promise<ObservationResult>
-  /** Throws when account or folder have changed. */
+  /** Throws if the account or the folder has changed. */
   assertCurrent(): Promise<unknown>
   rejoin(run: RunToken): Promise<void>
-  /** The file that the item stands for, if it is one. */
+  /** Returns the path of the item's file, or null if the item is no file. */
   pathOf(run: RunToken, itemId: string): Promise<string | null>
 }
 
 const isHttpError = (error: unknown, code: string) => error instanceof FoundationHttpError && error.code === code
 
-/** One pass at a time: receives, sends, applies and looks at the folder, each within its budget. */
+/** Runs one pass at a time. A pass receives, sends and applies changes and scans the folder, each up to a limit. */
 export class SyncRunner {
   readonly #options: SyncRunnerOptions
   readonly #postponed = new PostponedItems()
   #active: Promise<SyncPassResult> | null = null
   #observedAt = -Infinity
-  /** Up to where the changes were known when refused paths were last tried again. */
+  /** The last received revision at the time when occupied paths were last tried again. */
   #retriedAt = -1
 
   constructor(options: SyncRunnerOptions) {
     this.#options = options
   }
 
-  /** Calls back at the first sign of work. When the user asks for it, all that waits is tried again. */
+  /**
+   * Runs a pass, and calls `onActivity` once there is something to do. With `force`, which means that the user asked
+   * for it, postponed items are also tried again.
+   */
   run(onActivity?: () => void, force = false): Promise<SyncPassResult> {
     if (force) this.#postponed.retryAll()
     this.#active ??= this.#run(onActivity).finally(() => {
@@ -79,7 +82,7 @@ export class SyncRunner {
     return new SyncPass({ ...this.#options, observe }, run, this.#postponed, isObserved, onActivity).run()
   }
 
-  /** A path that was taken may be free now that the cloud vault has changed. */
+  /** Tries occupied paths again after the cloud vault has changed, since they may be free now. */
   async #retryOccupiedPaths(run: RunToken): Promise<void> {
     const { journal } = this.#options
     const { attention, conflicts, received } = await journal.status()
@@ -105,11 +108,11 @@ class SyncPass {
   #blockedCode: string | undefined
   #observation: ObservationResult | undefined
   #appliedPaths: Set<string> | null = new Set()
-  /** What is left has to wait for the next pass. */
+  /** Whether this pass has to end, and leave the rest to the next one. */
   #stopped = false
   #rejoinedHistory = false
 
-  /** `isObserved` says that the folder was looked at a moment ago. */
+  /** `isObserved` says that the folder was scanned a moment ago. */
   constructor(
     options: SyncRunnerOptions,
     run: RunToken,
@@ -182,14 +185,14 @@ class SyncPass {
     )
   }
 
-  /** Whether all that is left waits for an item that is tried again later, or depends on one. */
+  /** Whether everything that is left waits for a postponed item. */
   #isHeldUp(): boolean {
     if (this.#stopped || !this.#postponed.isWaiting || !this.#observation) return false
     const { changed, projected = 0, settling = 0 } = this.#observation
     return this.#sent + this.#applied + this.#reviews + changed + projected + settling === 0
   }
 
-  /** Goes on without an item that failed, as long as the service answers. Returns whether it does. */
+  /** Postpones an item that failed, if the service still answers. Returns whether the pass can go on. */
   async #passOver(error: unknown): Promise<boolean> {
     if (!PostponedItems.concernsItem(error)) return false
     const { journal, transport, pathOf } = this.#options
@@ -236,7 +239,10 @@ class SyncPass {
     }
   }
 
-  /** What was sent without an answer is settled first, since its echo is in the changes that are passed over. */
+  /**
+   * Joins the service's new history. Operations without an answer are settled first, since this skips the changes that
+   * they caused.
+   */
   async #rejoin(): Promise<void> {
     this.#notify()
     await this.#send(true)
@@ -262,8 +268,8 @@ class SyncPass {
   }
 
   /**
-   * Null when another change is next: one was passed over, or its content is gone at the service and a checkpoint was
-   * taken in its place.
+   * Applies the next change. Returns null if the caller should continue with another one, because the item was
+   * postponed, or because the service no longer had the content and a checkpoint replaced it.
    */
   async #applyNext(): Promise<ApplyOutcome | null> {
     try {
@@ -311,7 +317,7 @@ class SyncPass {
     else if (!(await this.#passOver(error))) throw error
   }
 
-  /** The journal refuses to look at the folder before it knows all changes of the service. */
+  /** Scans the folder, once the journal knows all changes of the service. Before that, it would refuse. */
   async #observe(): Promise<void> {
     const { checked, received, observed } = await this.#status()
     if (!checked || received < observed) return

@@ -15,13 +15,16 @@ import {
   SyncRequests,
 } from './sync-requests.ts'
 
-/** Contents up to here share the line, however slow it is; larger ones go one after the other. */
+/**
+ * Contents up to this size are transferred together, even on a slow connection. Larger ones are transferred one after
+ * the other.
+ */
 const SHARING_BYTES = 20_000
 
 const JSON_TYPE = { 'content-type': 'application/json' }
 const BYTES_TYPE = { 'content-type': 'application/octet-stream' }
 
-/** Names the stored content of one revision. */
+/** Identifies the stored content of one revision. */
 export interface ObjectRevision {
   itemId: string
   revision: number
@@ -47,7 +50,7 @@ function requireContent(bytes: Uint8Array, expected: { ciphertextBytes: number; 
   require(isSame, 'ciphertext_mismatch')
 }
 
-/** The protocol's operations on one cloud vault. */
+/** The requests of the sync protocol for one cloud vault. */
 export class VaultRemote {
   readonly #accountId: string
   readonly #scope: SyncScope
@@ -62,7 +65,7 @@ export class VaultRemote {
     this.#requests = new SyncRequests(binding, options, this.#scope.vaultId)
   }
 
-  /** The scope, if it is the binding's. */
+  /** Returns the scope of a response, and throws if it is not the scope of this binding. */
   scope(value: unknown): SyncScope {
     const scope = validateSyncScope(value)
     require(isSameScope(scope, this.#scope), 'binding_changed')
@@ -73,7 +76,7 @@ export class VaultRemote {
     return parseServiceDescriptor(await this.#get('', JSON_BODY_LIMIT), this.#accountId, this.#scope.vaultId)
   }
 
-  /** The receipt of an operation, unchecked; null when the service has not decided it. */
+  /** Returns an operation's receipt, which is not validated yet, or null if the service has not decided. */
   async receipt(scope: SyncScope, operationId: string, requestDigest: string): Promise<unknown> {
     this.scope(scope)
     requireUuidV4(operationId, 'id')
@@ -82,12 +85,12 @@ export class VaultRemote {
     return this.#get(path, JSON_BODY_LIMIT)
   }
 
-  /** Announces an upload. The answer is for `parseReservation`. */
+  /** Announces an upload. Validate the response with `parseReservation`. */
   reserve(request: MutationRequest): Promise<unknown> {
     return this.#post('/reservations', request)
   }
 
-  /** The receipt, unchecked. */
+  /** Publishes a version, and returns a receipt that is not validated yet. */
   publish(request: MutationRequest): Promise<unknown> {
     return this.#post('/publications', request)
   }
@@ -114,7 +117,7 @@ export class VaultRemote {
     requireState(answer, ['uploaded', 'published'])
   }
 
-  /** The page is for `parseChangesPage`. */
+  /** Returns a page of changes. Validate it with `parseChangesPage`. */
   async changes(scope: SyncScope, cursor: number, limit: number): Promise<unknown> {
     this.scope(scope)
     require(isIntegerIn(cursor, 0) && isIntegerIn(limit, 1, 100), 'invalid_request')
@@ -136,7 +139,7 @@ export class VaultRemote {
     return parseIntegrityPage(page, this.#scope, afterRevision, limit, this.#limits.maxCiphertextBytes)
   }
 
-  /** Gives the service the content that it has lost. */
+  /** Uploads a content again that the service has lost. */
   async restore(issue: IntegrityIssue, ciphertext: Uint8Array): Promise<void> {
     const path = this.#objectPath(issue)
     const bytes = new Uint8Array(ciphertext)

@@ -22,24 +22,27 @@ export interface RegistryPlatform extends Pick<FoundationPlatform, 'openDatabase
 export interface BindingJournalHandle {
   allocation: RegistryEntry
   journal: SyncJournal
-  /** Closes the handle and throws when the account or the folder is another one now. */
+  /** Closes the handle and throws if the account or the folder has changed. */
   assertCurrent(): Promise<void>
   close(): Promise<void>
 }
 
-/** A run asks at each of its steps. The main process compares the folder at every file call, too. */
+/**
+ * A run checks the folder at each step, so the result is used again for this long. The main process also checks the
+ * folder at every file operation.
+ */
 export const INSPECTION_HOLDS_MS = 200
 
 const refuse = (code: string): never => {
   throw new FoundationBindingError(code)
 }
 
-/** The bindings of this device and their journals, open for as long as the account is unlocked. */
+/** Manages this device's bindings and their journals, which stay open while the account is unlocked. */
 export class BindingRegistryOwner {
   readonly #platform: RegistryPlatform
   readonly #limits: ProtocolLimits
   readonly #registry: RegistryHandle
-  /** With the binding that each belongs to. */
+  /** The open journals with the ids of their bindings. */
   readonly #connections = new Map<JournalConnection, string>()
   readonly #operations = new Set<Promise<unknown>>()
   #closing: Promise<void> | null = null
@@ -58,7 +61,7 @@ export class BindingRegistryOwner {
     return this.#registry.catalogue
   }
 
-  /** Binds the folder. Calling it again completes what was interrupted. */
+  /** Binds the folder. A second call completes an interrupted one. */
   async prepare(given: SyncBinding, folder: string, expectedRoot?: SyncRoot): Promise<RegistryEntry> {
     const binding = validateBinding(given)
     const expected = expectedRoot && validateSyncRoot(expectedRoot)
@@ -72,7 +75,7 @@ export class BindingRegistryOwner {
     })
   }
 
-  /** Completes a binding whose journal was never finished, and notes the number that its disk has now. */
+  /** Completes a binding whose journal was never finished, and stores the disk's current number. */
   recover(bindingId: string): Promise<RegistryEntry> {
     return this.#track(async () => {
       const entry = (await this.catalogue.find(bindingId)) ?? refuse('binding-not-found')
@@ -102,8 +105,8 @@ export class BindingRegistryOwner {
   }
 
   /**
-   * Frees the folder; its journal stays. The binding may be one of another account: otherwise the folder would stay
-   * bound for ever once that account is lost.
+   * Frees the folder and keeps its journal. The binding may belong to another account, since the folder would otherwise
+   * stay bound for ever if that account were lost.
    */
   retire(bindingId: string): Promise<void> {
     return this.#track(async () => {
@@ -114,7 +117,7 @@ export class BindingRegistryOwner {
     })
   }
 
-  /** Work that is under way fails at its next step. */
+  /** Closes everything. Running work fails at its next step. */
   close(): Promise<void> {
     this.#closing ??= this.#close()
     return this.#closing
@@ -129,15 +132,15 @@ export class BindingRegistryOwner {
   }
 
   /**
-   * Retires what keeps the folder or the cloud vault bound although its own folder was moved or deleted: nobody could
-   * open that folder any more to free them. What stands at this very path is shown to the user instead.
+   * Retires bindings that block the folder or the cloud vault although their own folder was moved or deleted, since
+   * nobody can open that folder any more to free them. A binding of this very path is shown to the user instead.
    */
   async #makeRoom(binding: SyncBinding, root: SyncRoot): Promise<void> {
     for (const entry of await this.catalogue.list()) {
       const conflict = entry.binding.bindingId === binding.bindingId ? null : bindingConflict(entry, binding, root)
       if (!conflict) continue
       const isElsewhere = entry.root.canonicalPath !== root.canonicalPath
-      // The main process would refuse it, too, but can't tell why.
+      // The main process would also refuse this, but without the reason.
       if (!isElsewhere || (await this.#isInPlace(entry.root))) refuse(conflict)
       await this.catalogue.retire(entry.binding.bindingId)
     }
@@ -181,7 +184,7 @@ export class BindingRegistryOwner {
     return { allocation, journal, assertCurrent, close }
   }
 
-  /** Can be repeated at any point. */
+  /** Can be repeated after an interruption at any point. */
   async #initialize(entry: RegistryEntry, context: AccountContext): Promise<RegistryEntry> {
     await this.#assertCurrent(entry, context)
     if (entry.state === 'ready') return entry
@@ -236,7 +239,7 @@ export class BindingRegistryOwner {
   async #assertCurrent({ binding, root }: RegistryEntry, context: AccountContext): Promise<void> {
     this.#account(binding, context)
     if (!sameSyncRoot(await this.#inspect(root.canonicalPath), root)) refuse('root-changed')
-    // It may have changed while the folder was looked at.
+    // The account may have changed while the folder was checked.
     this.#account(binding, context)
   }
 

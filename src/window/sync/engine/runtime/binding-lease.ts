@@ -13,10 +13,10 @@ import { createCodecs, type ItemCodecs } from './item-codecs.ts'
 import type { RuntimeScope } from './runtime-scope.ts'
 import { createSyncWork } from './sync-work.ts'
 
-/** A connected folder, open for work. It closes itself when account or folder change. */
+/** A connected folder that is open for sync. It closes itself when the account or the folder changes. */
 export type BindingLease = Awaited<ReturnType<typeof openBindingLease>>
 
-/** The window knows the folder by the path under which it was opened, which may lead there over links. */
+/** Opens a connected folder. `vaultPath` is the path by which the window knows the folder, and may contain links. */
 export async function openBindingLease(scope: RuntimeScope, bindingId: string, vaultPath?: string) {
   const { platform } = scope
   const context = scope.begin()
@@ -67,7 +67,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
   const notes = platform.openNotes(...port)
   const stamps = new ObservationStamps()
 
-  /** From the root on; null for a path outside. */
+  /** Returns the path within the synced folder, or null for a path outside. */
   function syncPath(path: string): string | null {
     for (const folder of [vaultPath, root]) {
       try {
@@ -92,7 +92,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     reviewTransport: new VaultRemote(...remote),
     newId,
     withFiles(work, paths) {
-      // An editor has the path as the disk spells it.
+      // Editors have the path with the spelling of the disk.
       const folded = paths?.map((path) =>
         foldPathText(toAbsoluteVaultPath(vaultPath ?? root, toVaultRelativePath(root, path))),
       )
@@ -139,7 +139,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     codec,
     attachmentCodec,
     recordCodec,
-    /** For contents that are waited for, however long they take. */
+    /** For contents that are needed at once, without a time limit. */
     transport: new VaultRemote(...remote),
     reconcile,
     withFiles,

@@ -27,17 +27,20 @@ import type { RuntimeScope } from './runtime-scope.ts'
 
 const COMPARISON_HOLDS_MS = 1000
 
-/** What was approved before, and may be replaced. */
+/** An earlier approval, which may be replaced. */
 export interface ReplacedSetup {
   bindingId: string
-  /** Of the prepared plan; null if its preparation was cut short. */
+  /** The digest of the prepared plan, or null if its preparation was interrupted. */
   digest: string | null
   preview: ConnectionPreviewRecord
 }
 
 export type ConnectionPreviewHandle = Awaited<ReturnType<typeof openConnectionPreview>>
 
-/** What connecting the folder would do, and how it is approved. Closes itself when account or folder change. */
+/**
+ * Shows what connecting the folder would do, and lets the user approve it. Closes itself when the account or the folder
+ * changes.
+ */
 export async function openConnectionPreview(
   scope: RuntimeScope,
   folder: string,
@@ -103,7 +106,7 @@ export async function openConnectionPreview(
         : undefined,
   })
 
-  /** The folder's binding to this cloud vault; an interrupted approval may have made it. */
+  /** Returns the folder's binding to this cloud vault, which an interrupted approval may have created. */
   async function findBinding(approved: ConnectionPreviewRecord): Promise<SyncBinding> {
     const cloudScope = targetScope(approved.target)
     const registry = await scope.registry(context)
@@ -124,7 +127,7 @@ export async function openConnectionPreview(
     return record
   }
 
-  /** What was compared a moment ago needs no second look: the preparation notices every change. */
+  /** Uses a comparison made a moment ago without repeating it, since the preparation notices every change. */
   async function approvedRecord(digest: string): Promise<ConnectionPreviewRecord> {
     const isFresh = compared && performance.now() - compared.at < COMPARISON_HOLDS_MS
     const isApproved = isFresh && compared!.record.digest === digest && compared!.record.approvable
@@ -187,10 +190,10 @@ export async function openConnectionPreview(
   }
 
   const handle = {
-    /** What the user agreed to before. */
+    /** The preview that the user approved earlier. */
     approved: replaced?.preview ?? null,
     preview: compare,
-    /** Approves what was shown under this digest. Only a failed approval may be followed by another. */
+    /** Approves the preview with this digest. After that, another one can be approved only if this fails. */
     async prepare(digest: string): Promise<RegistryEntry> {
       await assertCurrent()
       if (approval && approval.digest !== digest) throw new FoundationSetupError('approval-changed')

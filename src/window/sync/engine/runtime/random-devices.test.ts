@@ -89,7 +89,7 @@ class Device {
     return this.#lease!.sync(true, () => {})
   }
 
-  /** Keeps both texts, or the one that is left. */
+  /** Settles the conflicts. Keeps both texts, or the only one that is left. */
   async settle(): Promise<number> {
     const { journal, reconcile } = this.#lease!
     const cases = await reconcile.list(await journal.beginRun())
@@ -120,12 +120,12 @@ class Device {
     return readFileSync(join(this.folder, name), 'utf8')
   }
 
-  /** Letter case does not travel. */
+  /** Returns the files without the letter case of their names, which is not synced. */
   content(): Record<string, string> {
     return Object.fromEntries(this.files().map((name) => [name.toLowerCase(), this.read(name)]))
   }
 
-  /** As editors save: the old text or the new one, never a part. */
+  /** Writes a file as editors do, so that it never holds part of a text. */
   write(name: string, text: string): void {
     const path = join(this.folder, spelledName(this.folder, name))
     mkdirSync(dirname(path), { recursive: true })
@@ -135,7 +135,7 @@ class Device {
     renameSync(temporary, path)
   }
 
-  /** By the program itself, or by another one. */
+  /** Moves a file. `isOwn` says whether the program itself does it, or another one. */
   async move(from: string, target: string, isOwn: boolean): Promise<void> {
     const to = spelledName(this.folder, target)
     if (existsSync(join(this.folder, to))) return
@@ -205,7 +205,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       device.write(path, `${old}${word}\n`)
       words.add(word)
     } else if (kind === 'import') {
-      // So many that several are always under way, whatever happens next.
+      // With so many files, several transfers are always running.
       for (let part = 0; part < 12; part++) {
         const path = spelledName(
           device.folder,
@@ -237,7 +237,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       device.running = device
         .sync()
         .catch((error: Error) => log.push(`${step} ${device.name} failed: ${error.message}`))
-      // Some of the next steps happen while it works.
+      // Some of the next steps happen while the pass still runs.
       if (chance(0.6)) await device.running
     }
   }
@@ -256,7 +256,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       const result = await device.sync().catch((error: Error) => error)
       const settled = await device.settle()
       const state = result instanceof Error ? result.message : result.state
-      // What was written just now has to rest.
+      // Files that were written just now have to settle first.
       if (!(result instanceof Error) && result.observation?.settling) await setTimeout(500)
       history.push(`${round} ${device.name} ${state} ${settled}`)
       if (state !== 'caught_up' || settled > 0 || (!(result instanceof Error) && result.sent + result.applied > 0))

@@ -31,7 +31,7 @@ async function approvedSetup({ journal, allocation }: BindingLease) {
   return setup
 }
 
-/** Goes on with sealing the local files, if that was interrupted. */
+/** Continues encrypting the local files after an interruption. */
 export const resumeSetupPreparation = (scope: RuntimeScope, bindingId: string): Promise<void> =>
   withLease(scope, bindingId, async (lease) => {
     const { journal, allocation, codec, withFiles, assertCurrent } = lease
@@ -44,7 +44,7 @@ export const resumeSetupPreparation = (scope: RuntimeScope, bindingId: string): 
     await preparation.prepare(staged, stored?.plan.digest)
   })
 
-/** Creates the cloud vault that was approved. Repeating it changes nothing. */
+/** Creates the approved cloud vault. A repeated call changes nothing. */
 async function createRemote(scope: RuntimeScope, lease: BindingLease, plan: SetupPlan) {
   const { target } = plan.preview
   if (target.kind !== 'new') throw new FoundationSetupError('setup-existing-remote')
@@ -68,7 +68,7 @@ export const preparedTarget = (scope: RuntimeScope, bindingId: string): Promise<
 export const activatePrepared = (scope: RuntimeScope, bindingId: string): Promise<void> =>
   withLease(scope, bindingId, activateBinding)
 
-/** Compares again what was approved, but could not be finished. */
+/** Compares folder and cloud vault again after an approval that could not be completed. */
 export async function openPreparedConnectionPreview(scope: RuntimeScope, bindingId: string) {
   const prepared = await withLease(scope, bindingId, async (lease) => {
     const { binding, root } = lease.allocation
@@ -83,7 +83,7 @@ export async function openPreparedConnectionPreview(scope: RuntimeScope, binding
     const { target } = preview
     let isCreated = target.kind === 'existing' || remote !== null
     if (!isCreated) {
-      // The answer to its creation may have been lost.
+      // The response to the creation may have been lost.
       const { vaults } = await scope.withRequests(scope.begin(), (options) =>
         new VaultCatalogue(binding, options).list(),
       )

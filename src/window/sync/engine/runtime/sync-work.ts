@@ -34,7 +34,7 @@ export interface SyncWorkOptions {
   records: RecordItems
 }
 
-/** The passes of one connected folder. */
+/** Creates the functions that run the passes of one connected folder. */
 export function createSyncWork(options: SyncWorkOptions) {
   const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps } = options
   const settle = new SettleState()
@@ -64,7 +64,8 @@ export function createSyncWork(options: SyncWorkOptions) {
       stamps,
       settle,
       limits: { ...SYNC_TREE_LIMITS, maxFileBytes },
-      // The program's own renames and what sync has moved come first, in the same session: nothing changes in between.
+      // The same lock also covers the program's own renames and the moves by sync, which are captured first, so that
+      // nothing changes in between.
       withFiles: (work) =>
         withFiles(async (files) => {
           await options.appMoves.capture(run, files)
@@ -102,7 +103,7 @@ export function createSyncWork(options: SyncWorkOptions) {
     return isFile && metadata ? codec.describe({ scope: journal.binding.scope, itemId }, metadata).path : null
   }
 
-  /** Files first, since attachments and captures refer to them. */
+  /** Applies files first, since attachments and captures refer to them. */
   async function applyNext(run: RunToken, most: number): Promise<ApplyOutcome> {
     let outcome: ApplyOutcome = { outcome: 'idle' }
     for (const items of [options.reconcile, options.attachments, options.records]) {
@@ -119,7 +120,7 @@ export function createSyncWork(options: SyncWorkOptions) {
     })
   }
 
-  /** A forced pass trusts nothing that was remembered. */
+  /** Runs a pass. With `force`, the pass uses nothing that was cached. */
   async function sync(force: boolean, onSyncing: () => void): Promise<SyncPassResult> {
     if (force) stamps.clear()
     let result: SyncPassResult

@@ -33,7 +33,7 @@ function write(folder: string, files: Record<string, string>): void {
     const path = join(folder, name)
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, text)
-    // Files that rest need no time to settle.
+    // Files that are older need no time to settle.
     utimesSync(path, new Date(0), new Date(0))
   }
 }
@@ -67,7 +67,7 @@ async function connect(
   await runtime.activatePrepared(bindingId)
   const lease = await runtime.openBinding(bindingId)
 
-  /** As after a power cut. */
+  /** Starts the device again, as after a power cut. */
   async function startAgain() {
     kill()
     const next = await openFoundationRuntime(devicePlatform(service, data).platform)
@@ -79,7 +79,7 @@ async function connect(
   return { folder, runtime, preview, entry, lease, rename, startAgain, callCount, sync: () => syncAll(lease) }
 }
 
-/** As the controller does: until nothing is left. */
+/** Runs passes until nothing is left to do, as the controller does. */
 async function syncAll(lease: BindingLease) {
   for (let pass = 0; pass < 20; pass++) {
     const result = await lease.sync(true, () => {})
@@ -164,7 +164,7 @@ test.each(['the program', 'another one'])('a note in conflict follows its folder
 
   if (by === 'the program') await b.rename('Garden', 'Yard')
   else renameSync(join(b.folder, 'Garden'), join(b.folder, 'Yard'))
-  // Files that rest need no time to settle.
+  // Files that are older need no time to settle.
   write(b.folder, read(b.folder))
   write(b.folder, { 'New.md': 'new' })
   await b.sync()
@@ -184,7 +184,7 @@ test.each(['the program', 'another one'])('a note in conflict follows its folder
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
-/** Settles the one conflict of a device. */
+/** Settles the only conflict of a device. */
 async function settle({ lease }: Awaited<ReturnType<typeof connect>>, keep: 'both' | 'remote') {
   const { journal, reconcile } = lease
   const run = await journal.beginRun()
@@ -219,14 +219,14 @@ test('each device keeps the letter case and Unicode form of its names', async ()
   const texts = { 'garden/Beds/Beans.md': 'most peas', 'garden/Beds/Peas.md': 'most peas', 'Été/Tea.md': 'most peas' }
   expect(read(b.folder)).toEqual(texts)
 
-  // The cloud vault has both spellings by now. A folder with either of them can be connected.
+  // The cloud vault now has both spellings. A folder with either of them can be connected.
   write(b.folder, { 'garden/New.md': 'new' })
   await b.sync()
   const c = await connect(session, read(b.folder), { kind: 'existing', scope: a.entry.binding.scope })
   expect((await c.sync()).state).toBe('caught_up')
   expect(read(c.folder)).toEqual(read(b.folder))
 
-  // A rename by the program is a move, whatever else has changed.
+  // A rename by the program counts as a move, whatever else has changed.
   await b.rename('garden/Beds', 'garden/Rows')
   write(b.folder, { 'garden/Rows/Peas.md': 'no peas' })
   await b.sync()
@@ -338,7 +338,7 @@ test('a file that the line does not carry waits under its name, and the others g
   const session = await newSession(service)
   const isBroken = { upload: true, download: true }
   const photo = 'light'.repeat(20_000)
-  /** Fails for contents of the photo's size. */
+  /** Returns a fetch function that fails for contents of the photo's size. */
   const fetchWith = (way: keyof typeof isBroken): typeof fetch => {
     const { platform } = devicePlatform(service, newDeviceData())
     return async (url, options) => {
@@ -408,7 +408,7 @@ test('a folder that was renamed on another device is gone, if nothing else is in
 
   await a.rename('Garden', 'Yard')
   await a.rename('House', 'Home')
-  // Here the folder stays, too.
+  // On this device, the folder stays, too.
   await a.rename('Inbox/Done.md', 'Log/Done.md')
   write(a.folder, Object.fromEntries(Array.from({ length: 8 }, (_, count) => [`Yard/New ${count}.md`, `${count}`])))
   await a.sync()
@@ -433,7 +433,7 @@ test('a note can take the name of one that was just deleted', async () => {
   expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual({ 'Plan.md': 'draft' })
 
-  // Also when both were renamed to it, before sync has looked.
+  // The same holds if both files were renamed to this path before sync has scanned the folder.
   write(a.folder, { 'Other.md': 'other' })
   await a.sync()
   await a.rename('Plan.md', 'New.md')
@@ -464,7 +464,7 @@ test('what was published without an answer is asked for after a crash, and not s
   await runtime.close()
 })
 
-/** An inbox with one capture at most. */
+/** An inbox with at most one capture. */
 function newInbox(row: RecordRow | null) {
   const inbox = { row }
   let seen = 'deleted'

@@ -9,7 +9,7 @@ import { downloadRemoteSnapshot, PREVIEW_LIMITS } from './remote-snapshot.ts'
 import { FoundationSetupError } from './setup-errors.ts'
 import { assertPlanBinding } from './setup-plan.ts'
 
-/** What activation needs of an open binding. */
+/** What activation needs from an open binding. */
 export interface ActivationContext {
   journal: SyncJournal
   allocation: Pick<RegistryEntry, 'binding' | 'root'>
@@ -26,8 +26,8 @@ function require(condition: unknown, code: string): asserts condition {
 }
 
 /**
- * Starts sync as it was approved, with every file of the cloud vault received but not yet applied. Other changes of
- * either side since then are found by the first pass, as if they had been made after it.
+ * Starts sync as the user approved it. All files of the cloud vault count as received but not yet applied. The first
+ * pass finds all later changes of either side.
  */
 export async function activateBinding(open: ActivationContext): Promise<void> {
   const { journal, allocation, transport, withFiles, assertCurrent } = open
@@ -53,7 +53,7 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   const descriptor = await readDescriptor()
   const stage =
     (await journal.staging.existing('setup-remote')) ?? (await journal.staging.begin('setup-remote', plan.digest))
-  // A change is known by its revision, and by all that it says.
+  // A change is identified by its revision and its whole content.
   const entryOf = (change: SyncChange): StagedEntry => ({
     key: String(change.revision),
     source: jsonDigest(change),
@@ -83,7 +83,7 @@ export async function activateBinding(open: ActivationContext): Promise<void> {
   const isApproved = isSameJson(snapshot.items, remote.items) && isSameJson(snapshot.states, remote.states ?? [])
   require(isApproved && isSameJson(await readDescriptor(), descriptor), 'remote-changed')
 
-  // What was alike at first and was then changed here would look like two notes made apart.
+  // Notes that were the same on both sides and then changed here would otherwise look like two different notes.
   const onBothSides = plan.preview.entries.filter(({ local, remote: other }) => local && other)
   await withFiles(async (files) => {
     const present = onBothSides.length > 0 ? (await scanner.snapshot(files)).files : []

@@ -25,7 +25,7 @@ import {
 import { PREVIEW_LIMITS, type PreviewLimits, readRemoteSnapshot } from './remote-snapshot.ts'
 import { FoundationPreviewError } from './setup-errors.ts'
 
-/** An account can hold no more cloud vaults, of either engine. */
+/** The most cloud vaults that an account can have, of both engines together. */
 const MAX_CLOUD_VAULTS = 3
 
 export interface ConnectionPreviewOptions {
@@ -39,10 +39,10 @@ export interface ConnectionPreviewOptions {
   attachmentCodec: AttachmentCodec
   recordCodec: RecordCodec
   withFiles: <Result>(work: (files: FileApi) => Promise<Result>) => Promise<Result>
-  /** Fails once the preview was closed, or account or folder are no longer the same. */
+  /** Throws once the preview was closed, or the account or the folder has changed. */
   assertCurrent: () => Promise<void>
   vaults: Pick<VaultCatalogue, 'list'>
-  /** For an existing cloud vault. */
+  /** Needed for an existing cloud vault. */
   transport?: Pick<VaultRemote, 'endpoint' | 'checkpoint'>
 }
 
@@ -61,7 +61,7 @@ function checkOptions({ account, limits = PREVIEW_LIMITS, target, transport }: C
   require(target.kind === 'new' || transport, 'transport-required')
 }
 
-/** Compares a folder with a cloud vault before they are connected. Writes nothing anywhere. */
+/** Compares a folder with a cloud vault before they are connected, without changing anything. */
 export class ConnectionPreview {
   readonly #options: ConnectionPreviewOptions
   readonly #target: SetupTarget
@@ -85,7 +85,7 @@ export class ConnectionPreview {
     return this.#running
   }
 
-  /** A new preview, if it is the one that the user has approved. */
+  /** Compares again, and returns the new preview if it is the same as the one that the user has approved. */
   async revalidate(digest: string): Promise<ConnectionPreviewRecord> {
     require(isSha256Hex(digest), 'invalid-approval')
     const record = await this.preview()
@@ -111,7 +111,7 @@ export class ConnectionPreview {
     return result
   }
 
-  /** The chosen cloud vault as the account lists it; null for one that is to be created. */
+  /** Returns the chosen cloud vault from the account's list, or null for a new one. */
   async #select(): Promise<VaultListEntry | null> {
     const { vaults, accountId } = await this.#current(() => this.#options.vaults.list())
     require(accountId === this.#options.account.accountId, 'account-changed')
@@ -145,8 +145,8 @@ export class ConnectionPreview {
   }
 
   /**
-   * The folder is read twice, so that the record shows one moment. The cloud vault is read as of one revision: another
-   * device may go on sending.
+   * Compares both sides. The folder is read twice, so that the result shows a single moment. The cloud vault is read at
+   * one revision, since other devices may go on sending.
    */
   async #inspect(): Promise<ConnectionPreviewRecord> {
     const listed = await this.#select()

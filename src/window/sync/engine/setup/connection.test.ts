@@ -34,7 +34,7 @@ type Account = Awaited<ReturnType<typeof newSyncAccount>>
 
 const newTarget = (name = 'Notes'): SetupTarget => ({ kind: 'new', request: { operationId: randomUUID(), name } })
 
-/** A folder of one device, and the steps by which it is connected. */
+/** A device with a folder, and the steps that connect it. */
 async function newDevice({ account, requestOptions }: Account, vaultKey: Uint8Array, texts: Record<string, string>) {
   const folder = tempFolder()
   const write = (path: string, text: string) => {
@@ -100,7 +100,7 @@ async function newDevice({ account, requestOptions }: Account, vaultKey: Uint8Ar
   return { folder, write, compare, open, connect, catalogue }
 }
 
-/** Publishes all that waits in the journal. */
+/** Publishes everything that waits in the journal. */
 async function deliver({ journal, transport }: { journal: SyncJournal; transport: VaultRemote }) {
   const run = await journal.beginRun()
   for (const itemId of await journal.outgoing(run, 100)) {

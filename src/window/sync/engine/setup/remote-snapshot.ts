@@ -27,7 +27,7 @@ export const PREVIEW_LIMITS: Readonly<PreviewLimits> = {
 }
 
 export interface RemoteSnapshotResult {
-  /** Heads and last contents of all items, by revision. */
+  /** The latest change of each item and the last one with a content, by revision. */
   changes: SyncChange[]
   checkpoint: CheckpointItem[]
   states: RemoteStateItem[]
@@ -46,7 +46,7 @@ interface RemoteSnapshotOptions {
 
 interface Contents {
   transport: Pick<VaultRemote, 'checkpoint' | 'download'>
-  /** The content of an earlier attempt, if it was kept. */
+  /** Returns the content that an earlier attempt has downloaded, if there is one. */
   load: (change: PutChange) => Promise<Uint8Array | null>
   save: (change: PutChange, capture: PutCapture) => Promise<void>
 }
@@ -96,7 +96,7 @@ function collectChanges(checkpoint: readonly CheckpointItem[], maxMetadataBytes:
   return changes.sort((a, b) => a.revision - b.revision)
 }
 
-/** Describes all items by their metadata alone, and names the contents that are needed to apply them. */
+/** Describes all items by their metadata, and lists the contents that are needed to apply them. */
 function describeItems(checkpoint: readonly CheckpointItem[], options: RemoteSnapshotOptions) {
   const { descriptor, scanner, codec, attachmentCodec, recordCodec, limits } = options
   const { scope } = descriptor
@@ -177,7 +177,7 @@ function fetchContents(
   })
 }
 
-/** What the cloud vault holds at the descriptor's head revision, from metadata alone. */
+/** Reads the state of the cloud vault at the descriptor's latest revision, without any contents. */
 export async function readRemoteSnapshot(
   options: RemoteSnapshotOptions & { transport: Pick<VaultRemote, 'checkpoint'> },
 ): Promise<RemoteSnapshotResult> {
@@ -187,7 +187,7 @@ export async function readRemoteSnapshot(
   return { changes, checkpoint, states, items }
 }
 
-/** The same, with every content opened and saved. */
+/** Does the same, and also decrypts and stores every content. */
 export async function downloadRemoteSnapshot(options: RemoteSnapshotOptions & Contents): Promise<RemoteSnapshotResult> {
   const checkpoint = await readCheckpoint(options, options.transport)
   const changes = collectChanges(checkpoint, options.limits.maxRemoteMetadataBytes)

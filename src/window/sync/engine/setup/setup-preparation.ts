@@ -27,7 +27,10 @@ function require(condition: unknown, code: string): asserts condition {
   if (!condition) throw new FoundationSetupError(code)
 }
 
-/** Seals all local files of an approved plan and stores both. What was sealed outlasts an interruption. */
+/**
+ * Encrypts all local files of an approved plan, and stores them with the plan. After an interruption, it uses the files
+ * that are already encrypted.
+ */
 export class SetupPreparation {
   readonly #options: SetupPreparationOptions
 
@@ -35,7 +38,7 @@ export class SetupPreparation {
     this.#options = options
   }
 
-  /** With the digest of the prepared plan that this one replaces, if there is one. */
+  /** `previousDigest` identifies an earlier plan that this one replaces. */
   async prepare(approvedPlan: SetupPlan, previousDigest?: string): Promise<SetupPlan> {
     const { journal, withFiles, assertCurrent } = this.#options
     const plan = parseSetupPlanText(JSON.stringify(approvedPlan))
@@ -57,7 +60,7 @@ export class SetupPreparation {
       const stageFile = async ([index, planned]: [number, PlannedFile]) => {
         const listed = before.files[index]
         require(listed?.path === planned.path, 'local-changed')
-        // A file that the cloud vault has is the same only under the same spelling.
+        // A file is the same as in the cloud vault only if its path has the same spelling.
         const remote = remotes.get(planned.itemId)
         const isAlike = remote !== undefined && pathIdentityKey(remote) === pathIdentityKey(planned.path)
         const file = { ...planned, ...listed, sealedPath: isAlike ? remote : planned.path }

@@ -27,7 +27,7 @@ export function FoundationSyncPanel({ onGoToAccount = openAccount }: Partial<Set
   const vaultPath = appStore((state) => state.vaultPath)
   const status = foundationSyncStore()
   const { isBusy, act } = usePanelActions()
-  // Account shows its form only once the session is known to be over.
+  // The Account screen shows its form only once it knows that the session has ended.
   const signInAgain = () => {
     syncSessionStore.getState().beginReauthentication()
     onGoToAccount()
@@ -88,7 +88,7 @@ export function FoundationSyncPanel({ onGoToAccount = openAccount }: Partial<Set
 
 interface FolderSectionsProps {
   vaultPath: string
-  /** Files of one side were changed while the connection was set up. */
+  /** Whether files changed on either side while the connection was set up. */
   hasChanged: boolean
   isBusy: boolean
   act: Act
@@ -97,12 +97,12 @@ interface FolderSectionsProps {
 function FolderSections({ vaultPath, hasChanged, ...actions }: FolderSectionsProps) {
   const status = foundationSyncStore()
   const { state, binding, obstacle, prepared, preview, catalogueLoaded, lastChecked, skipped } = status
-  // Also after Settings were closed and opened again.
+  // This also holds after the user has closed and reopened the settings.
   const isConnecting = state === 'syncing' && (!binding || prepared)
   const connecting = { ...actions, isBusy: actions.isBusy || isConnecting }
 
   useEffect(() => {
-    // A failure stands in the store.
+    // If this fails, the store contains the error.
     if (state === 'ready' && !binding && !catalogueLoaded) foundationSync.refreshVaults().catch(() => {})
   }, [state, binding, catalogueLoaded])
 
