@@ -21,6 +21,7 @@ export interface EditedTask extends TaskEdit {
 interface EditTasksOptions {
   store: TasksStore
   vaultDir(): string | null
+  rowsOfNote(path: string): Promise<ActionItem[]>
   /** Returns null when the edit left the note alone. */
   rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
 }
@@ -34,7 +35,7 @@ function editLine(line: string, change: TaskChange, today: string, noteDay: stri
 }
 
 /** Changes tasks of one note, which is written once. The lists show the expected result meanwhile. */
-export function createEditTasks({ store, vaultDir, rewriteTasks }: EditTasksOptions) {
+export function createEditTasks({ store, vaultDir, rowsOfNote, rewriteTasks }: EditTasksOptions) {
   /** Returns the tasks that were still there; throws, and takes the expected result back, when nothing could be written. */
   return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const vault = vaultDir()
@@ -43,17 +44,22 @@ export function createEditTasks({ store, vaultDir, rewriteTasks }: EditTasksOpti
     changeTasks(edits.map(({ task, change }) => [task.id, change.delete ? null : applyTaskPatch(task, change)]))
     let edited: EditedTask[] = []
     const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
-      return (line) => {
+      return (line, hasNewWords) => {
+        // What the user has just typed must not go.
+        if (hasNewWords && (change.delete || change.text !== undefined)) return null
         const lines = editLine(line, change, today, noteDay)
         if (lines) edited.push({ task, change, repeating: lines.length > 1 })
         return lines
       }
     }
-    try {
-      const written = await rewriteTasks(path, (text) => {
+    const write = (rows?: readonly ActionItem[]) =>
+      rewriteTasks(path, (text) => {
         edited = []
-        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])))
+        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), rows)
       })
+    try {
+      // Right after typing, the lists may not know the new words yet.
+      const written = (await write()) ?? (await write(await rowsOfNote(path)))
       if (written === null) throw new Error(TASK_GONE)
       return edited
     } catch (error) {

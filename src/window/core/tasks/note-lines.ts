@@ -16,7 +16,7 @@ export function nearest(numbers: readonly number[], wanted: number): number | un
   return best
 }
 
-type Locatable = Pick<ActionItem, 'text' | 'line_number' | 'task_id'>
+/** The words of a task line; null for every other line. */
 
 function identityOfLine(line: string): string | null {
   const parsed = parseTaskLine(line)
@@ -25,16 +25,20 @@ function identityOfLine(line: string): string | null {
 
 /**
  * Finds tasks in a note that may have changed since they were indexed. Those that have gone are left out, and no two get
- * the same line.
+ * the same line. With all rows of the note, it also finds a task whose words were just changed: it is still in its line.
  */
-function locateTaskLines<Task extends Locatable>(lines: readonly string[], tasks: Iterable<Task>): Map<Task, number> {
-  const found = new Map<Task, number>()
+function locateTaskLines(
+  lines: readonly string[],
+  tasks: Iterable<ActionItem>,
+  rows?: readonly ActionItem[],
+): Map<ActionItem, number> {
+  const found = new Map<ActionItem, number>()
   const taken = new Set<number>()
-  const take = (task: Task, index: number) => {
+  const take = (task: ActionItem, index: number) => {
     found.set(task, index)
     taken.add(index)
   }
-  const moved: { task: Task; wanted: string | null; recorded: number }[] = []
+  const moved: { task: ActionItem; wanted: string | null; recorded: number }[] = []
   for (const task of tasks) {
     const wanted = identityOfTaskText(task.text)
     const recorded = (task.line_number ?? 0) - 1
@@ -51,6 +55,14 @@ function locateTaskLines<Task extends Locatable>(lines: readonly string[], tasks
     const free = places.get(wanted)?.filter((index) => !taken.has(index)) ?? []
     const index = nearest(free, recorded) ?? lines.findIndex((line) => line.includes(`@task:${task.task_id}`))
     if (index >= 0 && !taken.has(index)) take(task, index)
+  }
+  if (!rows) return found
+  const known = rows.map(({ id, text }) => ({ id, words: identityOfTaskText(text) }))
+  for (const { task, recorded } of moved) {
+    if (found.has(task) || taken.has(recorded)) continue
+    const words = identityOfLine(lines[recorded] ?? '')
+    const isOther = known.some((row) => row.words === words && row.id !== task.id)
+    if (words !== null && !isOther) take(task, recorded)
   }
   return found
 }
@@ -82,8 +94,18 @@ function endOfItem(lines: readonly string[], item: number, depth = depthOf(lines
   return end
 }
 
-/** What stands in a line's place: several lines, or none at all. Null gives the edit up. */
-export type LineEdit = (line: string) => string[] | null
+/**
+ * Returns what stands in a line's place: several lines, or none at all. Null leaves the line as it is. The words of a
+ * task are new if its row doesn't know them yet.
+ */
+export type LineEdit = (line: string, hasNewWords?: boolean) => string[] | null
+
+/**
+ * Leaves out the next occurrence of a repeating task if it stands above the line already. It does when the task was
+ * finished, opened and finished again.
+ */
+export const withoutKnownOccurrence = (edited: readonly string[], above: string | undefined): readonly string[] =>
+  edited.length > 1 && edited[0] === above ? edited.slice(1) : edited
 
 /**
  * What stands in the place of each line when some are replaced. What was indented below one that goes moves out to its
@@ -93,7 +115,10 @@ export function replaceLines(
   lines: readonly string[],
   replaced: ReadonlyMap<number, readonly string[]>,
 ): (readonly string[])[] {
-  const result = lines.map((line, index) => replaced.get(index) ?? [line])
+  const result = lines.map((line, index) => {
+    const edited = replaced.get(index)
+    return edited ? withoutKnownOccurrence(edited, lines[index - 1]) : [line]
+  })
   // From below, so that what was below two of them moves out twice.
   for (const index of [...replaced.keys()].sort((one, other) => other - one)) {
     const end = replaced.get(index)!.length ? index : endOfItem(lines, index)
@@ -128,12 +153,17 @@ export function replaceLine(text: string, index: number, edit: LineEdit): string
   )
 }
 
-/** All edits at once; null when none of the tasks is there any more. */
-export function replaceTaskLines(text: string, edits: ReadonlyMap<ActionItem, LineEdit>): string | null {
+/** Makes all edits at once. Returns null when none of the tasks is there any more. */
+export function replaceTaskLines(
+  text: string,
+  edits: ReadonlyMap<ActionItem, LineEdit>,
+  rows?: readonly ActionItem[],
+): string | null {
   const lines = text.split('\n')
   const replaced = new Map<number, string[]>()
-  for (const [task, index] of locateTaskLines(lines, edits.keys())) {
-    const edited = edits.get(task)!(lines[index]!)
+  for (const [task, index] of locateTaskLines(lines, edits.keys(), rows)) {
+    const line = lines[index]!
+    const edited = edits.get(task)!(line, identityOfLine(line) !== identityOfTaskText(task.text))
     if (edited) replaced.set(index, edited)
   }
   return replaced.size ? replaceLines(lines, replaced).flat().join('\n') : null

@@ -122,6 +122,24 @@ test('a change finds its line in a note that has changed, also while it is writt
   expect(statuses()).toEqual({ One: 'open', Two: 'open' })
 })
 
+test('a task whose words have just been typed is finished, but not deleted, and no other task takes its place', async () => {
+  await openVault({ 'a.md': '- [ ] One\n- [ ] Two\n- [ ] Three' })
+  fake.files.set('/v/a.md', '- [ ] One and more\n- [ ] Three')
+  await expect(tasks.mutate(idOf('One'), { delete: true })).rejects.toThrow('The task is no longer in its note')
+  await expect(tasks.mutate(idOf('Two'), { status: 'done' })).rejects.toThrow('The task is no longer in its note')
+  await tasks.mutate(idOf('One'), { status: 'done' })
+  expect(note('a.md')).toBe(`- [x] One and more ✅ ${today}\n- [ ] Three`)
+})
+
+test('a repeating task that is finished, opened and finished again has one next occurrence', async () => {
+  await openVault({ 'a.md': '- [ ] Water 🔁 every day 📅 2025-03-04' })
+  for (const status of ['done', 'open', 'done'] as const)
+    await tasks.mutate(stored().find(({ text }) => text.includes('03-04'))!.id, { status })
+  expect(note('a.md')).toBe(
+    '- [ ] Water 🔁 every day 📅 2025-03-05\n- [x] Water 🔁 every day 📅 2025-03-04 ✅ 2025-03-05',
+  )
+})
+
 test('a task that has gone comes back to the list', async () => {
   await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
   fake.files.set('/v/a.md', '- [ ] Two')

@@ -116,7 +116,12 @@ function createTasksController(options: TasksControllerOptions) {
 
   const changeNotes = createNoteChanges({
     vaultDir,
-    editTasks: createEditTasks({ store, vaultDir, rewriteTasks }),
+    editTasks: createEditTasks({
+      store,
+      vaultDir,
+      rowsOfNote: (path) => taskRepository.forNote(db, path),
+      rewriteTasks,
+    }),
     setCardStatuses: options.setCardStatuses,
     trackEvent: report,
   })

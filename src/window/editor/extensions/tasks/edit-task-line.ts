@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { dailyNoteDateOf } from '#core/daily-notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { replaceLines, setTaskLineStatus } from '#core/tasks/index.ts'
+import { replaceLines, setTaskLineStatus, withoutKnownOccurrence } from '#core/tasks/index.ts'
 import { changeBetween } from '#shared/notes/index.ts'
 import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
 import { shownNote } from '../inline/picture-places.ts'
@@ -46,7 +46,8 @@ export function deleteTaskLine(view: EditorView, position: number): void {
 export function replaceTaskLine(view: EditorView, position: number, lines: readonly string[] | null): void {
   if (!lines) return
   if (!lines.length) return deleteTaskLine(view, position)
-  const { from, text } = view.state.doc.lineAt(position)
+  const { doc } = view.state
+  const { from, text, number } = doc.lineAt(position)
   if (lines.join('\n') === text) return
   // A new line above, the box and the fields change apart: a cursor in the words between them stays where it is.
   const last = lines.at(-1)!
@@ -55,7 +56,10 @@ export function replaceTaskLine(view: EditorView, position: number, lines: reado
     const change = changeBetween(text.slice(start, end), last.slice(start, end))
     return { from: from + start + change.from, to: from + start + change.to, insert: change.insert }
   }
-  const above = lines.slice(0, -1).map((line) => ({ from, insert: `${line}\n` }))
+  const previous = number > 1 ? doc.line(number - 1).text : undefined
+  const above = withoutKnownOccurrence(lines, previous)
+    .slice(0, -1)
+    .map((line) => ({ from, insert: `${line}\n` }))
   view.dispatch({ changes: [above, within(0, box), within(box)] })
 }
 

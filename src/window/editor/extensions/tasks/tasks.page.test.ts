@@ -70,6 +70,16 @@ test.each([
   expect(await bench.text()).toContain(before)
 })
 
+test('a double click finishes one occurrence, and finishing it again adds no other one', async () => {
+  await bench.open('- [ ] a 🔁 every day\n|end', editor)
+  const finished = `- [ ] a 🔁 every day\n- [x] a 🔁 every day ✅ ${today}\n|end`
+  await boxes().dblclick()
+  expect(await bench.text()).toBe(finished)
+  await boxes().last().click()
+  await boxes().last().click()
+  expect(await bench.text()).toBe(finished)
+})
+
 test('the menu changes the line, and writes it in order', async () => {
   await bench.open('x\n- [ ] a 📅 2025-01-01 🔼 ⏳ 2025-01-02|', editor)
   const choose = async (name: string) => {

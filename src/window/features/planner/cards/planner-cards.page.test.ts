@@ -240,8 +240,17 @@ test('notes of an event let a block follow it; a drawing under a block shows as 
 test('a day is summed up; what is left from earlier days can be dragged onto it', async () => {
   const { page, read } = await showDay({
     [DAILY]: `${note}\n- [x] Buy rye flour ✅ ${DATE}\n`,
-    'Plan.md': '- [ ] Pay the joiner 📅 2027-01-05\n- [ ] Buy rope 📅 2027-01-05\n',
+    'Plan.md': `- [ ] Pay the joiner 📅 2027-01-05\n- [ ] Buy rope 📅 2027-01-05\n- [ ] Call Ada 📅 ${DATE}\n`,
   })
+  await page.getByRole('checkbox', { name: 'Mark done: Call Ada' }).click()
+  const ticked = page.getByRole('checkbox', { name: 'Reopen: Call Ada' })
+  await ticked.waitFor()
+  const heard = page.evaluate(
+    () => new Promise((resolve) => addEventListener('keydown', ({ key }) => resolve(key), { once: true })),
+  )
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('a')
+  expect([await heard, await ticked.count()]).toEqual(['a', 1])
   await page.getByRole('button', { name: /2 overdue/ }).click()
   const left = page.getByRole('group', { name: 'Still open from earlier days: 2 overdue' })
   const hour = (await page.getByText('08:00', { exact: true }).boundingBox())!

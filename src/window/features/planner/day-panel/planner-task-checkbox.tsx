@@ -1,9 +1,16 @@
-import type { MouseEvent } from 'react'
+import type { KeyboardEvent, MouseEvent } from 'react'
 import { tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { isDoneTask } from '../planner-view.ts'
 import styles from './item-row.module.css'
+
+/** All other keys are for the window. */
+function press(event: KeyboardEvent) {
+  if (event.key === 'Enter' || event.key === ' ') event.stopPropagation()
+  // Space ticks. Enter after a click must not take the tick back.
+  if (event.key === 'Enter') event.preventDefault()
+}
 
 /** Ticks a task off on the grid, without a drag or a card of the item that it stands in. */
 export function PlannerTaskCheckbox({ info }: { info: TaskInfo }) {
@@ -19,7 +26,7 @@ export function PlannerTaskCheckbox({ info }: { info: TaskInfo }) {
       status={done ? 'done' : 'open'}
       task={info.title}
       onPointerDown={(event) => event.stopPropagation()}
-      onKeyDown={(event) => event.stopPropagation()}
+      onKeyDown={press}
       onClick={(event) => void toggle(event)}
     />
   )

@@ -138,7 +138,11 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
           label="Status"
           value={taskStatusKey(info)}
           choices={TASK_DETAIL_STATUS_LABELS}
-          onChange={(status) => void change(info, { status })}
+          onChange={(status) => {
+            void change(info, { status })
+            // The next occurrence would stand here, as if nothing had happened.
+            if (status === 'done' && fields.recurrence) close()
+          }}
         />
         <dl>
           <dt>Priority</dt>

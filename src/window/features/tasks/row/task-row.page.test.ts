@@ -65,10 +65,15 @@ test('a row changes its task by chips and menus', async () => {
   await rowOf(page, 'Oil the gate').getByRole('checkbox', { name: 'Mark done' }).click({ button: 'right' })
   await choose('In progress', 'menuitemradio')
   await expect.poll(() => linesNow()[1]).toBe('- [/] Oil the gate')
-  await rowOf(page, 'Sweep').getByRole('checkbox', { name: 'Mark done' }).click()
-  await expect
-    .poll(() => linesNow().slice(3))
-    .toEqual(['- [ ] Sweep 🔁 every day 📅 2030-01-02', `- [x] Sweep 🔁 every day 📅 2030-01-01 ✅ ${TODAY}`])
+  await rowOf(page, 'Sweep').getByRole('checkbox', { name: 'Mark done' }).dblclick()
+  const swept = `- [x] Sweep 🔁 every day 📅 2030-01-01 ✅ ${TODAY}`
+  await expect.poll(() => linesNow().slice(3)).toEqual(['- [ ] Sweep 🔁 every day 📅 2030-01-02', swept])
+
+  // The panel would go on with the next occurrence.
+  await page.getByRole('checkbox', { name: 'Mark done: Sweep' }).locator('..').click()
+  await page.getByRole('dialog').getByRole('radio', { name: 'Done' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => linesNow()[3]).toBe('- [ ] Sweep 🔁 every day 📅 2030-01-03')
 })
 
 test('the detail of a task writes each field to its line', async () => {
