@@ -36,7 +36,7 @@ function openPage(windowId = 'first', mode = 'main'): AppBridge {
     socket = new Socket(`ws://127.0.0.1:${server.port}/bridge?window=${windowId}&mode=${mode}`, {
       headers: { host: 'yorv.localhost', origin: 'http://yorv.localhost', cookie },
     })
-    // A failed attempt also closes the socket, which the test waits for.
+    // A failed attempt also closes the socket, and that is handled.
     socket.onerror = () => {}
     // The timer of a page that was closed still runs in this process.
     if (left) leave()

@@ -5,7 +5,7 @@ import type { DevtoolsPipe, Session } from './devtools-pipe.ts'
 const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/'
 const BINDING = 'yorvTellPage'
 
-/** Makes the document report, by messages to its element, in which kind of field the cursor is. */
+/** Reports F6 and Escape to the page, and when the cursor enters a text field, which the viewer announces by a message. */
 const tellPage = `
 addEventListener('keydown', ({ key, shiftKey }) => {
   if (key === 'F6' || key === 'Escape') ${BINDING}(JSON.stringify({ key, shiftKey }))
@@ -14,7 +14,7 @@ addEventListener('message', ({ data }) => {
   if (data?.type === 'formFocusChange' && data.focused === 'text') ${BINDING}('null')
 }, true)`
 
-/** Passes the key to the page as if it had been pressed beside the PDF, and takes the focus from the PDF. */
+/** Repeats the key on the PDF's frame, so that the page handles it, or reports that the user fills in a form. */
 const hear = (key: string) => `(() => {
   const [frame, key] = [document.activeElement, ${key}]
   if (frame?.localName !== 'iframe') return
