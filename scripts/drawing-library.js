@@ -24,7 +24,7 @@ const OTHER_LANGUAGE = 'export default {}'
 
 /** Changes of the library's own code, as it was built. */
 const patches = [
-  // Where fonts would be asked for if ours were missing.
+  // The library would request missing fonts from this address.
   ['https://esm.sh/', '${location.origin}/'],
   // Decides whether fonts are cut down in a worker.
   ['typeof Worker<"u"', 'false'],

@@ -96,7 +96,7 @@ const layers = {
     'testing',
   ],
   'src/window/shell': [
-    // Its state, and what many of its parts do or show.
+    // The shell's state, and actions that many of its parts share.
     'shell-store.ts',
     'note-actions.ts',
     'protected-items',

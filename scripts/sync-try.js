@@ -61,7 +61,7 @@ The sync service is ${service.origin}
 Sign up in the first window with any address: the link in the mail is followed for you.
 Ctrl+C ends it all.
 `)
-// Only needed without a display, when the pages are in the user's own browser.
+// Without a display, the pages are in the user's own browser, which doesn't know the certificate.
 if (!process.env.DISPLAY) console.log(`Open ${service.origin} in your browser first, and accept its certificate.\n`)
 
 let seen = 0

@@ -75,7 +75,7 @@ if (!quick) {
   await tests('program')
 }
 rmSync(results, { recursive: true, force: true })
-// Once more in short: the programs' logs are long.
+// Repeats the failures in short, since the logs of the test runs are long.
 if (failures.length) console.log(`\n${failures.join('\n')}\n`)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)

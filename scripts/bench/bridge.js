@@ -58,7 +58,7 @@ const bareTrip = (value) =>
     bare.send(value)
   })
 
-/** Both take turns, so that neither has the quieter moments; the median tells. */
+/** Measures both in turns, so that neither has the quieter moments, and compares their medians. */
 async function compare(name, times, own, other) {
   const taken = [[], []]
   for (let run = 0; run < times * 1.2; run++) {

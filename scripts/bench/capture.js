@@ -31,7 +31,8 @@ const showings = async (notes) =>
       await capture.keyboard.press('Backspace')
       await capture.waitForFunction(() => document.querySelector('.cm-placeholder'))
       await capture.keyboard.press('Escape')
-      // Once the window is hidden the form is made anew. The page itself always has the focus while a test driver looks on.
+      // The form is replaced once the window is hidden. The focus says nothing here, since a page that a test driver
+      // watches always has it.
       await capture.waitForFunction((old) => !old.isConnected, field, { polling: 50 })
     }
     return median(times)

@@ -91,7 +91,7 @@ function withEmbeds(text) {
 
 const at = (values, share) => values.toSorted((a, b) => a - b)[Math.floor((values.length - 1) * share)]
 
-/** Runs in the page: types into the middle of a paragraph and answers how long each key took. */
+/** Runs in the page: types into the middle of a paragraph, and returns how long each key took. */
 async function type({ count }) {
   const { view } = window.screenBench
   const painted = () =>

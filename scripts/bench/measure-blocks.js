@@ -1,12 +1,12 @@
-// Loaded into the main process before everything else: notes down how long its event loop stood still. Whoever started
-// it asks for that by a message, or names a file for it.
+// Loaded into the main process before everything else. Records how long the event loop was blocked. The parent process
+// gets the result by sending a message, or names a file for it.
 import { appendFileSync } from 'node:fs'
 
 const file = process.env.BENCH_BLOCKS
 let blocks = []
 let last = performance.now()
 
-// Its helper processes inherit this file.
+// Helper processes inherit this import, but only the main process is measured.
 if (process.argv[1]?.endsWith('main.js')) {
   setInterval(() => {
     const now = performance.now()

@@ -56,7 +56,7 @@ async function bareWindow() {
 
 const times = { first: [], workspace: [], note: [], pause: [], bare: [] }
 for (let round = -1; round < rounds; round++) {
-  // Until the list of notes has arrived, too.
+  // Waits until the list of notes has arrived, too.
   const own = await withPage(program, 3000 + count / 20, async (page, started) => ({
     note: (await painted(page, '.cm-content')) - started,
     workspace: (await painted(page, '#root')) - started,

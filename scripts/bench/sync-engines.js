@@ -23,7 +23,10 @@ const live = {
     else await steps.unlock(device)
     await steps.connect(device, isFirst ? undefined : 'My vault')
   },
-  /** Until then, an edit would stop the connection and have the user compare again. */
+  /**
+   * Waits until the device is connected. An earlier edit would stop the connection, and the user would have to compare
+   * again.
+   */
   async untilConnected({ page }) {
     await untilStatus(page, /^(Syncing|Changes pending|Synced)/)
     await page.keyboard.press('Escape')
@@ -88,7 +91,7 @@ const blob = {
     const settings = await steps.openSettings(device, 'Sync')
     const lastRun = () => device.page.evaluate(() => window.appBridge.syncGetRunStatus())
     const before = (await lastRun())?.runId
-    // It can be pressed once a minute.
+    // The button works once a minute.
     await settings.getByRole('button', { name: 'Sync now' }).click({ timeout: 120_000 })
     const run = await device.until('the run', async () => {
       const found = await lastRun()

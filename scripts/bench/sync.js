@@ -47,7 +47,7 @@ async function measure(engine) {
   try {
     const a = await startMeasured(devices, engine.options)
     const paths = makeVault(a.device.vault, count)
-    // They have rested.
+    // Gives the files an old date, so that sync doesn't wait for them to settle.
     for (const path of paths) utimesSync(path, new Date(Date.now() - 3_600_000), new Date(Date.now() - 3_600_000))
     const bytes = paths.reduce((sum, path) => sum + statSync(path).size, 0)
     const b = await startMeasured(devices, {

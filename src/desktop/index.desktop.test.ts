@@ -37,7 +37,7 @@ afterAll(async () => {
 })
 
 test('without a screen windows behave as with one', async () => {
-  // Long after the page has loaded: its events still reach a late subscriber.
+  // The page loaded long ago, but a late subscriber still gets its events.
   await new Promise((resolve) => setTimeout(resolve, 1500))
   const window = desktop.openWindow(firstWindow)
   const events: string[] = []

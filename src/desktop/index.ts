@@ -13,7 +13,9 @@ import { openXDisplay, type XDisplay } from './windows/x-display.ts'
 export type * from './types.ts'
 
 export interface DesktopOptions extends Pick<SystemOptions, 'choosePath'> {
-  /** Where the program serves its pages, on 127.0.0.1; pages always see them at http://yorv.localhost. */
+  /**
+   * The port on 127.0.0.1 at which the program serves its pages. Pages always see the address http://yorv.localhost.
+   */
   port: number
   /**
    * The path, with its single-use key, by which a window enters the program's origin.
@@ -24,7 +26,7 @@ export interface DesktopOptions extends Pick<SystemOptions, 'choosePath'> {
   profile: string
   /** Automatic tests: without a display the windows are invisible, and test drivers may connect. */
   test?: boolean
-  /** By default what the machine has. */
+  /** By default, the kind of desktop that this machine has. */
   kind?: Desktop['kind']
   /** Opened at once, while the program still starts; the first openWindow with the same path hands it out. */
   firstWindow?: WindowOptions
@@ -91,7 +93,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const noBrowser = () => Promise.reject(new Error('No Chromium-based browser is installed'))
   const noWindow = () => Promise.reject(new Error('There is no window'))
   let lastId = 0
-  // Told apart for the compiler, which doesn't see `start` assign it.
+  // The cast is needed because the compiler doesn't see that `start` assigns the variable.
   const opened = windows as Windows | null
 
   return {

@@ -168,7 +168,7 @@ export interface Desktop {
   createTray(options: TrayOptions, changed?: (present: boolean) => void): Promise<Tray | null>
   /** False when the desktop shows no notifications. */
   notify(options: NotificationOptions): Promise<boolean>
-  /** Before `ready` the key may only be on its way. */
+  /** Until `ready` resolves, the key may still be missing. */
   keystore: SystemKeystore
   dialogs: {
     chooseFolder(options: { title: string; button?: string; start?: string }): Promise<string | null>

@@ -28,7 +28,7 @@ interface Pending {
 
 /** How long a caller of `close` waits for a job that can't be interrupted. */
 const LONGEST_END = 3000
-/** Told to end, and not there yet. */
+/** Workers that were told to end but have not ended yet. */
 const ending = new Set<Worker>()
 
 /**

@@ -32,7 +32,7 @@ export function openDataFolder(): string {
   return folder
 }
 
-/** Where the program itself lies: package.json, assets and what was built. */
+/** Returns the program's own folder, with package.json, the assets and the build. */
 export function programFolder(): string {
   const here = fileURLToPath(import.meta.url)
   return here.slice(0, here.lastIndexOf(here.endsWith('.ts') ? '/src/' : '/dist/'))

@@ -46,7 +46,7 @@ export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
     managedAI: given('MANAGED_AI_BASE_URL'),
     downloads: given('YORV_DOWNLOADS_URL'),
 
-    /** Where models for this computer are published. */
+    /** The server from which models for this computer are downloaded. */
     modelHub: given('YORV_MODEL_HUB_URL') ?? 'https://huggingface.co',
 
     /** The vendors' own client libraries read the same variables. */

@@ -4,7 +4,7 @@ const scheme = 'yorv-asset://'
 /** Below this path the page's server shows the vault's files. */
 export const assetPath = '/vault/'
 
-/** Where a bare file name is looked for when the vault's top level has no such file. */
+/** If the vault's top folder has no file with a name, the file is searched in these folders. */
 const assetFolders = ['attachments', 'Attachments', 'assets', 'Assets', 'images', 'Images', 'files', 'Files']
 
 /** The paths at which the file of an address may lie in the vault. Throws where the address is malformed. */

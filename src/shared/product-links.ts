@@ -1,4 +1,4 @@
-/** Where the product lives on the web, given when it is built. What has no address is nowhere offered. */
+/** The product's web addresses, which are set when it is built. Links without an address are hidden. */
 export const PRODUCT_LINKS = {
   website: import.meta.env?.VITE_WEBSITE_URL as string | undefined,
   /** Takes what users send. */

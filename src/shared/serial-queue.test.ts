@@ -40,7 +40,7 @@ test('only jobs of the same key wait for each other, and a queue ends with its l
   await expect.poll(() => log).toEqual(['broken starts', 'other starts'])
   end('broken')
   await expect.poll(() => log).toContain('next starts')
-  // It joins the queue that the failed job has left.
+  // The new job joins the queue that the failed one has left.
   const late = queues.run('a', job('late'))
   end('other')
   await jobs[1]

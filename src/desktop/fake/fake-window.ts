@@ -22,7 +22,7 @@ export interface FakeWindow extends DesktopWindow {
 
 export interface FakeWindowPlace {
   id: string
-  /** Told before a window gets the focus, so that the one before loses it. */
+  /** Called before a window gets the focus, so that the previous one loses it. */
   takeFocus(window: FakeWindow): void
   closed(window: FakeWindow): void
 }

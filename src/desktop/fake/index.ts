@@ -11,7 +11,7 @@ export interface FakeDesktop extends Desktop {
   openWindow(...args: Parameters<Desktop['openWindow']>): FakeWindow
   /** What the program asked of the desktop, in order: name and arguments. Windows have a log of their own. */
   readonly log: unknown[][]
-  /** Those still open, oldest first. */
+  /** The open windows, oldest first. */
   readonly windows: FakeWindow[]
   readonly notifications: NotificationOptions[]
   display: Display

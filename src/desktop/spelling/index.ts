@@ -14,13 +14,13 @@ export interface SpellingAnswer {
   value: boolean | string[] | null
 }
 
-/** Where the spelling can't be checked, every word counts as right. */
+/** Checks the spelling of words. If no dictionary is available, every word counts as correct. */
 export interface Spelling {
   /** False when one of the languages or the user's own list knows the word. */
   isMisspelled(word: string): Promise<boolean>
   /** Best first, none for a word that is right. */
   suggestions(word: string): Promise<string[]>
-  /** Kept for good in the user's own list. */
+  /** Adds the word to the user's own list, which is stored. */
   addWord(word: string): Promise<void>
   stop(): void
 }
@@ -32,7 +32,7 @@ export interface SpellingOptions {
   log?(line: string): void
 }
 
-/** After so many ends without an answer the process isn't started again. */
+/** After this many failures without a single answer, the process isn't started again. */
 const MOST_FAILURES = 3
 
 /** The dictionaries take some 100 MB and 0.2 s, so they live in a process that starts with the first question. */

@@ -7,7 +7,7 @@ import { isMissing, runProgram } from './programs.ts'
 export interface DialogOptions {
   /** The X window that a dialog belongs to. */
   parentWindow?(): number | undefined
-  /** Asked where the desktop can show no dialog. */
+  /** Asks the user for a path if the desktop has no dialog for this. */
   choosePath?(question: PathQuestion): Promise<string | null>
   log(line: string): void
 }

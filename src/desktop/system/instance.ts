@@ -15,8 +15,9 @@ const LONGEST_WAIT = 10_000
 const ACCEPTED = 'accepted'
 
 /**
- * Lets one process at a time work on the data folder. A later one hands its arguments over and should end at once.
- * `onArguments` answers false once this process is about to end: the later one then waits and becomes the first.
+ * Lets only one process at a time use the data folder. A later process passes its arguments to the first one and should
+ * end at once. If the first process is about to end, its `onArguments` returns false, and the later process waits until
+ * it can take over.
  */
 export async function claimInstance(
   folder: string,
@@ -28,7 +29,7 @@ export async function claimInstance(
   const giveUpAt = Date.now() + LONGEST_WAIT
   let lock: number | undefined
   for (;;) {
-    // Asked first, since a running program answers sooner than the lock's library loads.
+    // Tried first, since a running program answers faster than the library for the lock loads.
     const answer = await handOver(path, launch)
     if (answer === 'accepted') return 'handed over'
     if (answer === 'nobody') {

@@ -1,7 +1,9 @@
 import { execFile, spawn } from 'node:child_process'
 import { promisify } from 'node:util'
 
-/** After this time a started program counts as open: some openers end only with it. */
+/**
+ * In milliseconds. After this time, a started program counts as opened, since some openers run as long as the program.
+ */
 const PATIENCE = 3000
 
 export const runProgram = promisify(execFile)

@@ -31,7 +31,7 @@ test('the browser asks no host by itself', { timeout: 120_000 }, async () => {
   const preferences = { default_search_provider_data: { template_url_data: searchEngine } }
   writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
 
-  // All requests of the browser come here, also that for the page.
+  // All requests of the browser go through this proxy, including those for the page.
   const hosts = new Set<string>()
   const proxy = createServer((request, response) => {
     const { host, pathname } = new URL(request.url!)
@@ -67,7 +67,8 @@ test('the browser asks no host by itself', { timeout: 120_000 }, async () => {
 
   const tries = (request: RegExp) => (existsSync(log) ? readFileSync(log, 'utf8') : '').match(request)?.length ?? 0
   await expect.poll(() => tries(/"url":"http:\/\/127.0.0.2:1\/"/g), { timeout: 60_000 }).toBeGreaterThan(0)
-  // It asks for accounts again and again, with longer and longer pauses: the fourth time 12 seconds after its start.
+  // The browser asks for accounts again and again, with growing pauses. The fourth request comes 12 seconds after its
+  // start.
   await expect.poll(() => tries(/POST \/ListAccounts/g), { timeout: 60_000 }).toBeGreaterThan(3)
   await browser.close()
   expect([...hosts]).toEqual([])

@@ -92,7 +92,10 @@ function withUtf8Names(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return isSafe ? env : { ...env, LC_ALL: 'C.UTF-8' }
 }
 
-/** Only the browser's own log reports it. Ended by SIGKILL or SIGTERM, the process has not crashed. */
+/**
+ * Matches a crash of the graphics process, which only the browser's own log reports. A process that SIGKILL or SIGTERM
+ * has ended did not crash.
+ */
 const GRAPHICS_CRASH = /^\[\S+\] GPU process exited unexpectedly: exit_code=(?!(?:0|9|15)$)/
 
 export function startBrowser(
@@ -161,7 +164,7 @@ export function startBrowser(
     try {
       process.kill(-child.pid!, 'SIGKILL')
     } catch {
-      // It has ended meanwhile.
+      // The process has ended meanwhile.
     }
   }
   return {

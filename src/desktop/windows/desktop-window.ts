@@ -114,7 +114,7 @@ export function createDesktopWindow({ id, options, createFrame, closePage, dragO
     maximize: live(frame.maximize),
     restore: live(frame.restore),
     setFullScreen: live(frame.setFullScreen),
-    // Here windows come forward one by one, so there is nothing to hold back.
+    // Only one window comes to the front at a time here, so none has to be held back.
     setFocusable() {},
     setBounds: live(frame.setBounds),
     getBounds: () => ({ ...state.bounds }),

@@ -6,7 +6,7 @@ type Params = Record<string, unknown>
 export type Answer = any
 type EventListener = (params: Answer) => void
 
-/** One attached page, worker or frame; the browser itself when it has no id. */
+/** The connection to one page, worker or frame, or to the browser itself if there is no id. */
 export interface Session {
   readonly id: string | undefined
   send(method: string, params?: Params): Promise<Answer>

@@ -88,13 +88,16 @@ export async function dragFilesOut(display: XDisplay, paths: string[], ownWindow
   const isPicture = async (window: number) =>
     !ownWindows().includes(window) && ownProcess !== undefined && (await processOf(window)) === ownProcess
 
-  /** Until the page's drag is over, its own source talks to the other program, and ends what begins here. */
+  /**
+   * Waits until the page's own drag has ended. Until then, it still communicates with the other program and would end
+   * our drag.
+   */
   async function isLetGo() {
     const owner = () =>
       new Promise<number>((resolve) => {
         X.GetSelectionOwner(atoms.XdndSelection, (error, window) => resolve(error ? 0 : window))
       })
-    // Other programs may have kept the selection from an earlier drag.
+    // Another program may still hold the selection from an earlier drag, so this gives up after a while.
     for (let tries = 0; tries < 100 && (await owner()); tries++) await pause(10)
   }
 

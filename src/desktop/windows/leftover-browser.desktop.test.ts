@@ -24,7 +24,8 @@ test('a window opens although a browser was left over, and although the new one 
   const folder = tempFolder()
   const profile = join(folder, 'profile')
   const browser = findBrowser()!
-  // Its pipe would tell it of the crash; this one goes on, as one does that has hung.
+  // A browser with a pipe would notice the crash and end. This one has no pipe, so it goes on like a browser that
+  // hangs.
   const left = spawn(
     browser,
     ['--no-sandbox', '--no-first-run', `--user-data-dir=${profile}`, '--started-by=1-0', 'about:blank'],

@@ -33,7 +33,7 @@ function findLeftover(profile: string): number | null {
     const starter = command.split(` --user-data-dir=${profile} --started-by=`)[1]?.split(' ')[0]
     return starter && identify(starter.split('-')[0]!) !== starter ? Number(id) : null
   } catch {
-    // As a rule there is none.
+    // Normally there is no such browser.
     return null
   }
 }
@@ -59,6 +59,6 @@ export function endLeftover(profile: string): void {
       isKilled = true
     }
   } catch {
-    // It has ended by itself.
+    // The browser has ended by itself.
   }
 }

@@ -276,7 +276,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
         ignore,
       )
       writeHints()
-      // It may be on the screen already, when this process was busy.
+      // If this process was busy, the window may already be on the screen.
       X.GetWindowAttributes(id, (error, attributes) => {
         if (!error && attributes.mapState) firstMapped()
       })

@@ -67,14 +67,14 @@ export function fitToScreens(window: Rect, areas: Rect[], isPlaced: boolean): Re
 
 export interface XScreens {
   atPointer(): Promise<Display>
-  /** As the screens are now, in pixels of a page. */
+  /** Fits a window's rectangle to the current screens, in pixels of a page. */
   fit(window: Rect, isPlaced: boolean): Rect
 }
 
 interface Source {
   X: XClient
   root: number
-  /** All monitors together. */
+  /** The rectangle around all monitors. */
   whole: Rect
   scale: number
   pointer(): Promise<XPointer>

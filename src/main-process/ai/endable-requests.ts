@@ -4,7 +4,7 @@ import { CutAnswerError, isLocalModel, type AIConfig } from './providers/index.t
 
 export type EndableRequests = ReturnType<typeof createEndableRequests>
 
-/** Windows end requests whose answers they don't want any more, by the ids that they gave them. */
+/** Lets windows cancel requests by the ids that they have given them. */
 export function createEndableRequests({ channels }: Pick<Context, 'channels'>) {
   const running = new Map<string, () => void>()
   channels.listen('end-ai-request', (_page, id) => running.get(id)?.())

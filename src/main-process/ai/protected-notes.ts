@@ -28,7 +28,10 @@ export function createProtectedCheck(vault: string, exists: (path: string) => bo
 
   return {
     isInProtectedFolder: (path: string): boolean => isProtectedFolder(dirname(path)),
-    /** Also for the name that a note had before, under which its words may just have been found. */
+    /**
+     * Also true for the path that a note had before it was protected, since a search may just have found its words
+     * there.
+     */
     isProtected: (path: string): boolean =>
       isLockedFilePath(path) ||
       isProtectionManifestPath(path) ||

@@ -1,7 +1,10 @@
 import { attachmentFolderFor } from '#shared/paths/index.ts'
 import type { Context } from './context.ts'
 
-/** Where the vault keeps what belongs to its notes. The folders are named when asked for: the vault may change. */
+/**
+ * Returns the folders for attachments and covers. They are computed at each call, since the user may switch to another
+ * vault.
+ */
 export function createAttachmentPaths({ getVaultPath, getSetting }: Pick<Context, 'getVaultPath' | 'getSetting'>) {
   const vaultOr = (message: string) => {
     const vault = getVaultPath()

@@ -87,7 +87,7 @@ test('the first 20 notes without suggestions that can be read', async () => {
   index.upsertAutoTag(join(vault, '15.md'), 'tag', 'title', 1)
   const notes = await context.getUntaggedNotes()
   expect(notes.map(({ title }) => Number(title))).toEqual(Array.from({ length: 20 }, (_, at) => at + 16))
-  // Those for which no tag is found make room for others.
+  // Notes for which no tag is found don't count towards the limit.
   for (const { path, title, content } of notes) context.runAutoTagging(path, title, content)
   expect((await context.getUntaggedNotes()).map(({ title }) => title)).toEqual(['36', '37', '38', '39'])
 })

@@ -36,7 +36,7 @@ interface UntaggedNote {
   content: string
 }
 
-/** All that scheduled actions may reach. */
+/** The functions that scheduled actions can use. */
 export interface ActionContext {
   getVaultPath(): string | null
   getMainSetting: GetSetting
@@ -126,7 +126,8 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     async createDailyNote(vault, dayOffset, given) {
       try {
         const note = await withLockedFileAccess([vault], () => writeDailyNote(vault, dayOffset, given))
-        // After the lock: the caller that has the database's turn may be waiting for a file.
+        // The index is updated after the file's lock is released, because the caller that uses the database may be
+        // waiting for the file.
         if (note.success && note.created) await addToIndex(note.path)
         return note
       } catch (error) {

@@ -45,8 +45,8 @@ function parseCronExpression(expression: string): Set<number>[] {
 }
 
 /**
- * The next local time after that minute at which all five fields match. Throws when there is none within reach. It
- * counts in plain numbers, since a rare time lies hundreds of thousands of steps away.
+ * Returns the next local time after `from` at which all five fields match, and throws if there is none. It computes
+ * with plain numbers, since a rare time takes hundreds of thousands of steps.
  */
 export function getNextRun(expression: string, from = new Date()): Date {
   const [minutes, hours, days, months, weekdays] = parseCronExpression(expression)

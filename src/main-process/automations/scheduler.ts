@@ -105,7 +105,7 @@ export function createScheduler({ index, getSetting, executeAction, onScheduleEx
       timer = undefined
       console.log('[CronScheduler] Stopped')
     },
-    /** Asked for by the user, whether the schedule is enabled or not. */
+    /** Runs a schedule at once because the user asked for it, even if the schedule is disabled. */
     async runNow(schedule: CronSchedule): Promise<CronActionResult> {
       const result = await executeAction(schedule.action_type, JSON.parse(schedule.action_config))
       await storeRun(

@@ -23,7 +23,7 @@ export function createAccountSession(keystore: SystemKeystore, preferences: Pref
   const isStored = () => Boolean(preferences.getPreference(SYNC_SESSION_PREFERENCE))
 
   async function load(): Promise<SyncSessionRecord | null> {
-    // Asked before the keyring has answered, a signed-in user would count as signed out.
+    // Before the keyring is ready, a signed-in user would count as signed out.
     if (isStored()) await keystore.unlock({ isPatient: true })
     return loadSession(storage)
   }

@@ -72,7 +72,7 @@ export function createSyncRunCoordinator({
   bindingCoordinator,
 }: RunCoordinatorOptions = {}) {
   let active: { abort: AbortController; timer: NodeJS.Timeout } | null = null
-  /** Of the active run, or of the last one that ended. */
+  /** The state of the active run, or of the last one if none is active. */
   let latest: SyncRunSnapshot | null = null
   let exclusive: ExclusiveLease | null = null
   const waiting = new Map<string, ((final: SyncRunSnapshot) => void)[]>()

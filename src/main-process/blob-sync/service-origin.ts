@@ -1,6 +1,6 @@
 import { isServerOrigin } from '#shared/sync/binding/sync-binding.ts'
 
-/** Where the sync service is. Nobody runs one for all: without an address, sync is not set up. */
+/** Returns the address of the sync service. There is no public service, so without an address sync is not set up. */
 export function syncServiceOrigin(environment: NodeJS.ProcessEnv = process.env): string | null {
   const built = (import.meta.env ?? {}) as Record<string, string | undefined>
   const given = environment.YORV_SYNC_URL || built.VITE_SYNC_URL

@@ -65,7 +65,10 @@ export function parseVaultConnections(
   }
 }
 
-/** The cloud vault that the folder is bound to; null when there is none or the connections can't be trusted. */
+/**
+ * Returns the cloud vault to which the folder is bound. Returns null if there is none, or if the stored connections are
+ * damaged.
+ */
 export function connectedVaultId(stored: string | null | undefined, folder: string | null): string | null {
   if (!stored || !folder) return null
   const { connections } = parseVaultConnections(stored)

@@ -4,7 +4,7 @@ const MOST_PASSES = 4
 
 /** The value of one field of an article's infobox, as it stands in the wikitext. */
 export function infoboxField(wikitext: string, name: string): string | undefined {
-  // It goes on until a line begins the next field or ends the box.
+  // The field's value ends where a line begins the next field or ends the box.
   const field = new RegExp(`^[ \\t]*\\|[ \\t]*${name}[ \\t]*=(.*(?:\\n(?![ \\t]*[|}]).*)*)`, 'im')
   const value = field
     .exec(wikitext)?.[1]

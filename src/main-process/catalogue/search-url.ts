@@ -3,7 +3,7 @@ import type { ServiceAddresses } from '../service-addresses.ts'
 
 const LOOKUP_RESULT_LIMIT = '10'
 
-/** Where a catalogue lists what fits the user's words. */
+/** Returns the address of a catalogue's search for the user's words. */
 export function catalogueSearchUrl(
   { films, podcasts, books }: Pick<ServiceAddresses['catalogues'], 'films' | 'podcasts' | 'books'>,
   provider: CatalogueProvider,
@@ -19,7 +19,7 @@ export function catalogueSearchUrl(
         formatversion: '2',
         origin: '*',
         generator: 'search',
-        // Only articles on a film have this box.
+        // Only articles about films contain this box.
         gsrsearch: `${query} hastemplate:"Infobox film"`,
         gsrnamespace: '0',
         gsrlimit: LOOKUP_RESULT_LIMIT,

@@ -26,7 +26,7 @@ interface InputCheck<Name extends RequestName, Schema> {
   reason?: string | null
 }
 
-/** By channel, as in the registry, so that a handler's answer is checked as written. */
+/** Handlers by channel, as in the registry, so that the compiler checks each handler's result. */
 type CheckedHandlers<Input> = {
   [Name in RequestName]: (page: Page, input: Input) => Answer<RequestAnswer<Name>>
 }

@@ -11,7 +11,7 @@ import type { BridgeEvents } from '#shared/channels/protocol.ts'
 
 export type WindowMode = 'main' | 'quick-capture' | 'task-quick-capture' | 'scratchpad-jot'
 
-/** One loaded page with its bridge. A window that reloads gets a new one. */
+/** A loaded page with its bridge. If a window reloads, it gets a new one. */
 export interface Page {
   /** The window that shows the page; a page in the user's own browser has one of its own. */
   readonly windowId: string
@@ -28,19 +28,22 @@ export interface Page {
 /** A list may come in pieces: the page then takes them in while the rest is made, and answers when it has all. */
 export type Answer<Type> = Type | Promise<Type> | ([Type] extends [unknown[]] ? AsyncIterable<Type> : never)
 
-/** By channel, so that a handler's answer is checked as written. */
+/** Handlers by channel, so that the compiler checks each handler's result. */
 export type RequestHandlers = {
   [Name in RequestName]: (page: Page, ...args: RequestArgs<Name>) => Answer<RequestAnswer<Name>>
 }
 
-/** Where main-process services offer what the page can ask. Arguments come from outside: check them first. */
+/**
+ * Services of the main process register here what the page can request. Validate the arguments first, since they come
+ * from outside.
+ */
 export interface ChannelRegistry {
-  /** One handler for each request; a second one is a programming error. */
+  /** Registers the handler of a request. A second handler for the same request is a programming error. */
   handle<Name extends RequestName>(name: Name, handler: RequestHandlers[Name]): void
   listen<Name extends MessageName>(name: Name, handler: (page: Page, ...args: MessageArgs<Name>) => void): void
 }
 
-/** All pages that are open now. */
+/** The pages that are open now. */
 export interface Pages {
   all(): Page[]
   /** The main window's page, or null. */

@@ -13,7 +13,7 @@ const toolEntry = ({ name, connectorId, description, inputSchema }: ConnectorToo
   inputSchema,
 })
 
-/** Those whose users register an app of their own with the vendor. */
+/** For these services, users have to register an app of their own. */
 const TAKE_CREDENTIALS = ['slack', 'jira']
 
 async function setConnectorCredentials(

@@ -4,7 +4,7 @@ import { nonEmptyStringSchema } from '../channels/index.ts'
 
 const text = z.string()
 
-/** Also takes what it doesn't name, everywhere: the payload goes on as it came. */
+/** Also accepts unknown fields, since the event is passed on unchanged. */
 export const meetingNoteEventSchema = z.looseObject({
   eventKey: nonEmptyStringSchema,
   title: text,

@@ -15,6 +15,6 @@ export async function ask(url: string, init: RequestInit): Promise<Response> {
   }
 }
 
-/** As much of a refusal as an error message can hold. */
+/** Returns the beginning of an error response, short enough for an error message. */
 export const beginningOf = async (answer: Response): Promise<string> =>
   (await answer.text().catch(() => '')).slice(0, SHOWN_CHARACTERS)

@@ -76,7 +76,7 @@ afterEach(() => {
 const store = (connectorId: string, fields: Record<string, string>) => {
   for (const [field, value] of Object.entries(fields)) preferences.set(`integrations.${connectorId}.${field}`, value)
 }
-/** As at a start of the program. */
+/** Creates the connectors as a start of the program does. */
 function start() {
   const services = createServiceConnectors(host)
   for (const connector of services.connectors.listConnectors()) connector.hydrate()

@@ -4,7 +4,7 @@ import type { ConnectorHost } from './types.ts'
 
 interface Options<Connection> {
   host: ConnectorHost
-  /** Its preferences begin with `integrations.` and this. */
+  /** The names of its preferences begin with `integrations.` and this id. */
   connectorId: string
   /** Begins the lines of the log. */
   name: string

@@ -37,7 +37,7 @@ export interface ConnectorRegistry {
 export interface ToolRegistry {
   listAll(): ConnectorTool[]
   listByConnector(connectorId: string): ConnectorTool[]
-  /** Those whose connector is connected now. */
+  /** Returns the tools of the services that are connected now. */
   listConnected(): Promise<ConnectorTool[]>
   /** Never throws. */
   call(name: string, args?: unknown): Promise<ToolRunResult>

@@ -38,7 +38,7 @@ test('passwords give the keys of the stored parameters', async () => {
   await expect(syncCrypto.deriveSyncKeys('a', salt.slice(1))).rejects.toThrow('salt must be 16 bytes')
 })
 
-// Other devices compute the same values: these must never change.
+// Other devices compute the same values, so these must never change.
 test('derived keys and fingerprints stay as stored data knows them', () => {
   const hex = (data: Uint8Array) => Buffer.from(data).toString('hex')
   expect({

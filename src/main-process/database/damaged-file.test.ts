@@ -71,11 +71,11 @@ test('a bad page costs only its rows, and only of what the notes do not tell', (
   }
   index.setLifecycleOverride('/v/20.md', 'idle')
   index.setEventNoteLink('event', '/v/20.md')
-  // Of another vault, for as long as this one is open.
+  // These rows of another vault wait while this vault is open.
   connection.exec(
     "CREATE TABLE parked_rows (source TEXT, path TEXT, row TEXT); INSERT INTO parked_rows VALUES ('notes', '/w/a.md', '{}')",
   )
-  // As sync has last seen it: a capture that it knows and that is gone would be deleted everywhere.
+  // The captures that sync knows. If one of them were missing after the salvage, sync would delete it on all devices.
   connection.exec(
     "CREATE TABLE foundation_record_projection (natural_key TEXT); INSERT INTO foundation_record_projection VALUES ('id-150')",
   )
@@ -160,7 +160,7 @@ test('without room to remove the damaged word index, the new one works, and the 
 test('a renewed file does not take the log that the damaged one left, when the program ended between them', () => {
   open()
   index.setPreference('vaultPath', '/damaged')
-  // As a crash leaves it: with its log.
+  // A crash leaves the file together with its log.
   const log = readFileSync(`${file}-wal`)
   index.getDb().close()
   renameSync(file, `${file}-renewed`)

@@ -41,7 +41,7 @@ const remove = (file: string) => {
   for (const part of ['', '-wal', '-shm']) rmSync(file + part, { force: true })
 }
 
-/** Gives the file a dated name, together with its log, and puts a new one in its place. Answers where it lies now. */
+/** Renames the file and its log with the date, and creates a new file in its place. Returns the old file's new path. */
 function replace(file: string, open: (file: string) => Connection): string {
   const renewed = renewedOf(file)
   remove(renewed)
@@ -62,7 +62,7 @@ function replace(file: string, open: (file: string) => Connection): string {
   return aside
 }
 
-/** Opens the file, or a new one in the place of a damaged one. Answers where that lies now, if there was one. */
+/** Opens the file. If it is damaged, replaces it by a new one and returns the path of the damaged file. */
 export function openOrReplace(
   file: string,
   open: (file: string) => Connection,

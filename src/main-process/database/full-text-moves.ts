@@ -24,7 +24,7 @@ export function deleteFullTextWithin(connection: Connection, path: string): void
   for (const { id } of rowsWithin(connection, path)) remove.run(id)
 }
 
-/** Moves up to one turn's rows and answers how many there were. */
+/** Moves as many rows as fit into one turn, and returns their number. */
 function moveRows(connection: Connection, oldPath: string, newPath: string): number {
   const rows = rowsWithin(connection, oldPath, ROWS_IN_A_TURN)
   const exists = connection.prepare(`SELECT 1 FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`)
@@ -41,7 +41,10 @@ function moveRows(connection: Connection, oldPath: string, newPath: string): num
   return rows.length
 }
 
-/** Part of the transaction that moves everything else. Answers whether rows are left for `finishFullTextMove`. */
+/**
+ * Moves the first rows, within the transaction that moves everything else. Returns whether there are more for
+ * `finishFullTextMove`.
+ */
 export function beginFullTextMove(connection: Connection, oldPath: string, newPath: string): boolean {
   // An unfinished earlier move may be on its way to a place that moves now.
   connection

@@ -21,7 +21,7 @@ const DERIVED: PathColumn[] = [
   ['outdated_chunks', 'note_path'],
 ]
 
-/** Other rows that name a note, or a file or folder that moves with it. */
+/** Columns of other tables with the path of a note, or of a file or folder that moves with it. */
 const ATTACHED: PathColumn[] = [
   ['backlinks', 'target_path'],
   ['note_attachments', 'note_path'],

@@ -63,7 +63,7 @@ export function createOwnerTransactions(
               heard: () => {
                 clearTimeout(silence)
                 silence = setTimeout(() => {
-                  // After a long block the owner's calls may be waiting behind this timer.
+                  // If the process was blocked for long, the owner's calls may still wait behind this timer.
                   silence = setTimeout(() => {
                     console.warn('[Database] Rolled back a window transaction after a long silence')
                     void transaction.rollback('The transaction was rolled back after a long silence').catch(() => {})

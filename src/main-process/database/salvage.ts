@@ -17,7 +17,7 @@ interface Table {
   sql: string
 }
 
-/** All rows that can still be read. After a bad page it goes on with the next row that lies on a sound one. */
+/** Returns all rows that can still be read. After a damaged page, it continues with the next row on an intact one. */
 function* readRows(damaged: Connection, table: string): Generator<Record<string, unknown>> {
   const select = damaged.prepare<[number], { rowid: number }>(
     `SELECT rowid AS rowid, * FROM "${table}" WHERE rowid >= ? ORDER BY rowid`,
@@ -58,7 +58,7 @@ function takeOver(connection: Connection, { name, sql }: Table, damaged: Connect
     try {
       insert.run(row)
     } catch (error) {
-      // Of a row that was damaged itself, a value may be of the wrong kind.
+      // In a damaged row, a value may have the wrong type. Such a row is skipped.
       if (!String((error as { code?: unknown }).code).startsWith('SQLITE_CONSTRAINT')) throw error
     }
   }

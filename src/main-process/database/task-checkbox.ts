@@ -4,8 +4,8 @@ import { rewriteNote } from '../vault/note-texts/index.ts'
 const CHECKBOX = /^(\s*)- \[[ /xX>]\](?=\s+\S)/
 
 /**
- * Shows a status in the checkbox of a line (from 1); false when there is none to change. With `expectedText`, the line
- * must still hold that task.
+ * Writes a status into the checkbox of a line, counted from 1. Returns false if the line has no checkbox. With
+ * `expectedText`, the line must still contain that task.
  */
 export async function updateTaskInMarkdown(
   path: string,

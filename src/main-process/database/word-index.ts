@@ -4,10 +4,10 @@ import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
 import { FULL_TEXT_TABLE } from './tables.ts'
 import type { Connection } from './types.ts'
 
-/** Those in which SQLite keeps the full-text table. */
+/** The tables in which SQLite stores the full-text table. */
 export const WORD_INDEX_TABLES = ['data', 'idx', 'content', 'docsize', 'config'].map((part) => `notes_fts_${part}`)
 
-/** By default the word index is merged so often that this takes a fifth of the time in which a vault is indexed. */
+/** By default, SQLite merges the word index so often that this takes a fifth of the time for indexing a vault. */
 const MERGE_LATER = `
   INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
   INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`

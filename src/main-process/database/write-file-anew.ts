@@ -16,7 +16,10 @@ export function wantFileWrittenAnew(connection: Connection): void {
   connection.prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, hex(randomblob(8)))').run(WANTED)
 }
 
-/** Nobody can write to the index meanwhile, up to 15 seconds in a large vault: call it when nobody uses the program. */
+/**
+ * Writes the whole database file again. This blocks all writes to the index, in a large vault for up to 15 seconds, so
+ * call it when nobody uses the program.
+ */
 export async function writeFileAnewIfWanted(connection: Connection): Promise<void> {
   if (!connection.open || connection.memory || working.has(connection)) return
   const wish = connection.prepare<[string], string>('SELECT value FROM preferences WHERE key = ?').pluck()

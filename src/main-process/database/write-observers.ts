@@ -8,7 +8,7 @@ const SHORTEST_PRUNE_INTERVAL_MS = 60_000
 const INSERT_AUDIT_ROW = `
   INSERT INTO audit_log (timestamp, table_name, operation, row_id, source, details) VALUES (?, ?, ?, ?, ?, ?)`
 
-/** Called when a record was queued to be sent to the other devices. */
+/** Sets the function that is called when a record has been queued for the other devices. */
 export function notifyStateSyncQueued(
   callback: (table: string, operation: WriteEvent['operation']) => void,
 ): WriteObserver {
@@ -80,7 +80,7 @@ export function createAuditObserver(scope: Pick<Scope, 'run' | 'runBatch'>): Wri
   function prune(): void {
     const oldest = Date.now() - AUDIT_DAYS * DAY_MS
     queue('DELETE FROM audit_log WHERE timestamp < ?', [oldest], '[AuditObserver] age prune failed:')
-    // By their numbers: counting the rows would read them all.
+    // Deletes old rows by their ids, since counting the rows would read all of them.
     queue(
       'DELETE FROM audit_log WHERE id <= (SELECT max(id) FROM audit_log) - ?',
       [AUDIT_ROWS],

@@ -5,7 +5,7 @@ import { noteBaseName } from '#shared/paths/index.ts'
 const ORPHANS = 5
 const PAIRS = 3
 const NOTES_AT_ONCE = 500
-/** Notes of the same two tags are mostly alike: whoever links to these has linked them on purpose. */
+/** Notes with the same two tags are mostly similar. A link between these notes is a deliberate one. */
 const COMPARED = 10
 
 const IS_ORPHAN = `

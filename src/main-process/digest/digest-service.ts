@@ -25,7 +25,10 @@ export function createDigestService({ query, desktop, windows, getPreference, se
   let lastHandled = ''
   let checking = false
 
-  /** One made on a Sunday tells of the week that ends there, not of the next. */
+  /**
+   * A digest that was created on a Sunday describes the week that ends on that day, so it isn't valid for the next
+   * week.
+   */
   const cached = () =>
     cache?.weekKey === digestWeekKey() && cache.data.weekStart === weekOf(new Date()).start ? cache.data : null
 
@@ -70,7 +73,7 @@ export function createDigestService({ query, desktop, windows, getPreference, se
       }
     },
 
-    /** Called every minute; once a week there is something to do. */
+    /** Called every minute, but has something to do only once a week. */
     async checkWeeklyDigest(): Promise<void> {
       const now = new Date()
       if (checking || now.getDay() !== FRIDAY || now.getHours() < AFTERNOON) return

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { errorText } from '#shared/result.ts'
 
-/** Of the whole file, as 64 digits. */
+/** Returns the SHA-256 hash of the whole file, as 64 digits. */
 export async function digestOf(path: string, signal?: AbortSignal): Promise<string> {
   const hash = createHash('sha256')
   await pipeline(createReadStream(path), hash, { signal })

@@ -4,10 +4,12 @@ import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { readableText } from '../vault/note-texts/decode-note.ts'
 
-/** Of notes that wait to be indexed, the tasks will be read then. */
+/**
+ * Finds recently changed notes. Notes that still wait to be indexed are left out, since indexing will read their tasks.
+ */
 const INDEXED_SINCE = 'SELECT path, modified FROM notes WHERE indexed_modified IS NOT NULL AND modified >= ?'
 
-/** Reads the tasks of the notes changed lately, for an index that has none yet; answers how many there were. */
+/** Reads the tasks of recently changed notes into an index that has none yet, and returns their number. */
 export async function backfillActionItems(index: IndexDatabase, days = 7): Promise<number> {
   const notes = index.getDb().prepare<[number], { path: string; modified: number }>(INDEXED_SINCE)
   let count = 0

@@ -32,7 +32,7 @@ export function createCheckpoints(connection: Connection) {
       written += notes
       if (isRestDue) {
         isRestDue = false
-        // Once all of it is carried over, the log begins anew.
+        // Once the whole log is copied into the database, SQLite starts the log again from its beginning.
         await run()
       } else if (!running && written > NOTES_BETWEEN) {
         written = 1

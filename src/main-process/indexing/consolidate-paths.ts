@@ -7,8 +7,8 @@ const DONE = 'migration.consolidateRelativeNotePaths'
 const RELATIVE_PATHS = String.raw`SELECT path FROM notes WHERE path NOT GLOB '[\/]*' AND path NOT GLOB '[A-Za-z]:[\/]*'`
 
 /**
- * Earlier versions stored some notes under paths relative to the vault: their tasks go to the note's one true path.
- * Runs once, and answers whether it has changed anything.
+ * Moves tasks to the absolute paths of their notes, because earlier versions stored some notes with paths relative to
+ * the vault. Runs only once, and returns whether it has changed anything.
  */
 export async function consolidateRelativePaths(index: IndexDatabase, vault: string): Promise<boolean> {
   if (index.getPreference(DONE) === 'true') return false

@@ -4,7 +4,7 @@ import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { isAppInboxPath } from './app-inbox.ts'
 
 const NOTES_AT_ONCE = 25
-/** More than arrive between a note and the sealed file that replaces it. */
+/** More notes than can be purged between a note and the encrypted file that replaces it. */
 const LAST_PURGED = 1000
 
 interface Options {
@@ -18,7 +18,8 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
   const inTurn = (work: () => void) => getTransactionScope(connection).step(() => connection.transaction(work)())
 
   function removeRows(path: string): void {
-    // Before the notes row, whose cascade takes the chunks through which the vectors are found.
+    // The embeddings have to be removed first: deleting the note's row also deletes the chunks by which the vectors are
+    // found.
     removeEmbeddings(path)
     index.deleteNote(path)
     index.removeBacklinksForNote(path)
@@ -33,7 +34,10 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
 
   let lastPurged: string[] = []
 
-  /** As if the note had been protected here: its words go for good, and its pin and files go on with the sealed file. */
+  /**
+   * Handles a note that was protected on another device as if it had been protected here. Its words are erased, and its
+   * pin and files move to the encrypted file.
+   */
   async function becomeProtected(path: string): Promise<void> {
     await inTurn(() => removeEmbeddings(path))
     await index.moveNotePaths(path, path + LOCKED_FILE_SUFFIX, { keepText: false, vault: getVaultPath() })
@@ -60,7 +64,7 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
     try {
       connection.exec('DELETE FROM vec_chunks; DELETE FROM note_chunks')
     } catch {
-      // Then they are not there.
+      // The tables don't exist.
     }
   }
 

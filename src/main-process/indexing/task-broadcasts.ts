@@ -2,7 +2,9 @@ import type { Pages } from '../channels/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 
 const TRAILING_MS = 100
-/** So many changes at once come from indexing a vault: until it ends, windows only read their lists anew now and then. */
+/**
+ * More changes at once come from indexing a vault. Until it ends, windows only reload their lists from time to time.
+ */
 const FEW_TASKS = 100
 const BULK_MS = 2000
 

@@ -15,7 +15,7 @@ const row = (id: string, text: string, more: object = {}) => ({
   ...more,
 })
 
-// Long lists are read in turns that last until the real clock says so, however the tests set theirs.
+// Long lists are read in short turns, whose length is measured by the real clock, even if a test sets another time.
 const { setImmediate: nextTurn } = globalThis
 async function advance(time: number) {
   for (let left = time; left >= 0; left -= 30_000) {

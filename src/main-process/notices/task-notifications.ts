@@ -64,7 +64,7 @@ export function createNotices({
     })
   }
 
-  /** One task by its name, several by the first and their number. */
+  /** Names a single task, or the first of several tasks with the number of the others. */
   const summary = (titles: string[]) =>
     titles.length === 1
       ? titles[0]!

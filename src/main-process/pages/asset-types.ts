@@ -27,7 +27,7 @@ const types: Record<string, string> = {
   pdf: 'application/pdf',
 }
 
-/** Also of a file that is called nothing else, such as ".svg". */
+/** Also returns the extension of a file without any other name, such as ".svg". */
 const extensionOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
 
 export const isExecutableAsset = (path: string) => executable.has(extensionOf(path))

@@ -88,7 +88,7 @@ async function isFile(file: string): Promise<boolean> {
 interface Content {
   size: number
   mtimeMs: number
-  /** Both ends are included. Closes it, too. */
+  /** Reads the bytes from `start` to `end`, both included, and then closes the file. */
   read(start: number, end: number): Readable
   close(): Promise<void>
 }

@@ -1,6 +1,6 @@
 /** Addresses outside the program that features need; what is not named is not reachable. */
 export interface OutsideHosts {
-  /** Where the analytics client loads its own parts from. */
+  /** The hosts from which the analytics client loads its parts. */
   scripts?: string[]
   /** Style sheets of web fonts. */
   styles?: string[]

@@ -25,7 +25,7 @@ export interface PageServerOptions {
   /** Pages may load earlier, but their requests wait for this. */
   ready?: Promise<void>
   outsideHosts?: OutsideHosts
-  /** Both are chosen anew at each start; given again, pages that were open go on after a restart. */
+  /** Port and secret are new at each start. If they are given again, open pages continue to work after a restart. */
   port?: number
   secret?: string
 }
@@ -99,7 +99,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       response.end(bridgeScript)
       return
     }
-    // Only the main window records.
+    // Only the main window may use the microphone.
     const mode = new URLSearchParams(url.split('?', 2)[1]).get('mode') ?? 'main'
     if (mode !== 'main') response.setHeader('Permissions-Policy', 'microphone=()')
     if (url === sandboxPath) response.setHeader('Content-Security-Policy', sandboxPolicy)

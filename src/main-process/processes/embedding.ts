@@ -26,7 +26,7 @@ async function answer({ type, text, isOneOfMany }: EmbeddingRequest): Promise<un
 // What the user does comes first.
 setPriority(10)
 
-/** One after the other, since the model can't do more at once. */
+/** Requests run one after the other, since the model can't work on several at once. */
 let last: Promise<unknown> = Promise.resolve()
 process.on('message', (request: EmbeddingRequest) => {
   last = last

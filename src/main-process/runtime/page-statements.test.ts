@@ -22,7 +22,7 @@ beforeEach(() => {
 })
 afterEach(() => void index.getDb().close())
 
-/** As a page has a statement executed. */
+/** Runs a statement as a page does. */
 function execute(sql: string) {
   assertPageScript(index.getDb(), sql)
   index.getDb().exec(sql)

@@ -47,7 +47,7 @@ export async function finishRenames(
       `SELECT key, value FROM preferences WHERE substr(key, 1, ${UNFINISHED.length}) = '${UNFINISHED}'`,
     )
     .all()
-  // All queued at once, so that no window's query runs in between.
+  // All renames are queued at once, so that no query of a window runs between them.
   await Promise.all(
     begun.map(async ({ key, value }) => {
       const from = key.slice(UNFINISHED.length)

@@ -39,7 +39,7 @@ export interface SettingsStore extends SecretSealer {
   changeSettings(changes: Readonly<StoredSettings>): Promise<void>
   /** Merges settings of another device; true when something changed. */
   applySyncedSettings(payload: Readonly<StoredSettings>): Promise<boolean>
-  /** Called after every change, whoever made it. */
+  /** Calls the listener after every change, whatever made it. */
   onChange(listener: () => void): void
   /** Seals API keys that earlier versions stored in the clear. */
   migratePlaintextSecrets(): Promise<void>
@@ -48,7 +48,7 @@ export interface SettingsStore extends SecretSealer {
 
 export interface SettingsStoreOptions {
   folder: string
-  /** Asked when a secret is read or written, not before. */
+  /** Used only when a secret is read or written. */
   keystore: Keystore
   /** Notifies every window but the given one that the settings changed without its doing. */
   announceSynced?: (changedBy?: Page) => void

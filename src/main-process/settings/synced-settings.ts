@@ -48,6 +48,6 @@ export function parseSyncedSettings(
   }
 }
 
-/** As they are after a way through JSON. */
+/** Compares the settings as they are after a conversion to JSON and back. */
 export const sameSettings = (a: Readonly<StoredSettings>, b: Readonly<StoredSettings>): boolean =>
   isDeepStrictEqual(JSON.parse(JSON.stringify(a)), JSON.parse(JSON.stringify(b)))

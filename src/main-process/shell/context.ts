@@ -10,7 +10,7 @@ export interface Context {
   getSetting: GetSetting
   getVaultPath(): string | null
   platformDataFolder: string
-  /** Those who keep a record of the windows and of how the program was opened. */
+  /** Records the windows, and how the program was opened. */
   telemetry: {
     crashReports: WindowsDependencies['reports']
     usagePing: { onActivity(): void }

@@ -1,7 +1,7 @@
 import type { Page, Pages } from '../channels/index.ts'
 
 const LONGEST_WAIT = 6000
-/** Somebody waits to write: the page merges that into its own text when it comes to. */
+/** In milliseconds. A writer is waiting, and a page that is late merges the written text into its own. */
 const LONGEST_NOTE_WAIT = 2000
 
 const waiting = new WeakMap<Page, Map<number, (saved: boolean) => void>>()

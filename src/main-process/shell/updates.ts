@@ -16,7 +16,7 @@ export const handOverToNewest = (platformDataFolder: string) =>
     run: (program, args) => spawn(program, args, { detached: true, stdio: 'ignore' }).unref(),
   })
 
-/** Here programs are updated by whatever has installed them, so windows show no controls for it. */
+/** On Linux, the program is updated by whatever installed it, so windows show no controls for updates. */
 const UNSUPPORTED: UpdateState = { status: 'unsupported' }
 
 export function registerUpdateHandlers({

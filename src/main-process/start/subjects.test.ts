@@ -42,7 +42,7 @@ test('every request of a page finds its handler', async () => {
       else listen(channel as 'language-changed', () => {})
       return true
     } catch {
-      // It has a handler already, and a second one is refused.
+      // The channel has a handler already, and refuses a second one.
       return false
     }
   })

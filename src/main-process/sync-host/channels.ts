@@ -26,7 +26,7 @@ type Handlers = {
   [Name in HostChannel]: (page: Page, ...args: RequestArgs<Name>) => RequestAnswer<Name> | Promise<RequestAnswer<Name>>
 }
 
-/** All that the window learns of a failure. */
+/** Returns the code of a failure, which is all that the window gets. */
 function failureOf(channel: string, error: unknown): string {
   const known = mapStorageError(error)
   if (known) return known
@@ -51,7 +51,10 @@ export function registerFoundationHost({
   const registries = new Map<string, { page: Page; registry: EngineRegistry }>()
   let engine: Promise<EngineOwner> | null = null
 
-  /** Kept for the life of the process. A failure is not: the disk may have been full. */
+  /**
+   * The engine is created once for the whole process. If this fails, the next call tries again, since the disk may have
+   * been full.
+   */
   function engineOwner(): Promise<EngineOwner> {
     if (engine) return engine
     const opening = openEngineOwner(jobs)

@@ -9,7 +9,7 @@ const DNS_TIMEOUT = 1200
 const MOST_REQUESTS = 4
 
 const privateAddresses = new BlockList()
-/** Of IPv6; all others are local, reserved or lead through some tunnel. */
+/** The public addresses of IPv6. All others are local, reserved or lead through a tunnel. */
 const publicAddresses = new BlockList()
 /** The public ranges that hold IPv4 addresses: as the system writes them, and as a network without IPv4 does. */
 const MAPPED = '::ffff:'
@@ -61,7 +61,10 @@ async function resolveInTime(host: string, resolve: Resolve): Promise<Address[]>
 
 const lookupAll: Resolve = (host) => lookup(host, { all: true })
 
-/** Refuses whatever is not on the public internet; answers the address that was checked, so that no other is asked. */
+/**
+ * Throws unless the address is on the public internet. Returns the checked IP address, so that the request uses no
+ * other one.
+ */
 export async function assertPublicUrlTarget(url: string | URL, resolve: Resolve = lookupAll): Promise<Address> {
   const { protocol, username, password, hostname } = new URL(url)
   if (!/^https?:$/.test(protocol) || username || password) throw new Error('URL metadata target is not allowed')

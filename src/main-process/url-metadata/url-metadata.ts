@@ -84,7 +84,9 @@ function readPage(text: string, url: string): Partial<UrlMetadata> {
   }
 }
 
-/** As the browser decides for a page of another origin. Several policies must all allow it. */
+/**
+ * Decides as the browser does for a page of another origin. If there are several policies, all of them must allow it.
+ */
 function forbidsFrames(headers: Headers): boolean {
   const ancestors = (headers.get('content-security-policy') ?? '')
     .split(/[;,]/)

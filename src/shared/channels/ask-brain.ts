@@ -19,7 +19,7 @@ export interface AskBrainSource {
   /** Empty for services. */
   path: string
   snippet: string
-  /** As the answer names it: S1, S2 … */
+  /** The name by which the answer cites the source: S1, S2 … */
   sourceId?: string
   connector?: string
 }

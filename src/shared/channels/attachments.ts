@@ -118,7 +118,7 @@ export const attachmentsChannels = {
     request<(claim: { id: string; provider: string }) => IpcResult>()('voice-claim-transcription'),
   /** Keeps the claim of a transcription that takes long. */
   voiceRenewTranscription: request<(id: string) => IpcResult>()('voice-renew-transcription'),
-  /** By a service that the user has set up. */
+  /** Transcribes a recording with a service that the user has set up. */
   voiceTranscribeInCloud: request<
     (job: {
       recordingId: string

@@ -19,7 +19,7 @@ export interface CalendarEvent {
   description: string
   location: string
   attendees: CalendarPerson[]
-  /** Empty when there is none. */
+  /** Empty if the event has no video call. */
   conferenceUrl: string
   calendarId: string
   accountEmail: string

@@ -10,7 +10,7 @@ export interface CatalogueResult {
   /** Values joined by " · ", or empty. */
   subtitle: string
   coverUrl?: string
-  /** By the field of the collection's entries; what is unknown is left out. */
+  /** The values by the fields of the collection's entries. Unknown values are left out. */
   values: Record<string, string | number | string[]>
 }
 

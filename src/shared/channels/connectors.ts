@@ -12,7 +12,7 @@ export interface ConnectorStatus {
   connected: boolean
   accountLabel?: string | null
   lastSyncAt?: number | null
-  /** It knows as which client to sign in. */
+  /** Whether the program has the client's data that a sign-in needs. */
   configured: boolean
 }
 

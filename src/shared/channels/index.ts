@@ -20,7 +20,7 @@ import { vaultFilesChannels } from './vault-files.ts'
 import { watcherChannels } from './watcher.ts'
 import { windowsChannels } from './windows.ts'
 
-/** All members of `appBridge` that call the main process. Both sides get their types from this table. */
+/** All members of `appBridge` that call the main process. Both processes get their types from this table. */
 export const bridgeTable = {
   ...vaultFilesChannels,
   ...protectedFilesChannels,

@@ -11,7 +11,7 @@ export interface UnlinkedMention {
 export interface MentionSearch {
   notePath: string
   noteName: string
-  /** Where the search goes on; 0 at first. */
+  /** The position where the search continues, 0 at first. */
   after: number
   limit: number
 }

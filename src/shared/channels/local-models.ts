@@ -44,7 +44,7 @@ export interface LocalSuggestionModelStatus {
   state: 'ready' | 'downloading' | 'not-downloaded'
   selectedTier: SuggestionTier | null
   downloadingTier: SuggestionTier | null
-  /** Of the selected model, or of the default one. */
+  /** The selected model, or the default one. */
   modelId: string
   sizeBytes: number
   models: {

@@ -6,7 +6,7 @@ export interface FindInFilesRequest {
   caseSensitive: boolean
   /** Absolute paths, searched in this order. */
   filePaths: string[]
-  /** Of a list that was sent before, searched instead of `filePaths`. */
+  /** The number of a list that was sent earlier, and is searched instead of `filePaths`. */
   pathList?: number
 }
 
@@ -30,7 +30,7 @@ export interface FileMatches {
 }
 
 export interface FindInFilesResult {
-  /** Only files with a match. */
+  /** Contains only files with a match. */
   results: FileMatches[]
   totalMatches: number
   totalFiles: number

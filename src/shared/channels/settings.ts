@@ -4,7 +4,9 @@ import { event, request } from './define.ts'
 export const settingsChannels = {
   /** Returns a placeholder for stored secrets, and null if nothing is stored. */
   loadSettings: request<() => Record<string, unknown> | null>()('load-settings'),
-  /** All settings of the window, and which of them it changed: only these are taken over. Without the latter, all are. */
+  /**
+   * Sends all settings of the window, and the keys that it has changed. Only these are saved; without them, all are.
+   */
   saveSettings: request<(settings: Record<string, unknown>, changed?: string[]) => boolean>()('save-settings'),
   getSettingsPath: request<() => string>()('get-settings-path'),
   /** Another window, or a sync, changed the settings. */

@@ -8,7 +8,7 @@ export interface UpdateState {
   lastCheckedAt?: number
 }
 
-/** Where this installation came from. */
+/** Says from where the user installed the program. */
 export interface AcquisitionContext {
   installation_id: string
   first_open_event_id: string

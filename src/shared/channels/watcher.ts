@@ -13,7 +13,7 @@ export interface VaultEntry {
 
 /** A folder or file in the listing of a whole vault. */
 export interface ScannedEntry extends Omit<VaultEntry, 'isSymbolicLink'> {
-  /** Only set for folders with a protection manifest. */
+  /** Set only for folders with a protection manifest. */
   protected?: true
 }
 

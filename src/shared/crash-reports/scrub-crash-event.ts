@@ -50,7 +50,7 @@ const ERROR_CODES = set(
   'database_busy editor_range_out_of_bounds desktop_window_not_ready desktop_renderer_gone desktop_gpu_gone ' +
     'desktop_window_load_failed',
 )
-/** They would hold addresses and texts. */
+/** These entries could contain addresses and texts of the user. */
 const DROPPED_CATEGORIES = set('console fetch http xhr net')
 
 const IDENTIFIER = /^[A-Za-z_$][\w.$<>-]{0,79}$/

@@ -63,7 +63,7 @@ function isSingleStatement(text: string): boolean {
   return true
 }
 
-/** Where the quoted run that starts at `start` is closed, or -1. A doubled closing character stands for itself. */
+/** Returns where the quoted text that begins at `start` ends, or -1. A doubled closing character doesn't end it. */
 function endOfQuoted(text: string, start: number, closing: string): number {
   let end = text.indexOf(closing, start + 1)
   while (end >= 0 && closing !== ']' && text[end + 1] === closing) end = text.indexOf(closing, end + 2)

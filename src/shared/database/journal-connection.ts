@@ -9,7 +9,7 @@ export interface JournalChannel {
 
 /** What is asked again between two writes is seldom more. */
 const MOST_ANSWERS = 100
-/** Of a text in an answer that is remembered. */
+/** In characters. Results with a longer text are not cached. */
 const LONGEST_TEXT = 100_000
 
 const isShort = (row: SqlRow) =>

@@ -13,8 +13,8 @@ export interface SqlConnection {
   commitWith?(statements: readonly Statement[]): Promise<void>
   rollback(): Promise<void>
   /**
-   * Brings the connection back outside any transaction and answers whether it is there now.
-   * Connections that cannot tell leave this out; they must be reopened instead.
+   * Ends any open transaction, and returns whether this worked. Connections that can't tell leave this function out,
+   * and have to be reopened instead.
    */
   recover?(): Promise<boolean>
   /** Lets timers and messages through. Called between steps when many were waiting. */

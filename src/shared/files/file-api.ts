@@ -32,7 +32,7 @@ export interface FileApi {
   stat(path: string): Promise<FileInfo>
   readdir(path: string): Promise<FileInfo[]>
   copyFile(from: string, to: string): Promise<void>
-  /** All files below the folder; names beginning with "." and the excluded ones are passed over, links too. */
+  /** Returns all files below the folder, except links, excluded names and names that begin with ".". */
   scanDir(path: string, excludedNames?: readonly string[]): Promise<FileInfo[]>
 }
 

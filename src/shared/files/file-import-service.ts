@@ -30,7 +30,7 @@ async function copyFolderRecursive(files: ImportFiles, source: string, target: s
     else if (!isSymbolicLink) await files.copyFile(from, to)
     else {
       await files.copyFile(from, to).catch((error) => {
-        // It leads to a folder or nowhere; the rest of the tree is still wanted.
+        // The link leads to a folder or nowhere. The rest of the folder is still imported.
         console.warn('[FileImportService] link passed over:', error)
       })
     }

@@ -2,7 +2,7 @@ import { Marked, type Token, type Tokens } from 'marked'
 
 interface ForeignEmbed {
   raw: string
-  /** By which it is known again. */
+  /** The address by which the embed is found again. */
   address: string
   /** What stands for it, without loading anything. */
   link: string

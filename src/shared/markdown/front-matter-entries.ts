@@ -13,7 +13,7 @@ export interface FrontMatterEntry {
   below: readonly string[]
   /** No line of it is a comment. */
   isText: boolean
-  /** Its lines. */
+  /** The range of the entry's lines. */
   from: number
   to: number
 }
@@ -43,7 +43,9 @@ function openedBy(line: string): number {
   return countOf(covered, /[[{]/g) - countOf(covered, /[\]}]/g)
 }
 
-/** Where a value ends that is opened by a quote or bracket; 0 when nothing closes it before the next key. */
+/**
+ * Returns where a value ends that begins with a quotation mark or bracket, or 0 if it isn't closed before the next key.
+ */
 function findClosing(lines: readonly string[], at: number, value: string): number {
   const quote = CLOSING_QUOTE[value[0] as '"' | "'"]
   if (quote?.test(value.slice(1))) return at + 1

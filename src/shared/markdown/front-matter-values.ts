@@ -45,7 +45,7 @@ export function readInlineList(written: string): string[] | null {
 
 export const isNothing = (written: string): boolean => /^(?:null|~|)$/i.test(written)
 
-/** Only what reads as a number and back is one: "007" is a text. */
+/** Reads a number only if it would be written in the same way, so that "007" stays a text. */
 export function readScalar(written: string): FrontMatterScalar {
   if (/^(?:true|false)$/i.test(written)) return written.toLowerCase() === 'true'
   return NUMBER.test(written) ? Number(written) : readQuoted(written)

@@ -1,6 +1,6 @@
 /** Puts links in place of the pictures and embeds of other hosts whose address is meant. */
 async function linkEmbeds(text: string, before: string, isMeant: (address: string) => boolean): Promise<string> {
-  // It brings a reader of Markdown along, which nothing else of a start needs.
+  // Loaded here, because this file needs a Markdown parser, which the start of the program doesn't.
   const { foreignEmbeds, withoutAnyEmbed } = await import('./foreign-embeds.ts')
   try {
     let safe = text

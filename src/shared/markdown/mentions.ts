@@ -96,7 +96,7 @@ export interface Mention {
 const INDENTED = /^(?: {4}|\t)/
 const LIST_ITEM = /^\s*[-*+]\s/
 
-/** Where the sentences of a note name another one without a link. */
+/** Returns the sentences of a note that name another note without a link. */
 export function findMentions(text: string, noteName: string, limit: number): Mention[] {
   const name = withoutNoteSuffix(noteName)
   if (limit <= 0 || !text.toLowerCase().includes(name.toLowerCase())) return []

@@ -16,7 +16,7 @@ export type DbTaskPriority = 'urgent' | 'high' | 'medium' | 'low'
 export type DbTaskStatus = 'open' | 'in_progress' | 'done' | 'cancelled' | 'migrated' | 'archived' | 'orphaned'
 type NoteTaskStatus = 'todo' | 'in_progress' | 'done' | 'cancelled'
 
-/** One task of a note, as its index row mirrors it. */
+/** A task of a note, as the index stores it. */
 export interface ParsedNoteTask extends TaskMetadata {
   /** The line after its checkbox, with fields, ids and tags. */
   text: string
@@ -58,7 +58,7 @@ export function readTasksMode(text: string): 'auto' | 'false' | 'default' {
 
 /** The tasks of a note's text, in line order. */
 export function parseNoteTaskLines(text: string, options: { globalFilter?: string } = {}): ParsedNoteTask[] {
-  // Most notes hold no checkbox at all: they end here, without being split.
+  // Most notes contain no checkbox, and needn't be split into lines.
   if (!/\[.\]/u.test(text) || readTasksMode(text) === 'false') return []
   const lines = text.split('\n')
   const globalFilter = options.globalFilter?.trim() ?? ''

@@ -10,7 +10,7 @@ function holdsHtmlTag(text: string): boolean {
   return start !== -1 && text.includes('>', start)
 }
 
-/** Lines that hold structure, not sentences: a mention in them is none. */
+/** Whether a line is part of the note's structure, and no sentence. Names in such lines don't count as mentions. */
 export function isStructuralLine(line: string): boolean {
   const text = line.trim()
   return (

@@ -1,7 +1,7 @@
 import { fenceWalker } from './fences.ts'
 import { END_OF_DAY, parseMinutesOfDay } from './time-range.ts'
 
-/** One line such as "- 09:00 - 10:30 Write the report #deep-work @series:k3x9ab" of a note's schedule. */
+/** A line of a note's schedule, such as "- 09:00 - 10:30 Write the report #deep-work @series:k3x9ab". */
 export interface TimeBlockLine {
   raw: string
   indent: string

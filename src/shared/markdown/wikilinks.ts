@@ -1,5 +1,5 @@
 export interface ExtractedWikilink {
-  /** As written, with folders and anchors. */
+  /** The name as it is written, with folder and heading. */
   name: string
   alias?: string
   /** From 1. */

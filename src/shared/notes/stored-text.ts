@@ -38,7 +38,7 @@ export class StoredText {
     return stored.slice(0, start) + written + stored.slice(storedAt)
   }
 
-  /** Somebody may have replaced a whole line by one that is nearly the same. */
+  /** Reduces a change to the part that differs, since a whole line may have been replaced by a similar one. */
   #smallest = ({ from, to, insert }: TextChange): TextChange[] =>
     changesBetween(this.text.slice(from, to), insert).map((change) => ({
       from: from + change.from,

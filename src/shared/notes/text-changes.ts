@@ -15,7 +15,7 @@ export function changeBetween(old: string, next: string): TextChange {
   return { from: start, to: old.length - same, insert: next.slice(start, next.length - same) }
 }
 
-/** Where each line begins that a text holds only once. */
+/** Returns the start of each line that occurs only once in the text. Other lines have null. */
 function singleLines(text: string): Map<string, number | null> {
   const starts = new Map<string, number | null>()
   let start = 0

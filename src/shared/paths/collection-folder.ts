@@ -3,11 +3,11 @@ import { isAtOrBelow, isBelow } from './path-text.ts'
 /** What the file of a collection says of folders, relative to the vault. */
 export interface CollectionFolders {
   folder: string
-  /** Earlier names of the folder, which covers of its entries may still have. */
+  /** Earlier paths of the folder. The covers of its entries may still use them. */
   formerFolders?: string[]
 }
 
-/** After the collection's folder, or one above it, was renamed; the same object if it was another one. */
+/** Returns the collection after a folder was renamed, or the same object if the rename doesn't concern it. */
 export function collectionAfterMove<Collection extends CollectionFolders>(
   collection: Collection,
   from: string,
@@ -21,7 +21,7 @@ export function collectionAfterMove<Collection extends CollectionFolders>(
   return { ...collection, folder: moved, formerFolders: former }
 }
 
-/** Where an image is now that a note names by an earlier name of the collection's folder. */
+/** Returns the current path of an image that a note names by an earlier path of the collection's folder. */
 export function collectionImagePath({ folder, formerFolders = [] }: CollectionFolders, image: string): string {
   const isInside = (other: string) => isBelow(image.toLowerCase(), other.toLowerCase())
   const former = isInside(folder) ? undefined : formerFolders.findLast(isInside)

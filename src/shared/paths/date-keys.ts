@@ -23,7 +23,7 @@ export function todayDateString(): string {
 
 export function addDaysToDate(key: string, days: number): string {
   const date = parseLocalDate(key)
-  // By calendar day: a day is not always 24 hours long.
+  // Adds calendar days, since a day doesn't always have 24 hours.
   date.setDate(date.getDate() + days)
   return localDateKey(date)
 }

@@ -25,7 +25,10 @@ const NOTE_FILE_SUFFIXES = [
 
 export const VAULT_MEDIA_SUFFIXES = ['.png', '.jpg', '.jpeg', '.gif', '.svg', '.webp', '.bmp', '.pdf'] as const
 
-/** Asked of every file of a vault, several times over: a copy of each path in small letters would take longer than listing them. */
+/**
+ * Compares without regard to letter case. This runs several times for every file of a vault, and creating each path in
+ * lower case would take longer than listing them.
+ */
 function endsWith(path: string, suffix: string): boolean {
   const from = path.length - suffix.length
   for (let at = suffix.length - 1; at >= 0; at--) {

@@ -47,7 +47,7 @@ export function parseScopedVaultPath(path: string): ScopedVaultPath {
 
 export type PathRelation = 'same' | 'inside' | 'contains' | 'disjoint'
 
-/** Where the first path lies, seen from the second. */
+/** Returns how the first path relates to the second, for example that it is inside. */
 export function comparePaths(first: string, second: string): PathRelation {
   const [one, other] = [parseVaultPath(first), parseVaultPath(second)]
   if (one.windows !== other.windows) return 'disjoint'

@@ -2,7 +2,7 @@ export type AIProvider = 'gemini' | 'openai' | 'anthropic' | 'ollama'
 
 export const OLLAMA_DEFAULT_URL = 'http://localhost:11434'
 
-/** Those of Ollama come from its server. */
+/** The models of each provider. Ollama's server lists its own. */
 export const PROVIDER_MODELS: Readonly<Record<AIProvider, readonly string[]>> = {
   gemini: ['gemini-2.0-flash', 'gemini-2.5-flash', 'gemini-2.5-pro'],
   openai: ['gpt-4o', 'gpt-4o-mini', 'o3-mini'],

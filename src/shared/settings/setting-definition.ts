@@ -19,7 +19,7 @@ export interface SettingDefinition {
   description: string
   category: SettingCategoryId
   subcategory?: string
-  /** Both bounds are inclusive. */
+  /** Both limits are included. */
   min?: number
   max?: number
   /** Moves the number editor; other values are valid all the same. */
@@ -28,7 +28,7 @@ export interface SettingDefinition {
   placeholder?: string
   /** Without a row in the settings: other screens write it. */
   hidden?: boolean
-  /** Where the row is shown; everywhere when absent. */
+  /** The platforms on which the row is shown. By default, all of them. */
   platforms?: readonly PlatformKind[]
   requiresRestart?: boolean
 }

@@ -29,7 +29,7 @@ type ValueOf<Definition> = Definition extends { type: 'boolean' }
       ? Value
       : string
 
-/** One value for every registered key. */
+/** Contains one value for every registered setting. */
 export type SettingsMap = { [Definition in WrittenSetting as Definition['key']]: ValueOf<Definition> } & {
   [Id in ShortcutId]: string
 }

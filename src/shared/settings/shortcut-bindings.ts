@@ -88,7 +88,7 @@ export function currentBindings(shortcut: ShortcutDefinition, settings: Readonly
   return binding === shortcut.defaultBinding ? [binding, ...(shortcut.legacyBindings ?? [])] : [binding]
 }
 
-/** The binding that a key press records, or null while it is none. */
+/** Returns the binding for a key press, or null if it isn't a complete one. */
 export function shortcutFromKeyEvent(press: KeyPress, mac: boolean): string | null {
   if (['Control', 'Shift', 'Alt', 'Meta'].includes(press.key)) return null
   // The plus sign separates the parts of a binding, so a binding with it as its key could never match.

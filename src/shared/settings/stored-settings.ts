@@ -14,7 +14,7 @@ export interface LoadedSettings {
   needsPersist: boolean
 }
 
-/** Kept sealed in the settings file. The last one is the single key of earlier versions. */
+/** The settings file stores these settings encrypted. The last one is the only key of earlier versions. */
 export const SECRET_SETTING_KEYS = ['ai.gemini.apiKey', 'ai.openai.apiKey', 'ai.anthropic.apiKey', 'ai.apiKey'] as const
 
 /** Never leave the installation with synced settings, and never change with them. */
@@ -36,7 +36,7 @@ const FORMER_DEFAULT_BINDINGS = [
   ['shortcuts.dashboard', 'mod+shift+h', 'mod+j'],
 ] as const satisfies readonly (readonly [SettingKey, string, string])[]
 
-/** Earlier versions stored this built-in font as a value; the empty text selects the same one. */
+/** Earlier versions stored this default font as a value. It is now an empty text. */
 const FORMER_DEFAULT_FONT = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, monospace'
 
 /** The defaults with the registered, valid entries of a record over them. */

@@ -23,7 +23,7 @@ export const JOURNAL_TABLES = [
   'sf_retention_marks',
 ] as const
 
-/** Where the captured content of a stored capture text starts and ends. */
+/** These texts enclose the content within a stored capture. */
 const BODY_OPENING = `'"body":"'`
 const BODY_CLOSING = `'","hash":"'`
 

@@ -5,7 +5,7 @@ export interface SyncTypeToggles {
   pdf: boolean
 }
 
-/** Where the preferences are kept; each process has its own way to them. */
+/** Reads and writes stored preferences. Each process has its own implementation. */
 export interface SyncPreferences {
   getPreference(key: string): Promise<string | null | undefined> | string | null | undefined
   setPreference(key: string, value: string): unknown

@@ -27,7 +27,7 @@ export interface ActionItem {
   file_mtime_at_write?: number | null
 }
 
-/** As lists answer it. */
+/** A task as the lists of tasks contain it. */
 export interface ListedActionItem extends ActionItem {
   /** Whole days since the task was created. */
   days_open: number

@@ -32,7 +32,7 @@ export const idsLeadingTo = (links: Links, id: string): Set<string> => new Set(r
 /** Gives ids the same circle when each leads to the other. Any other id is alone in its circle. */
 export function circlesOf(links: Links): Map<string, string> {
   const circles = new Map<string, string>()
-  // Of 100,000 ids only few lead anywhere, and only those can be in a circle with others.
+  // Of 100,000 tasks only a few depend on others, and only these can form a circle.
   const leading = new Map<string, readonly string[]>()
   for (const [id, others] of links) {
     circles.set(id, id)

@@ -31,7 +31,7 @@ export interface ReminderPlan {
   morningMinutes?: number
 }
 
-/** By the clock on the wall, also on the day when it is changed. */
+/** Returns the time on the local clock, which is also right on days when the clock changes. */
 function timeOf(date: string, minutes: number): Date {
   const time = parseLocalDate(date)
   time.setMinutes(minutes)
@@ -42,7 +42,10 @@ function timeOf(date: string, minutes: number): Date {
 const changeTime = ({ updated_at }: ActionItem): number =>
   Date.parse(/^\S+ \S+$/.test(updated_at) ? `${updated_at.replace(' ', 'T')}Z` : updated_at)
 
-/** Some minutes before the task. One that was made or moved after that is announced at once, unless it has begun. */
+/**
+ * Returns a time some minutes before the task begins. If the task was created or moved after that time, the reminder
+ * comes at once, unless the task has begun.
+ */
 function reminderTime({ task }: TaskInfo, date: string, start: number, leadMinutes: number): Date {
   const at = timeOf(date, start - leadMinutes)
   const changed = changeTime(task)

@@ -37,11 +37,11 @@ export interface TaskInfo<Task extends ActionItem = ActionItem> {
   /** The day the task belongs to. */
   date: string | null
   overdue: boolean
-  /** Its planned day has passed within the last week. */
+  /** The task was planned for a day within the last week. */
   slipped: boolean
-  /** Its planned day lies further back. */
+  /** The task was planned for a day before the last week. */
   lapsed: boolean
-  /** It waits for an open task, as `markBlocked` finds out. */
+  /** The task waits for an open task. `markBlocked` sets this. */
   blocked: boolean
 }
 

@@ -21,7 +21,10 @@ export function parseVideoLink(url: string): { id: string; provider: 'youtube' }
 export const videoPlayerUrl = (id: string): string =>
   `${VIDEO_SITE}/embed/${encodeURIComponent(id)}?rel=0&modestbranding=1`
 
-/** One form for all addresses of a page, without what only tells where its reader came from; null for other texts. */
+/**
+ * Returns the same text for all addresses of a page, without parts that only say where the reader came from. Returns
+ * null for other texts.
+ */
 export function normalizeUrl(text: string): string | null {
   const given = text.trim()
   if (!URL.canParse(given)) return null

@@ -6,7 +6,10 @@ import { toAskBrainSource } from './context-message.ts'
 /** Shorter titles stand in an answer by chance. */
 const SHORTEST_TITLE = 3
 
-/** The notes that the answer cites, or else those whose titles it holds, or else the best found. */
+/**
+ * Returns the notes that the answer cites. If there are none, returns those whose titles it contains, and otherwise the
+ * best results of the search.
+ */
 export function selectCitedSources(
   answer: string,
   notes: readonly RetrievedNote[],

@@ -44,12 +44,12 @@ export function createGetAIConfig({ getSetting, index, desktop }: Given): GetAIC
   function readKey(provider: AIProvider): string {
     if (provider === 'openai' || provider === 'anthropic') return getSetting(`ai.${provider}.apiKey`)
     if (provider !== 'gemini') return ''
-    // Earlier versions knew one provider, and kept its key elsewhere.
+    // Earlier versions knew only one provider, and stored its key under other names.
     return getSetting('ai.gemini.apiKey') || getSetting('ai.apiKey', '') || index.getPreference('apiKey') || ''
   }
 
   return async () => {
-    // Asked before the keyring has answered, every stored key would count as missing.
+    // Before the keyring is ready, every stored key would seem to be missing.
     await desktop.keystore.ready
     const provider = getSetting('ai.provider') as AIProvider
     const useManagedAI = getSetting('ai.useManagedAI')

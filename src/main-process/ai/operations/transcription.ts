@@ -50,8 +50,8 @@ async function refuse(response: Response, name: string, key: string): Promise<vo
 }
 
 /**
- * Has a recording transcribed by the service that the user has set up. Throws with a message for the user, and when
- * the answer is none: an empty transcript would count as silence.
+ * Transcribes recordings with the service that the user has set up. Throws an error with a message for the user, also
+ * if the answer contains no transcript, since an empty one would count as silence.
  */
 export function createCloudTranscription(context: Pick<Context, 'getSetting' | 'index' | 'desktop'>) {
   const { getSetting } = context
@@ -122,7 +122,7 @@ export function createCloudTranscription(context: Pick<Context, 'getSetting' | '
   }
 
   return async function transcribeInCloud(request: CloudTranscriptionRequest): Promise<string> {
-    // Until the keyring has answered, every stored key seems to be missing.
+    // Before the keyring is ready, every stored key would seem to be missing.
     await context.desktop.keystore.ready
     const { label, send } = services[request.provider]
     const signal = AbortSignal.timeout(request.timeoutMs)

@@ -53,7 +53,7 @@ export const toAnswerEnd = (usage: TokenUsage, cut?: CutReason): AnswerEnd => ({
   ...(cut && { cut: new CutAnswerError(cut) }),
 })
 
-/** Nobody could get the answer any more, so its request was ended: no failure. */
+/** Whether the request was ended because nobody waits for its answer any more, which is no failure. */
 export const isEndedRequest = (error: unknown): boolean => error instanceof CutAnswerError && error.reason === 'ended'
 
 /** A failure of Ollama in its own words, which are for the user. */
@@ -83,7 +83,7 @@ function typeOfStatus(error: unknown): AIErrorType | undefined {
   if (typeof status !== 'number') return undefined
   if (status === 429) return 'rate_limit'
   if (status === 401 || status === 403) return 'auth'
-  // One vendor answers so to a wrong key.
+  // One provider reports a wrong key with this status.
   if (status === 400) return /api key/i.test(errorText(error)) ? 'auth' : 'parse'
   return status >= 500 ? 'network' : undefined
 }

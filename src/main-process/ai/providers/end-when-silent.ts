@@ -28,6 +28,6 @@ export async function* endWhenSilent(
   } finally {
     clearTimeout(timer)
   }
-  // Some clients just end a stream that was aborted.
+  // Some clients end an aborted stream without an error.
   signal.throwIfAborted()
 }

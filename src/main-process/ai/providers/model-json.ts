@@ -1,4 +1,4 @@
-/** Reads the JSON of an answer, also from between other words or out of a code block. Throws when there is none. */
+/** Reads the JSON of an answer, even from between other words or from a code block. Throws if there is none. */
 export function parseModelJson(text: string): unknown {
   // Notes in it may hold code blocks of their own, so the braces count first.
   const object = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)

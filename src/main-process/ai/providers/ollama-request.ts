@@ -18,7 +18,8 @@ export const postPatiently = (url: string, body: object, signal?: AbortSignal): 
     request.setSocketKeepAlive(true, KEEP_ALIVE)
     request.on('error', reject)
     request.on('response', (message: IncomingMessage) => {
-      // Whoever reads the body gets the error; nobody may.
+      // The code that reads the body gets the error. Without this listener, the error would end the process if no code
+      // reads it.
       message.on('error', () => {})
       resolve(limitResponse(new Response(NodeStream.from(message) as ReadableStream, { status: message.statusCode })))
     })

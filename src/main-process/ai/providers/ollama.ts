@@ -39,7 +39,7 @@ const addressOf = (url: string | undefined) => withoutClosingSlashes(url || OLLA
 /** What the server takes unless told otherwise. It drops the rest of a longer request without a word. */
 const DEFAULT_CONTEXT = 4096
 
-/** Of Latin ones, with some to spare. Others take more bytes, and more tokens. */
+/** Latin letters for each token, a low estimate. Letters of other scripts take more bytes and more tokens. */
 export const LETTERS_PER_TOKEN = 3
 export const estimateTokens = (text: string): number => Math.ceil(Buffer.byteLength(text) / LETTERS_PER_TOKEN)
 
@@ -56,7 +56,7 @@ async function readRefusal(response: Response): Promise<OllamaError> {
   try {
     sentence = (JSON.parse(text) as Answer).error
   } catch {
-    // Some other program answers at this address.
+    // The answer isn't JSON, so another program answers at this address.
   }
   const said = typeof sentence === 'string' && sentence.trim()
   return new OllamaError(said || `Ollama request failed (${response.status})`, { status: response.status })
@@ -114,7 +114,7 @@ async function* readAnswer(
   }
 }
 
-/** All calls are streamed, since it shows whether the model is still at work. */
+/** Every answer is streamed, since this shows whether the model is still working. */
 async function collect(events: AsyncIterable<AIStreamEvent>): Promise<ChatCompletion> {
   let text = ''
   try {
@@ -173,7 +173,7 @@ export async function readOllamaContext({ ollamaUrl, model }: AIConfig): Promise
       signal: AbortSignal.timeout(5000),
     })
     const { model_info: info = {} } = (await response.json()) as { model_info?: Record<string, unknown> }
-    // Its name begins with that of the model's family.
+    // The key begins with the name of the model's family, so this searches for its end.
     const length = Object.entries(info).find(([name]) => name.endsWith('.context_length'))?.[1]
     if (typeof length === 'number') return length
   } catch (error) {

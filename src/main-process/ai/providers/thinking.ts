@@ -2,7 +2,10 @@ import type { AIStreamEvent } from './types.ts'
 
 const BEGIN = '<think>'
 
-/** Some models write down what they think before they answer. Nobody asked for it, and braces in it are no JSON. */
+/**
+ * Removes the thoughts that some models write before their answer. Users don't need them, and braces in them would be
+ * taken for JSON.
+ */
 export const withoutThinking = (answer: string): string => answer.replace(/^\s*<think>[^]*?(?:<\/think>\s*|$)/, '')
 
 /** Holds an answer back until it is clear that it has begun. The pieces before it are empty. */

@@ -1,6 +1,6 @@
 import type { AIToolDefinition } from './types.ts'
 
-/** Some vendors refuse the dot of a tool's name, and all other signs but these. */
+/** Some providers allow only letters, digits, "_" and "-" in the name of a tool. */
 export const toVendorToolName = (name: string): string => name.replaceAll(/[^\w-]/g, '__')
 
 export const fromVendorToolName = (vendorName: string, tools: readonly AIToolDefinition[]): string =>

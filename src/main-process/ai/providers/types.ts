@@ -11,10 +11,10 @@ export interface AIConfig {
   ollamaUrl?: string
   /** Every call goes to the managed service, whatever the provider. */
   useManagedAI: boolean
-  /** Of the signed-in account; only with managed AI. */
+  /** The session of the signed-in account, needed only for managed AI. */
   sessionToken?: string
   managedBaseUrl?: string
-  /** Only for Ollama: aborted when nobody can get the answer any more. */
+  /** Aborts a request to Ollama when nobody waits for its answer any more. */
   ended?: AbortSignal
 }
 
@@ -77,7 +77,7 @@ export type ToolCallResult =
   | { type: 'tool_call'; call: { name: string; arguments: Record<string, unknown> }; usage: TokenUsage }
   | ({ type: 'text'; text: string } & AnswerEnd)
 
-/** One vendor's way to speak. Errors arrive as the vendor's client throws them; `classifyAIError` sorts them. */
+/** Talks to one provider. It passes on the errors of the provider's client; `classifyAIError` sorts them. */
 export interface ProviderAdapter {
   chat(config: AIConfig, systemPrompt: string, turns: ChatTurn[], jsonMode: boolean): Promise<ChatCompletion>
   stream(config: AIConfig, systemPrompt: string, turns: ChatTurn[], signal?: AbortSignal): AsyncIterable<AIStreamEvent>

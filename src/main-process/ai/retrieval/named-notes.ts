@@ -38,7 +38,7 @@ export function questionNamesTitle(question: string, title: string): boolean {
   )
 }
 
-/** Who names a note means that note, and not what else the search has found. */
+/** Finds the notes that a question names. The user means these notes, and not other results of the search. */
 export const namedNoteResolver = {
   resolve<Note extends { title: string }>(question: string, candidates: Note[]): { matched: boolean; results: Note[] } {
     const named = candidates.filter(({ title }) => questionNamesTitle(question, title))

@@ -34,7 +34,7 @@ function splitIntoPassages(content: string): Passage[] {
   return [...passages, passage].filter(({ text }) => text.trim())
 }
 
-/** As the word index compares: in lower case, without accents. */
+/** Compares text as the word index does, in lower case and without accents. */
 const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
 
 const WORD = /[\p{L}\p{N}]+/gu
@@ -49,7 +49,10 @@ function scoreTexts(texts: readonly string[], question: string): number[] {
   return scores
 }
 
-/** Where the words of a search's snippet stand, whatever is between them: its own marks, those of the text, or spaces. */
+/**
+ * Returns where the words of a search result's snippet are in the note. Other characters may be between them, such as
+ * the snippet's marks, Markdown or spaces.
+ */
 function findSnippet(content: string, snippet: string): number {
   const words = snippet.match(WORD)
   return words ? content.search(new RegExp(words.join('[^\\p{L}\\p{N}]+'), 'iu')) : -1

@@ -35,7 +35,7 @@ export function createLocalMcpServer({ version, copyText, tokenStore, reader }: 
   let running: Running | null = null
   let token: string | null = null
 
-  /** One after the other: settings may be saved again while the server starts. */
+  /** Changes run one after the other, since the settings may be saved again while the server starts. */
   const inTurn = createSerialQueue()
 
   async function stopListening(): Promise<void> {

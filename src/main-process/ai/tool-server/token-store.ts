@@ -33,7 +33,7 @@ export function createMcpTokenStore(file: string, keystore: Keystore) {
         const token = keystore.unseal(readFileSync(file))
         if (TOKEN.test(token)) return token
       } catch {
-        // There is none yet, or it was sealed with a key that is gone.
+        // There is no token yet, or the key that encrypted it is gone.
       }
       return regenerate()
     },

@@ -84,7 +84,7 @@ export function registerVoiceHandlers(given: Given): void {
     await notes.recover()
     for (const recording of await unfinished.listAbandoned()) {
       try {
-        // Nobody is there to choose another folder.
+        // During the recovery no user can choose another folder, so the default one is used.
         await saveRecording(recording).catch(() => saveRecording({ ...recording, destinationFolder: undefined }))
       } catch (error) {
         console.error('[Voice] Could not save an interrupted recording:', error)
@@ -168,7 +168,7 @@ export function registerVoiceHandlers(given: Given): void {
     async (_page, input) => {
       const { id, transcript, provider } = input
       const recording = index.getAudioRecording(id)
-      // Its words are written into the protected note and nowhere else.
+      // The transcript of a protected note is written only into the note.
       if (recording && isProtected(recording.note_path)) return { success: true }
       const saved = await step(() => index.saveTranscriptDraft(id, transcript, provider))
       return saved ? { success: true } : { success: false, error: 'Transcription is not running.' }

@@ -40,7 +40,7 @@ export function createUnfinishedRecordings({ files, folder }: Given) {
       await files.writeFile(path + ABOUT, JSON.stringify(about))
     },
 
-    /** Those whose page has gone. */
+    /** Returns the recordings whose page has closed. */
     async listAbandoned(): Promise<VoiceRecordingPiece[]> {
       const place = folder()
       if (!place || !existsSync(place)) return []

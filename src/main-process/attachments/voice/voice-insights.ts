@@ -33,7 +33,7 @@ export function createVoiceInsights({ index, getSetting, getAIConfig, isProtecte
     const recording = index.getAudioRecording(recordingId)
     if (!recording) return { success: false, error: 'Recording not found' } as const
     if (recording.transcript_status !== 'complete') return { success: true, skipped: 'not-transcribed' } as const
-    // Nobody knows where a recovered transcript was made.
+    // It is unknown where a recovered transcript was made, so it counts as local.
     const isLocal = ['whisperLocal', 'recovered'].includes(recording.transcript_provider ?? '')
     const mayLeave = !isLocal || getSetting('voice.allowCloudInsightsForLocalTranscripts')
     if (!mayLeave || isProtected(recording.note_path)) return { success: true, skipped: 'local-privacy' } as const
@@ -48,7 +48,7 @@ export function createVoiceInsights({ index, getSetting, getAIConfig, isProtecte
     const found = await extractVoiceInsights(noteBaseName(recording.note_path), body, config, sink)
     if (!found) return { success: true, skipped: 'no-result' } as const
 
-    // It may have been renamed, locked or deleted meanwhile.
+    // The note may have been renamed, locked or deleted meanwhile.
     const notePath = index.getAudioRecording(recordingId)?.note_path
     if (!notePath || isProtected(notePath)) return { success: true, skipped: 'no-result' } as const
     const tasks = found.actionItems.map((item) => `- [ ] ${toOneLine(item)}`).join('\n')

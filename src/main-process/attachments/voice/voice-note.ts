@@ -85,7 +85,7 @@ export function replaceVoiceTranscript(text: string, recordingId: string, transc
   const from = text.indexOf(start)
   const to = from < 0 ? -1 : text.indexOf(end, from)
   if (to >= 0) return text.slice(0, from) + section + text.slice(to + end.length)
-  // Nobody knows where a section without its end would stop, so only the lone marker goes.
+  // If the section's end mark is missing, its length is unknown, so only the start mark is removed.
   const rest = from < 0 ? text : text.slice(0, from) + text.slice(from + start.length).replace(/^\n/, '')
   const gap = rest.endsWith('\n\n') ? '' : rest.endsWith('\n') ? '\n' : '\n\n'
   return `${rest}${gap}${section}\n`

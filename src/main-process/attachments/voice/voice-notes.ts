@@ -24,7 +24,7 @@ import {
 /** Holds what is needed to finish a recording or its save after a crash. */
 export const voiceRecoveryFolder = (vault: string) => `${forwardSlashPath(vault)}/.yorv/voice-recovery`
 
-/** All that a save needs to be finished after a crash. */
+/** The data that is needed to finish a save after a crash. */
 export interface VoiceSaveJournal {
   version: 1
   metadata: {
@@ -99,7 +99,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
   const connection = index.getDb()
   const inTurn = <Result>(work: () => Result) =>
     getTransactionScope(connection).step(() => connection.transaction(work)())
-  /** One save at a time, and never beside a recovery, which would finish the save under way a second time. */
+  /** Saves and recoveries run one after the other. A recovery during a save would finish this save a second time. */
   const oneByOne = createSerialQueue()
 
   function addAudioAttachment(notePath: string, name: string, path: string, size: number) {
@@ -118,7 +118,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
           created: createdAt,
           modified: createdAt,
           quick_capture: 1,
-          // Until the user has seen to it: the transcript changes the note, too.
+          // The note stays in the inbox until the user has handled it, although the transcript changes the note, too.
           lifecycle_override: 'inbox',
         })
       }
@@ -255,7 +255,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
 
   return {
     save: (request: VoiceRecordingSaveRequest) => oneByOne(() => save(request)),
-    /** Finishes saves that a crash interrupted; answers how many. */
+    /** Finishes saves that a crash has interrupted, and returns how many there were. */
     recover: () => oneByOne(recover),
 
     /** Gives a voice note that came without its recording row, as from another device, a row of its own. */

@@ -13,12 +13,14 @@ const DAYS_KEPT = 7
 /** Takes the file out of what the vault lists, indexes and syncs. */
 const SUFFIX = '.deleted'
 
-/** Where the files lie that other devices have deleted: a folder for each day, and in it each file under its path. */
+/**
+ * Keeps files that other devices have deleted. Each day has a folder, which contains the files under their old paths.
+ */
 export function createDeletedFiles(fs: FileApi, vault: string, now = Date.now) {
   const root = toAbsoluteVaultPath(vault, FOLDER)
   const today = () => localDateKey(new Date(now()))
 
-  /** Of all files that had this path, the first one that day has the number 1. */
+  /** The first file that was deleted from this path on that day has the number 1. */
   function placeOf(day: string, path: string, number: number) {
     const slash = path.lastIndexOf('/')
     const end = number === 1 ? SUFFIX : `.${number}${SUFFIX}`
@@ -43,7 +45,7 @@ export function createDeletedFiles(fs: FileApi, vault: string, now = Date.now) {
       for (const day of await days()) if (daysBetween(day, today()) > DAYS_KEPT) await fs.deleteFile(`${root}/${day}`)
     },
 
-    /** Of notes that are protected now, no older text may stay. */
+    /** Deletes the kept files at these paths, since protected notes must leave no readable text behind. */
     async forget(paths: readonly string[]): Promise<void> {
       for (const day of await days())
         for (const path of paths)

@@ -20,7 +20,7 @@ export class SyncPullRecoveryRequiredError extends Error {
   readonly code = 'recovery_required'
 }
 
-/** Once a change was announced, each of its steps must succeed, or recovery has to look at the file. */
+/** Runs a step of a change that was already recorded. If the step fails, recovery has to check the file. */
 export async function orRequireRecovery<Result>(message: string, step: () => Promise<Result>): Promise<Result> {
   try {
     return await step()

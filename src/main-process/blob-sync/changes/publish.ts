@@ -41,7 +41,7 @@ async function setAside(
   if (!preimage) return refuse('selective_recovery_artifact_path_missing')
   await moveFile(fs, target, preimage, codes.unavailable)
   if (await holds(fs, preimage, expected)) return
-  // Somebody wrote to the file just before it was moved. Where that fails, recovery finds it.
+  // Another program wrote to the file just before it was moved, so it is moved back. If this fails, recovery finds it.
   await fs.renameNoReplace!(preimage, target).catch(() => {})
   refuse(codes.race)
 }
@@ -61,7 +61,7 @@ export async function publishWrite({ expected }: PullWriteMutation, files: Opera
   await moveFile(fs, staging!, target, `selective_recovery_${kind}_publication_unavailable`)
 }
 
-/** Only hides the file. It goes for good when the change is committed. */
+/** Only hides the file. Committing the change deletes it. */
 export async function publishDelete({ expected }: PullDeleteMutation, files: OperationFiles): Promise<void> {
   if (!expected.exists) return
   await setAside(files, expected, {

@@ -104,7 +104,7 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
 
   async function settle(entry: RecoveryRunHeader, binding: BindingEndpoint | undefined): Promise<void> {
     if (!binding) {
-      // Before its first change there is nothing to undo, whatever became of the binding.
+      // If the run has not changed anything yet, there is nothing to undo, even though its binding is unknown.
       requireEvidence(['started', 'retired'].includes(entry.phase), 'selective_recovery_binding_unknown')
       await clearMarker(entry.runId)
       return journals.remove(entry.bindingFingerprint, entry.runId)
@@ -116,7 +116,7 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
     }
     if (isLive(entry)) return
     const outcome = await journalFor(binding).recover(entry.runId)
-    // It has ended since the journals were listed.
+    // The run has ended since the journals were listed.
     if (outcome === 'none') return
     const isRecovered = outcome === 'recovered'
     recordActivity(binding, entry.runId, isRecovered ? 'cleared' : 'required', entry.endpointKind)
@@ -140,7 +140,7 @@ export function createRecoveryGate(ports: RecoveryGatePorts): RecoveryGate {
     await clearMarker(marker.runId)
   }
 
-  /** Of the run's changes that wait for the user. */
+  /** Returns the paths of the run's changes that wait for the user. */
   async function pathsUnderReview({ bindingFingerprint: fingerprint, runId }: RecoveryEntry): Promise<string[]> {
     const run = await journals.load(fingerprint, runId)
     return Object.values(run?.operations ?? {})

@@ -39,7 +39,7 @@ export interface RecoveryJournalOptions {
   /** Confined to the binding's folder. */
   fs: FileApi
   binding: BindingEndpoint
-  /** Of the run that the journal follows; without it each call waits its turn. */
+  /** Returns the lease of the current run. Without one, each call waits for its turn. */
   getLease?(): BindingLeaseToken | undefined
   lease?: Pick<typeof sharedBindingLease, 'withLease'>
   now?(): number

@@ -56,7 +56,7 @@ const targetOf = (mutation: PullMutation): string => (mutation.kind === 'rename'
 export const desiredPostimageState = (mutation: PullMutation): LocalPathState =>
   mutation.kind === 'delete' ? ABSENT : { exists: true, hash: mutation.desiredPostimageHash }
 
-/** Both names are one file where letter case doesn't count. */
+/** Whether the names differ only in letter case, so that some disks see a single file. */
 export function isCaseOnlyRename(mutation: PullMutation): boolean {
   if (mutation.kind !== 'rename') return false
   const { expectedSource, expectedTarget } = mutation
@@ -69,7 +69,7 @@ export function isCaseOnlyRename(mutation: PullMutation): boolean {
   )
 }
 
-/** Where a change keeps files aside: hidden, beside its target. */
+/** Returns the hidden files beside the target in which a change keeps the old and the new content. */
 export function artifactPaths(runId: string, mutation: PullMutation) {
   const target = targetOf(mutation)
   const key = sha256Hex(`${runId}:${mutation.operationId}`)

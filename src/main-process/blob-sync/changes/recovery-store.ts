@@ -58,7 +58,7 @@ async function writeDurably(path: string, text: string): Promise<void> {
 interface StoredRecord {
   path: string
   text: string
-  /** Of the file that is written first. */
+  /** The prefix of the temporary file that is written first. */
   prefix: string
 }
 
@@ -100,7 +100,7 @@ async function reconcileRecord<Item>(
  */
 export function createSelectiveRecoveryStore(recoveryRoot: string, fault?: (point: DurabilityPoint) => void) {
   const root = join(recoveryRoot, 'selective', 'v1')
-  /** Of runs that this process has saved; their changes are checked against them. */
+  /** The headers of runs that this process has saved. Changes of a run are checked against its header. */
   const headers = new Map<string, RecoveryRunHeader>()
   let nextSave: { records: StoredRecord[]; done: Promise<void> } | null = null
 

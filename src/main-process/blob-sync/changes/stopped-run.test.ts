@@ -176,7 +176,7 @@ async function stopEverywhere(look: (device: Device, dieAt: number) => Promise<v
 test('a pull that ends at any step is finished or undone', async () => {
   await stopEverywhere(async (device, dieAt) => {
     const outcome = await device.recovery().recover(device.runId)
-    // Only a staging file that nobody had claimed yet needs the user.
+    // The user is needed only for a staging file that belongs to no recorded change.
     if (outcome === 'review_required') await device.recovery().keepWhatIsThere(device.runId)
     for (const [path, text] of Object.entries(FILES)) {
       const row = await device.row(path)

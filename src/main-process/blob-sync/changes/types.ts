@@ -19,9 +19,9 @@ export interface RecoveryOperation {
   operationId: string
   mutation: PullMutation
   phase: 'prepared' | 'publishing' | 'published' | 'db_committed' | 'retired' | 'review_required'
-  /** Where the old file waits until the change is committed. */
+  /** The path that keeps the old file until the change is committed. */
   preimagePath: string | null
-  /** Where the new file goes when the change is undone. */
+  /** The path to which the new file is moved if the change is undone. */
   postimagePath: string | null
   createdAt: number
   updatedAt: number
@@ -48,13 +48,13 @@ export interface SelectiveRecoveryJournal {
   finalizeCompletedRun(runId: string): Promise<void>
   markRecoveryRequired(error: unknown): Promise<void>
   recover(runId: string): Promise<RecoveryOutcome>
-  /** Before the account or its cloud vault goes: no file of the run may stay behind. */
+  /** Call this before the account or its cloud vault is deleted, so that no file of the run stays behind. */
   clearOwnedArtifactsForAccount(runId: string): Promise<void>
   /** Ends every review of the run. What lies at a path stays; the folder holds the rest, null when there was none. */
   keepWhatIsThere(runId: string): Promise<{ folder: string | null }>
 }
 
-/** One stored run as the gate needs it. */
+/** The fields of a stored run that the gate needs. */
 export type RecoveryEntry = Pick<RecoveryRunHeader, 'runId' | 'bindingFingerprint' | 'endpointKind' | 'setupId'>
 
 /** Nothing of sync may change before what interrupted runs left is settled. */
@@ -64,7 +64,7 @@ export interface RecoveryGate {
   reconcileSelectiveRecoveryJournals(): Promise<void>
   hasUnverifiedSyncEvidence(): Promise<boolean>
   hasOrphanRecoveryJournal(): Promise<boolean>
-  /** By their fingerprint. */
+  /** Returns the known bindings by their fingerprints. */
   collectKnownBindings(): Promise<Map<string, BindingEndpoint>>
   checkProvisionalRecoveryIdentity(entry: RecoveryEntry): Promise<void>
   finalizeRecoveredRun(binding: BindingEndpoint, entry: RecoveryEntry): Promise<void>

@@ -68,7 +68,10 @@ function recoveryFailureMessage(failure: unknown): string {
   return `Recovery operation failed (${token ?? 'RecoveryError'}).`
 }
 
-/** Earlier versions kept a copy of a folder for its first connection. It goes with the connection's setup. */
+/**
+ * Manages the copies that earlier versions made of a folder for its first connection. They are deleted together with
+ * the connection's setup.
+ */
 export const createWholeTreeRecovery = (recoveryRoot: string, now: () => number = Date.now) => ({
   /** Leaves what it can't account for, and says so. */
   async removeArtifact(setup: Setup): Promise<RecoveryCleanupResult> {

@@ -46,7 +46,10 @@ const RECORD = `INSERT INTO sync_conflicts (id, local_vault_path, remote_vault_i
     original_kept = excluded.original_kept, file_kind = excluded.file_kind, status = excluded.status,
     resolution = excluded.resolution, resolved_at = excluded.resolved_at, reviewed_at = NULL`
 
-/** The conflicts that meet the condition. Whoever removes or renames one of the versions by hand has settled theirs. */
+/**
+ * Lists the conflicts that match the condition. If the user has removed or renamed one of the versions, the conflict
+ * counts as settled.
+ */
 const listing =
   (condition: string) =>
   async (

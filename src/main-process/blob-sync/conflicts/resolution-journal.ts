@@ -162,7 +162,7 @@ function recoveryKey({ localVaultPath, remoteVaultId, conflictId, attemptId }: A
   return sha256Hex([...parts, ...(attemptId ? [attemptId] : [])].join('\0'))
 }
 
-/** Where an attempt keeps all versions until it has ended. */
+/** Returns the paths that keep all versions until an attempt has ended. */
 export function conflictRecoveryPaths(attempt: Attempt) {
   const key = recoveryKey(attempt)
   const logicalFolder = `${CONFLICT_RESOLUTIONS_DIR}/${key}`

@@ -22,7 +22,7 @@ const contents = (device: typeof a) =>
     device.files().map((path) => [path.replace(/\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d/, 'TIME'), device.read(path)]),
   )
 
-/** Both devices have the old file; then A uploads its change first. */
+/** Gives both devices the old file and lets both change it. A uploads its change first. */
 async function changeOnBoth(path: string, old: string | Buffer, ofA: string | Buffer, ofB: string | Buffer) {
   a.write(path, old)
   await a.sync()
@@ -43,7 +43,7 @@ test('changes of different lines are merged, and the merged note is uploaded by 
 })
 
 test('of one line the cloud keeps its version, and the other one is a file on both devices', async () => {
-  // Of a vault with two files, one deletion would be a question.
+  // With only two files, a single deletion would already need the user's decision, so the vault gets more.
   const others = { '/b.md': 'b', '/c.md': 'c' }
   for (const [path, text] of Object.entries(others)) a.write(path, text)
   await changeOnBoth('/a.md', NOTE, NOTE.replace('May', 'June'), NOTE.replace('May', 'July'))

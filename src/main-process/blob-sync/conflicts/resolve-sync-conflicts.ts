@@ -13,7 +13,7 @@ export const resolveSyncConflicts: ResolveSyncConflicts = async (context, plan, 
   const { db, vaultId, client, signal } = context
   const log = createResolutionLog(audit)
 
-  /** One failure holds no other up, but the run must not end as if there had been none. */
+  /** Runs the work for one conflict. A failure doesn't stop the others, but the run reports it at its end. */
   async function attempt(what: string, path: string, work: () => Promise<void>, onFailure: (code: string) => unknown) {
     throwIfCanceled(signal)
     try {

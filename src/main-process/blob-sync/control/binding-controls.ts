@@ -49,7 +49,7 @@ async function deleteVaultRows(db: Scope, remoteVaultId: string): Promise<void> 
     await db.run(`DELETE FROM ${table} WHERE ${column} = ?`, [remoteVaultId])
 }
 
-/** All that a disconnect changes in the index, at once. */
+/** Deletes everything that the index stores about a connection, in one transaction. */
 const forgetBinding = (db: Scope, binding: BindingEndpoint, connections: VaultConnections) =>
   db.transaction(async (scope) => {
     await writeConnections(scope, new Map([...connections].filter(([folder]) => folder !== binding.localPath)))
@@ -66,7 +66,7 @@ async function connectionsOf(db: Scope): Promise<VaultConnections | undefined> {
 async function disconnectBinding(
   db: Scope,
   binding: BindingEndpoint,
-  /** After a crash the next start has to try again. */
+  /** With this option the journal stays after a failure, so that the next start tries again. */
   retainJournalOnFailure = false,
 ): Promise<ControlResult> {
   if (!isValidBindingEndpoint(binding)) return { ok: false, code: 'binding_not_found', error: 'invalid binding' }

@@ -75,7 +75,7 @@ export function registerDecisionChannels({ channels, getDb, bindings, gate }: Gi
     const binding = await connected(given)
     if (!binding) return refuse('That vault is no longer connected.')
     const assertBindingActive = async () => {
-      // It may have waited for the folder.
+      // The connection may have changed while this waited for the folder.
       if ((await connected(given))?.localPath !== binding.localPath)
         throw new Error('That sync connection changed before the conflict operation completed.')
     }

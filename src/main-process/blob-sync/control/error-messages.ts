@@ -21,7 +21,7 @@ const BY_TEXT: [RegExp, SyncRunError][] = [
   [/network|manifest fetch failed/, { code: 'network', message: UNREACHABLE_TEXT }],
   [/auth|not authenticated/, { code: 'auth', message: 'Your session has expired. Please sign out and sign back in.' }],
   [
-    // Of a whole run, nothing but the cloud vault can be missing: it was deleted on another device.
+    // If a whole run gets "not found", the cloud vault is missing, because another device has deleted it.
     /vault.*required|required.*vault|^not_found$/s,
     { code: 'not_connected', message: 'No vault is connected. Open sync settings to connect a vault.' },
   ],
@@ -42,7 +42,10 @@ const BY_TEXT: [RegExp, SyncRunError][] = [
   [/cancel/, { code: 'canceled', message: 'Sync canceled.' }],
 ]
 
-/** Where to look for the words: the text of a failed request is the service's or the system's, and may say nothing. */
+/**
+ * Returns the text that is searched for known errors. The message of a failed request comes from the service or the
+ * system, and may say nothing.
+ */
 function wordsOf(error: unknown, message: string): string {
   // The names of files are no words of the message, and may hold any character.
   if (!(error instanceof TransportError) || error.code === 'unknown') return message.replace(/(^|[\s'"(<])\/.*/s, '')
@@ -59,7 +62,7 @@ export function syncErrorMessage(error: unknown): SyncRunError {
       message:
         'Sync stopped after a local change. Yorv preserved recovery evidence and must reconcile it before syncing again.',
     }
-  // Its message says which side has changed.
+  // The error's message says which side has changed.
   if (error instanceof AtomicInitialUploadError && error.code === 'review_changed')
     return { code: 'invalid_input', message }
   const text = wordsOf(error, message.toLowerCase())

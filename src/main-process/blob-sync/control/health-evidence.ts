@@ -143,7 +143,7 @@ export type SyncHealthEvidence = ReturnType<typeof createSyncHealthEvidence>
 
 /** What the last runs of each folder left behind, for the health that the window shows. */
 export function createSyncHealthEvidence({ getPreference, setPreference }: SyncPreferences) {
-  /** Of these, what is stored is no longer true. */
+  /** The vaults whose stored state is outdated, because storing the new one has failed. */
   const failed = new Set<string>()
   const inTurn = createSerialQueue()
 

@@ -62,7 +62,7 @@ export const createLocalCleanup =
       await db.run('DELETE FROM sync_pull_operation_commits WHERE vault_id = ?', [id])
       await bindingControls.cleanupRemoteMetadata(db, id)
     }
-    // Those of an account go when its session is cleared.
+    // When an account is removed, its references are deleted together with its session.
     if (!isAccount) await bindingControls.forgetRemoteReferences(db, affected)
 
     const setup = await setups.load()

@@ -83,7 +83,7 @@ const changesLeft = (vault: string, mutations: readonly PullMutation[]): LocalFi
 export function createRunExecution(given: Given) {
   const { getDb, getVaultPath, pages, preferences, coordinator, gate, bindings, setups, markers } = given
 
-  /** All of this is stored before the run may touch a file. */
+  /** Stores everything that recovery needs, before the run may change a file. */
   async function prepare(
     journal: SelectiveRecoveryJournal,
     run: Parameters<RunMarkerStore['persistPrerequisite']>[0],
@@ -281,7 +281,7 @@ export function createRunExecution(given: Given) {
         }
         context.phaseChanged('post-processing')
         await followRun(runId, result)
-        // It may take minutes, and the run is over.
+        // The backup may take minutes, and the run doesn't wait for it.
         if (!provisional) void given.backUpVault(binding.localPath)
         return describeRun(result)
       },

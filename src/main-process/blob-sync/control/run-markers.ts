@@ -67,7 +67,7 @@ export function createRunMarkerStore({ getPreference, setPreference }: SyncPrefe
   /** Progress comes with every file, and is no reason to write. */
   let lastRecorded = ''
 
-  /** Undefined when there is none, null when it can't be read. */
+  /** Returns undefined if there is no marker, and null if it can't be read. */
   function stored(): SyncRunMarker | null | undefined {
     const text = getPreference(RUN_MARKER_KEY)
     if (!text) return undefined

@@ -35,7 +35,7 @@ export async function forgetAccount({
     if (preferences.getPreference(key)) await preferences.setPreference(key, '')
 }
 
-/** After an account is deleted, nothing is left that the folders could be bound to again. */
+/** Also deletes the folders' connections, since a deleted account can't use them again. */
 export async function forgetDeletedAccount(given: Parameters<typeof forgetAccount>[0]): Promise<void> {
   await forgetAccount(given)
   await given.preferences.setPreference(DISCONNECTED_BINDINGS_KEY, '')

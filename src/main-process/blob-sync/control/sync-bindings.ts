@@ -41,7 +41,7 @@ const PAUSE_FAILURES: typeof DISCONNECT_FAILURES = {
   persistence_failed: 'Could not save the paused state. Sync settings were not changed.',
 }
 
-/** The file system's own name of a folder; null when there is none. */
+/** Returns the real path of a folder, or null if it doesn't exist. */
 export const resolveRealPath = (path: string): Promise<string | null> =>
   realpath(path).then(forwardSlashPath, () => null)
 
@@ -99,7 +99,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
     activeRun,
     readBindingControls,
 
-    /** That of the open vault. */
+    /** Returns the binding of the open vault. */
     async currentBinding(): Promise<BindingEndpoint | null> {
       const vault = getVaultPath()
       return vault ? findBinding(vault) : null
@@ -176,7 +176,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
           )
         return bound
       }
-      // It throws when the other engine owns the folder.
+      // Throws if the other engine uses the folder.
       return sharedBindingLease
         .runExclusive({ localVaultPath: real, remoteVaultId }, bind)
         .catch((error) => ({ ok: false, error: errorText(error) }))

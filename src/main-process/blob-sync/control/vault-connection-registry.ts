@@ -84,7 +84,7 @@ const ignoreMissing = (error: NodeJS.ErrnoException) => {
   return null
 }
 
-/** Null when there is none; throws when it can't be read. */
+/** Returns null if the folder has no marker, and throws if the marker can't be read. */
 const readMarker = async (folder: string): Promise<string | null> =>
   (await readFile(markerOf(folder), 'utf8').catch(ignoreMissing))?.trim() || null
 

@@ -7,7 +7,7 @@ import { DESTRUCTIVE_ACTION_JOURNAL_KEY } from './journal.ts'
 const ana: DestructiveSession = { userId: 'ana', sessionToken: 't', workerUrl: 'https://sync.example' }
 const deleteAna = { kind: 'account_delete', expectedUserId: 'ana' } as const
 
-/** All that outlives the process, and the service. */
+/** The stored data, which outlives the process, and the service. */
 let preferences: Map<string, string>
 let session: DestructiveSession | null
 let log: string[]
@@ -22,7 +22,7 @@ const next = async (kind: 'delete' | 'status', operationId: string) => {
   return answer
 }
 
-/** As after a start of the program. */
+/** Creates everything again, as a start of the program does. */
 function start() {
   coordinator = createSyncRunCoordinator()
   let operations = 0

@@ -277,7 +277,7 @@ export function createDestructiveActionExecutor(adapter: DestructiveActionAdapte
       const isSameUser = session !== null && textFingerprint(session.userId) === earlier.scopeFingerprint
       await verifyAccountDeletion(isSameUser ? session : null)
       if (!journal.hasReached('remote_delete_complete')) return status()
-      // Somebody else may have signed in since.
+      // Another user may have signed in since, whose session must stay.
       const sessionCleared = isSameUser || session === null
       if (sessionCleared) await adapter.clearSession()
       await journal.clear()

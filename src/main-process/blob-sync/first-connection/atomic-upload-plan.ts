@@ -61,7 +61,7 @@ export interface AtomicUploadOptions extends PreflightSettings {
   vaultKey: Uint8Array
   transport: SyncServiceClient
   approvedPreflight: PreflightSummary
-  /** Of the latest inspection. Not needed when an upload is resumed. */
+  /** The plan of the latest inspection. It isn't needed to resume an upload. */
   approvedPlan?: PreflightPlan
   persisted?: AtomicUploadRecord
   signal?: AbortSignal
@@ -85,7 +85,7 @@ export function requireManifestSnapshotDigest({ manifestSnapshotDigest }: Prefli
   return manifestSnapshotDigest
 }
 
-/** All files that take part; `null` when not all of them could be seen. */
+/** Returns all files that take part, or null if the scan could not read all of them. */
 async function scanForUpload({
   fs,
   localPath,

@@ -140,7 +140,8 @@ async function prepare(options: AtomicUploadOptions, record: AtomicUploadRecord)
   try {
     return await transport.prepareAtomicInitialUpload(toPrepareRequest(options, record), signal)
   } catch (error) {
-    // Only the answer may be lost: the service finds the upload by the id that we gave it.
+    // The upload may have succeeded although its answer was lost. The service finds it by the id that this device has
+    // chosen.
     return transport.getAtomicInitialUploadStatus(atomicHandleOf(record), signal).catch(() => {
       throw error
     })

@@ -26,7 +26,7 @@ export function isConflictCopyName(source: string, candidate: string): boolean {
   return /^[0-9a-f]{12}(?:-(?:[2-9]|[1-9]\d+))?$/i.test(candidate.slice(start.length, -end.length))
 }
 
-/** A free name for the local version of a file that differs in the cloud; `null` when there is none. */
+/** Returns a free name for the local version of a file that differs in the cloud, or null if there is none. */
 export function reserveConflictCopyPath(path: string, localHash: string, reservedKeys: Set<string>): string | null {
   const [start, end] = copyNameParts(normalizeSyncPath(path))
   for (let counter = 1; counter <= LONGEST_COUNTER; counter++) {

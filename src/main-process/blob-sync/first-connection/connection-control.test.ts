@@ -39,7 +39,7 @@ const keystore = {
   unseal: (sealed: Uint8Array) => Buffer.from(sealed).reverse().toString().replace('key ', ''),
 }
 
-/** As after a start of the program. */
+/** Creates everything again, as a start of the program does. */
 function start(): void {
   coordinator = createSyncRunCoordinator({ errorForException: syncErrorMessage })
   setups = createConnectionSetupStore(preferences, keystore)

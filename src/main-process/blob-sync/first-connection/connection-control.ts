@@ -45,7 +45,7 @@ export interface ConnectionControlPorts extends Omit<SetupRecoveryPorts, 'gate'>
   bindVaultSafely(localPath: string, remoteVaultId: string): Promise<{ ok: true } | { ok: false; error: string }>
   /** Removes the snapshot of the folder that earlier versions took. */
   removeRecoveryArtifact(setup: ConnectionSetupRecord): Promise<{ ok: boolean; error?: string }>
-  /** The file system's own name of a folder; `null` when there is none. */
+  /** Returns the real path of a folder, or null if it doesn't exist. */
   resolveRealPath(path: string): Promise<string | null>
   buildInspectionInput(endpoint: ConnectionSetupInput, credentials: SyncCredentials): Promise<ConnectionInput>
 }
@@ -162,7 +162,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       : refuse('The initial sync run did not accept cancellation.')
   }
 
-  /** Only while it is empty: what lies in it by now is the user's. */
+  /** Removes the folder only if it is empty, since its files would be the user's. */
   async function removeCreatedFolder(path: string): Promise<Refusal | null> {
     try {
       await rmdir(path)

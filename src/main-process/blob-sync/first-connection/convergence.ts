@@ -133,12 +133,12 @@ const countFiles = ({ manifestCursor, localCount, remoteCount, identical }: Pref
 interface VerifiedEndpoint {
   db: Scope
   remoteVaultId: string
-  /** Both sides, inspected again after the run. */
+  /** The comparison of both sides after the run. */
   postflight: PreflightPlan
   pending: PendingSyncWork
 }
 
-/** After an ordinary first run. */
+/** Proves that both sides are the same after an ordinary first run. */
 export async function buildConvergenceEvidence({
   db,
   remoteVaultId,
@@ -188,7 +188,7 @@ function receiptMatches(preflight: PreflightSummary, postflight: PreflightPlan, 
   )
 }
 
-/** After a first upload that appeared as a whole. */
+/** Proves that both sides are the same after a first upload that appeared as a whole. */
 export async function buildAtomicConvergenceEvidence({
   db,
   remoteVaultId,

@@ -96,7 +96,7 @@ function requireNoSkips(side: SkipRecord['side'], skipped: readonly SkipRecord[]
   if (reportable.length > 0) throw new ConnectionPreflightIncompleteError(side, reportable)
 }
 
-/** Of two names that are one on some devices, either file would soon replace the other. */
+/** Throws if two names are the same on some devices, since one of the files would soon replace the other. */
 function requireDistinctNames(local: readonly { path: string }[], remote: readonly { path: string }[]): void {
   const cloudPaths = new Map<string, string>()
   const clashes = (side: SkipRecord['side'], files: typeof local) =>
@@ -112,7 +112,7 @@ function requireDistinctNames(local: readonly { path: string }[], remote: readon
 
 interface RemoteFile extends RemoteEntryCandidate {
   entry: ManifestEntry
-  /** As the manifest has it, or as it was downloaded. */
+  /** Size and hash come from the manifest, or from the downloaded file. */
   bytes?: number
   hash?: string
   wasRead?: boolean
@@ -121,7 +121,7 @@ interface RemoteFile extends RemoteEntryCandidate {
 interface RemoteListing {
   files: RemoteFile[]
   skipped: SkipRecord[]
-  /** Of what is in the cloud vault but does not take part. */
+  /** Describes the files of the cloud vault that don't take part. */
   digestLines: string[]
 }
 

@@ -22,7 +22,7 @@ export interface SetupRecoveryPorts {
 
 export type SetupRecoveryResult = { ok: true } | { ok: false; code: 'recovery_required'; error: string }
 
-/** Its text says what could not be verified. */
+/** The message says what could not be verified. */
 class SetupEvidenceError extends Error {}
 
 function requireEvidence(holds: unknown, message: string): asserts holds {
@@ -56,7 +56,7 @@ async function listSetupJournals(
   )
 }
 
-/** Before the run of the setup changed anything there was nothing to journal. */
+/** Settles a setup without a journal. Its run has changed nothing, since the journal is written first. */
 async function settleWithoutJournal(
   { setups, markers }: SetupRecoveryPorts,
   { id, runId, ...setup }: ConnectionSetupRecord & { runId: string },

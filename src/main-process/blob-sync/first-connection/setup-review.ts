@@ -37,7 +37,7 @@ export class ConnectionSetupReviewRequiredError extends Error {
   }
 }
 
-/** By reason: what must be as it was. */
+/** For each reason, the fields that must be unchanged. */
 const COMPARED = [
   ['manifest_cursor', ['manifestCursor']],
   ['manifest_snapshot_digest', ['manifestSnapshotDigest']],

@@ -70,7 +70,7 @@ export function createConnectionSetupStore(
       const setup = parseConnectionSetupRecord(await openSetup(keystore, stored))
       if (setup) return { state: 'verified', setup }
     } catch {
-      // It is not even JSON.
+      // The stored text isn't even JSON.
     }
     return { state: 'unverified', setup: null }
   }
@@ -177,7 +177,7 @@ export function createConnectionSetupStore(
             selectiveRecoveryGateState: undefined,
             selectiveRecoveryCompletedRunId: undefined,
           }),
-          // They hold for this stage alone.
+          // These fields belong only to the previous stage.
           completionCounts: undefined,
           convergenceEvidence: undefined,
           ...patch,
@@ -233,7 +233,7 @@ export function createConnectionSetupStore(
         return { selectiveRecoveryCompletedRunId: runId }
       }),
 
-    /** Made once for each setup, so that the service knows the same client after a restart. */
+    /** Created once for each setup, so that the service recognizes the client after a restart. */
     async prepareFirstConnectExecution(id: string): Promise<FirstConnectExecution> {
       const { firstConnectExecution } = await change(id, ({ stage, preflight, firstConnectExecution: known }) => {
         check(preflight.risk !== 'upload_only', 'atomic initial upload owns its execution identity')

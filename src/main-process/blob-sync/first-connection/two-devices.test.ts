@@ -102,7 +102,7 @@ async function createCloudVault() {
 test('a folder is uploaded as a whole, and another one with notes of its own joins it', async () => {
   const { credentials, connect } = await createCloudVault()
   const latin1 = Buffer.from('caf\xe9', 'latin1')
-  // As long as the disk takes it: no hidden file or copy beside it may have a longer one.
+  // The longest name that the disk allows. Hidden files and copies beside it must not get longer names.
   const longName = `${'ö'.repeat(126)}.md`
   const a = createDevice({ [longName]: 'from A', 'Old.md': latin1 })
   const b = createDevice({ [longName]: 'from B', 'Mine.md': 'mine' })

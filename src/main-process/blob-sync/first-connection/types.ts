@@ -14,11 +14,11 @@ import type { EligibilityReport } from '../ground/types.ts'
 export interface PreflightEntry {
   path: string
   bytes: number
-  /** Of the content, or of what stands for it when it was not read. */
+  /** The hash of the content, or a placeholder if the content was not read. */
   hash: string
 }
 
-/** Both sides have the path, each with its own content. */
+/** A path that exists on both sides with different contents. */
 export interface PathCollision {
   path: string
   localBytes: number
@@ -45,7 +45,7 @@ export interface RemoteRecovery {
   repairedVersion: number
 }
 
-/** Both sides of a first connection, compared path by path. */
+/** The comparison of both sides of a first connection, path by path. */
 export interface PreflightPlan extends Omit<PreflightReview, 'counts' | 'riskyPathExamples' | 'eligibility'> {
   identical: PreflightEntry[]
   localOnly: PreflightEntry[]
@@ -61,7 +61,7 @@ export interface PreflightSettings {
   excludedFolders?: readonly string[]
 }
 
-/** One file of a first upload. */
+/** A file of a first upload. */
 export interface AtomicUploadSource {
   path: string
   /** The file that it is read from; another one for a copy that a conflict leaves. */

@@ -167,7 +167,7 @@ export async function verifyCommittedInitialUpload(
       }
     })
   }
-  // After a merge the run reads the whole manifest.
+  // After a merge, the next run has to read the whole manifest.
   await setManifestCursor(db, vaultId, approvedPreflight.risk === 'upload_only' ? receipt.finalManifestCursor : 0)
   await persist(null)
   return {

@@ -28,7 +28,7 @@ const ENDS_SCAN = new Set<SkipReason>([
 ])
 const UNREPORTED = new Set<SkipReason>(['hidden-path', 'system-directory', 'unsupported-type'])
 
-/** After such a skip the scan has not seen all of the vault. */
+/** Whether the scan could not read the whole vault because of this skipped entry. */
 export const isScanIncompleteReason = (reason: SkipReason): boolean => ENDS_SCAN.has(reason)
 export const isReportableSkipReason = (reason: SkipReason): boolean => !UNREPORTED.has(reason)
 

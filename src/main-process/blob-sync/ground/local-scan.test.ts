@@ -109,7 +109,7 @@ test('only what has changed is read again', async () => {
   const before = await scanLocalVault(fs, vault, { policy })
   read.length = 0
   writeFileSync(join(vault, 'edited.md'), 'two')
-  // As if another program had set the time back.
+  // Another program may set a file's time back like this.
   utimesSync(join(vault, 'edited.md'), past, past)
   expect(statSync(join(vault, 'edited.md')).size).toBe(3)
   const after = await scanLocalVault(fs, vault, { policy })

@@ -16,7 +16,7 @@ interface KnownFile {
   size: number
 }
 
-/** By vault folder. What has not changed since the last scan is not read again. */
+/** The files of the last scan by vault folder. Unchanged files are not read again. */
 const knownFiles = new Map<string, Map<string, KnownFile>>()
 
 interface ScanOptions {
@@ -55,7 +55,7 @@ export async function scanLocalVault(
         return null
       }
     }
-    // It may have grown since its folder was listed.
+    // The file may have grown since its folder was listed.
     const verdict = file.size === entry.size ? null : policy.evaluateFile(path, file.size)
     if (verdict && !verdict.eligible) {
       result.skipped.push(toSkipRecord(verdict, 'local', file.size))
@@ -111,7 +111,10 @@ export async function scanLocalVault(
   return result
 }
 
-/** Of the files whose names are one on some devices, only one takes part: the others wait until they are renamed. */
+/**
+ * If the names of several files are the same on some devices, only one of the files takes part. The others wait until
+ * the user renames them.
+ */
 async function leaveOutSameNames(result: LocalScanResult, isTracked: ScanOptions['isTracked']): Promise<void> {
   const byName = new Map<string, string>()
   const leftOut = new Map<string, string>()

@@ -11,10 +11,10 @@ type MovedPair = RenameIntent['pairs'][number]
 
 export interface MovedIdentities {
   migrated: MovedPair[]
-  /** It is unclear where these files went, so that their deletion needs the user. */
+  /** Files that may have been moved to several places, so that the user has to confirm their deletion. */
   ambiguousDeletePaths: Set<string>
   folderRenameByPath: Map<string, FolderRename>
-  /** All of the vault, by the paths of now. */
+  /** All files of the vault by their current paths. */
   rows: readonly TrackedRow[]
 }
 

@@ -35,7 +35,7 @@ export class RemoteManifestChangedError extends Error {
   }
 }
 
-/** Of several blobs at one path; every device chooses the same one. */
+/** Returns one of several blobs with the same path. Every device chooses the same one. */
 export function pickNewestRemoteEntry<Candidate extends RemoteEntryCandidate>(candidates: readonly Candidate[]) {
   const [newest] = [...candidates].sort(
     (a, b) =>

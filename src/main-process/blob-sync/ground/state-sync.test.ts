@@ -14,7 +14,7 @@ const settings = {
   sealSecret: (text: string) => `sealed:${text}`,
 }
 
-/** One row for each key, the newer one wins, and every change gets the next position. */
+/** A service with one row for each key. The newer change wins, and every change gets the next position. */
 function createService() {
   const entities = new Map<string, StateSyncEntity & { cursor: number }>()
   let position = 0

@@ -29,7 +29,10 @@ const SYNCED_AT = '_sync.settings_synced_at.'
 /** Set once the device knows the vault's settings, or knows that there are none. */
 const repairDoneKey = (vaultId: string) => `_sync.settings_repair_done.${vaultId}`
 
-/** Until then its settings are those that it began with, and must not replace the account's. */
+/**
+ * Whether this vault has exchanged its settings. Before that, it has default settings, which must not replace those of
+ * the account.
+ */
 async function hasExchangedSettings(db: Scope): Promise<boolean> {
   const [row] = await db.query('SELECT 1 FROM preferences WHERE substr(key, 1, ?) = ? AND value > 0 LIMIT 1', [
     SYNCED_AT.length,

@@ -8,7 +8,10 @@ export type TrackedRow = Omit<SyncStateRow, 'wrapped_dek' | 'ancestor_content'>
 const COLUMNS = 'file_path, vault_id, blob_id, local_version, remote_version, local_hash, last_synced_at, sync_status'
 const ROWS_AT_ONCE = 1000
 
-/** By path. Of a large vault they take seconds to read, in which no other job should have to wait. */
+/**
+ * Returns the rows ordered by path. It reads them in pages, since a large vault takes seconds and other queries should
+ * not have to wait.
+ */
 export async function listTrackedRows(db: Scope, vaultId: string): Promise<TrackedRow[]> {
   const rows: TrackedRow[] = []
   for (;;) {

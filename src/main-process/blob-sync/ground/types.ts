@@ -9,7 +9,7 @@ export type EligibilityVerdict =
 /** A file as a scan found it. Callers that need its bytes read them again: a vault is larger than the memory. */
 export interface LocalVaultFile extends Pick<FileMetadataRecord, 'modifiedAt' | 'createdAt'> {
   path: string
-  /** Of its bytes. */
+  /** The hash of the file's bytes. */
   hash: string
   size: number
 }

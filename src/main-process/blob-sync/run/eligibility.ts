@@ -32,7 +32,7 @@ export function createRunEligibility(policy: SyncEligibilityPolicy, firstScan: L
   let localSkip = createTrackedPathCheck(policy, firstScan)
   const remoteSkipped = createSkipList()
   const deletionInferenceBlocked = createSkipList()
-  /** Where the blobs lie that are left out, and their versions. */
+  /** The paths and versions of the blobs that are left out. */
   const leftOutBlobs = new Map<string, { path: string; version: number }>()
 
   function remoteSkip(path: string, bytes?: number): SkipRecord | undefined {
@@ -70,7 +70,10 @@ export function createRunEligibility(policy: SyncEligibilityPolicy, firstScan: L
       return blob !== undefined && blob.path !== file_path && blob.version > remote_version
     },
 
-    /** As `skipsRemote`, for a file that this vault tracks: nothing may be concluded from its absence either. */
+    /**
+     * Like `skipsRemote`, but for a file that this vault tracks. If the file is missing, this doesn't mean that it was
+     * deleted.
+     */
     skipsTracked(path: string, bytes?: number): boolean {
       const skip = remoteSkip(path, bytes)
       if (!skip) return false

@@ -13,7 +13,7 @@ interface CloudDeletionContext {
   db: Scope
   vaultId: string
   decisions: RunDecisions
-  /** Before the pull. */
+  /** The tracked files before the pull. */
   rows: readonly TrackedRow[]
   /** Hashes of the first scan by path. */
   localFiles: ReadonlyMap<string, string>

@@ -114,7 +114,8 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
         remote_version: version,
         local_hash: content.hash,
         last_synced_at: Date.now(),
-        // It took the place of a file that is spelled otherwise here: the push sends this device's name.
+        // The file replaces one whose name is spelled differently on this device. The push then sends this device's
+        // spelling.
         sync_status: isRenamedHere || target !== file.path ? 'pending_upload' : 'synced',
         wrapped_dek: wrappedDek,
       },
@@ -166,7 +167,7 @@ export async function planNewFile(planner: Planner, file: RemoteFile): Promise<v
     eligibility.remoteEligiblePaths.add(path)
     const localHash = localFiles.get(path)
     const isSame = localHash === content.hash
-    // Of equal texts under two spellings, too, one name must win everywhere.
+    // One spelling of the name must win on all devices, even if both texts are the same.
     if (localHash !== undefined && (!isSame || path !== file.path) && !isPrivatePath(path)) {
       plan.conflicts.push({
         path,

@@ -18,7 +18,7 @@ export interface PullOptions {
   vaultKey: Uint8Array
   client: BlobTransport
   vaultId: string
-  /** All of the vault. */
+  /** All tracked files of the vault. */
   rows: readonly TrackedRow[]
   /** Hashes of the local files by path. */
   localFiles: ReadonlyMap<string, string>

@@ -19,7 +19,9 @@ import { pullManifestDelta } from './pull-manifest-delta.ts'
 import { addFailure, dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
 import type { PullPlan } from './types.ts'
 
-/** All of the manifest: nothing may be concluded from what a part of it lacks. */
+/**
+ * Reads the whole manifest. If a file were missing in only a part of it, this would not mean that the file was deleted.
+ */
 async function readWholeManifest(options: PullOptions) {
   const entries = new Map<string, ManifestEntry>()
   let cursor = 0
@@ -71,7 +73,7 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
   const trackedAt = new Map(planner.rowByPath)
   const spelledBefore = new Map(planner.spellings)
 
-  /** Where a file went that another device has moved. */
+  /** Returns the new place of a file that another device has moved. */
   const movedFile = (row: TrackedRow) => {
     const own = kept.get(row.blob_id)
     const isMoved = own && own.path !== row.file_path && !localRenamePaths.has(row.file_path)

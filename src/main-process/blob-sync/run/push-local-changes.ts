@@ -34,11 +34,11 @@ export interface PushOptions {
   vaultKey: Uint8Array
   client: BlobTransport
   vaultId: string
-  /** Of the scan after the pull. */
+  /** The files that the scan after the pull has found. */
   files: readonly LocalVaultFile[]
-  /** Their hashes by path. */
+  /** The hashes of these files by path. */
   localHashes: ReadonlyMap<string, string>
-  /** All of the vault, as the pull has left them. */
+  /** All tracked files of the vault, after the pull. */
   rows: readonly TrackedRow[]
   decisions: RunDecisions
   replacementIntents: readonly ProtectionReplacementIntent[]
@@ -154,7 +154,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     }
     note(path, 'remote_delete', 'tracked_path_missing_from_local_manifest', row.blob_id)
     try {
-      // It may live on under another name.
+      // The blob may still be used under another name.
       if (!(await hasOtherName(db, row))) {
         await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
           if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error

@@ -46,7 +46,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
   const hasName = (device: (typeof devices)[number], name: string) =>
     device.files().some((path) => foldPathText(path) === foldPathText(name))
 
-  /** As sync asks for it: files whose names differ in letter case alone get other ones. */
+  /** Renames files whose names differ only in letter case, as sync asks the user to do. */
   function renameDoubles(device: (typeof devices)[number]): void {
     const seen = new Set<string>()
     for (const path of device.files()) {
@@ -74,7 +74,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
       JSON.stringify({ [vaultDir]: 'cloud' }),
     ])
 
-  /** Returns false when the step is none of a user's changes. */
+  /** Returns false if this step isn't a change by the user. */
   async function change(device: (typeof devices)[number], action: number): Promise<boolean> {
     const files = device.files().filter((path) => !path.includes('/.'))
     const file = files.length > 0 ? pick(files) : null

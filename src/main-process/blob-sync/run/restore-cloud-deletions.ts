@@ -4,8 +4,8 @@ import type { RunDecisions } from './run-decisions.ts'
 import type { PlannedDeletion, PullPlan, VaultMutationContext } from './types.ts'
 
 /**
- * Forgets the cloud's deleted files that the user wants to keep, so that the push uploads them as new ones. Whoever
- * has changed such a file since is asked again.
+ * Forgets files that were deleted in the cloud but that the user wants to keep, so that the push uploads them as new
+ * ones. If the user has changed such a file since, sync asks again.
  */
 export async function restoreCloudDeletions(
   { db, fs, vaultDir, vaultId, signal }: VaultMutationContext,

@@ -100,7 +100,7 @@ test('a note takes the name of another one that was moved there and deleted here
 test('two devices that made equal files keep them, with one blob', async () => {
   a.write('/Daily.md', 'same')
   b.write('/Daily.md', 'same')
-  // Neither sees the other's upload before its own.
+  // Both devices upload the file before either sees the other's upload.
   cloud.loseNextUploadAnswer = true
   const { client } = cloud
   const first = await client.listManifest()

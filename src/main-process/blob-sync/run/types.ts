@@ -89,7 +89,7 @@ export interface PullRenameMutation extends PullMutationIdentity {
   desiredPostimageHash: string
 }
 
-/** One change that a run makes to a file of the vault because of the cloud. */
+/** A change that a run makes to a file of the vault because the cloud has changed. */
 export type PullMutation = PullWriteMutation | PullDeleteMutation | PullRenameMutation
 
 /** Lets recovery follow every change of a file, and carry out its last step. */
@@ -147,7 +147,7 @@ export interface SyncRunOptions extends PullRecoveryHooks {
   skipStateSync?: boolean
   markSyncWrite?(absolutePath: string, hash: string): void
   withReceiveFlag?<Result>(work: () => Promise<Result>): Promise<Result>
-  /** Once, before the run first changes the vault or acts on a decision of the user. */
+  /** Called once, before the run changes the vault or carries out a decision of the user for the first time. */
   onBeforeLocalMutation?(): Promise<void>
   onPhase?(phase: SyncRunPhase): void
   onProgress?(progress: SyncRunProgress): void
@@ -199,7 +199,7 @@ export interface PlannedConflict {
   remoteVersion: number
   blobId: string
   metadata?: FileMetadataRecord
-  /** Of a file that is new to this vault; any other is downloaded when the conflict is resolved. */
+  /** Set for a file that is new to this vault. Other files are downloaded when the conflict is resolved. */
   remoteContent?: RemoteContent
   wrappedDek?: Uint8Array | null
 }
@@ -217,7 +217,7 @@ export interface RemoteDuplicate {
 }
 
 export interface PlannedStateUpsert {
-  /** Its ancestor is not read yet: the writer of the row takes it from `ancestor`. */
+  /** The row without its ancestor, which is read from `ancestor` only when the row is written. */
   state: Omit<SyncStateRow, 'ancestor_content'>
   ancestor: RemoteContent | null
 }
@@ -274,11 +274,14 @@ export type ApplyPullPlan = (
   context: VaultMutationContext,
   plan: PullPlan,
   apply: {
-    /** Of the first scan, as the renames have left them. */
+    /** The paths that the first scan has found, updated by the renames since then. */
     scannedPaths: ReadonlySet<string>
     /** A rename has changed the vault already, so that a cancellation needs recovery. */
     hasPublished: boolean
-    /** By the new path: the old one. A download to a path whose rename was not applied is quarantined. */
+    /**
+     * The old path of each planned rename by its new path. If a rename was not applied, a download to its new path is
+     * quarantined.
+     */
     plannedRenames: ReadonlyMap<string, string>
   },
 ) => Promise<LocalFileChange[]>

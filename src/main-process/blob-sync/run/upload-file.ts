@@ -131,7 +131,7 @@ async function seal(
         'conflict',
       )
     }
-    // Only the name has changed: the cloud's content stays as it is. A merged text may wait for its upload too.
+    // Only the name has changed, so the cloud keeps its content. A merged text may also wait for its upload.
     if (contentHash(syncCrypto.openEnvelope(dataKey, ciphertext)) === row.local_hash)
       return { ciphertext, metadata, wrappedDek }
   }

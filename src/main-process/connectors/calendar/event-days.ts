@@ -2,12 +2,12 @@ import type { CalendarEvent } from '#shared/channels/index.ts'
 import { addDaysToDate, parseLocalDate } from '#shared/paths/index.ts'
 
 export interface EventsOfDay {
-  /** As YYYY-MM-DD. */
+  /** Formatted as YYYY-MM-DD. */
   date: string
   events: CalendarEvent[]
 }
 
-/** Neither events of a whole day nor declined ones are listed under a day. */
+/** Whether the event is listed under this day. All-day events and declined ones are not. */
 export const isEventOnDay = (event: CalendarEvent, date: string): boolean =>
   !event.allDay &&
   event.responseStatus !== 'declined' &&

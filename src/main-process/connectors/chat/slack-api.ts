@@ -10,7 +10,7 @@ export class SlackAuthError extends Error {
 export interface SlackMessageMatch {
   channelId: string
   channelName: string | null
-  /** As Slack writes it; names the message, too. */
+  /** The time as Slack writes it, which also identifies the message. */
   messageTs: string
   text: string
   permalink: string | null
@@ -115,7 +115,7 @@ export function createSlackApi(address: string, token: string) {
       }))
     },
 
-    /** One request after the other, as the vendor allows few at a time. */
+    /** Sends one request after the other, since the service allows only a few at a time. */
     async listSlackUnreadDms(limit: number): Promise<SlackUnreadDm[]> {
       const found: SlackUnreadDm[] = []
       for (const { id, user } of await listChannels('im', MOST_DMS)) {

@@ -18,7 +18,7 @@ type Given = Pick<Context, 'index' | 'indexing' | 'getVaultPath' | 'assertInside
   tellFolderAdded(folder: VaultEntry): void
 }
 
-/** One note for each event, which is found again by the event's key. */
+/** Creates one note for each event. The event's key finds it again. */
 export function createMeetingNotes({ index, indexing, getVaultPath, assertInsideVault, tellFolderAdded }: Given) {
   const files = createLockedFileApi()
   const inTurn = <Result>(work: () => Result) => getTransactionScope(index.getDb()).step(work)

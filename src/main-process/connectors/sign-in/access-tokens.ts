@@ -4,9 +4,9 @@ import type { OAuthTokenResult } from './token-requests.ts'
 /** A connection whose access tokens are short-lived. It is replaced whole by another sign-in. */
 export interface RenewableConnection {
   refreshToken: string
-  /** Kept in memory only. */
+  /** Stored only in memory. */
   accessToken: string | null
-  /** In milliseconds; 0 when there is none. */
+  /** In milliseconds, or 0 if there is no token. */
   accessTokenExpiresAt: number
 }
 

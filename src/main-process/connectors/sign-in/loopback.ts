@@ -21,7 +21,7 @@ export interface OAuthProviderConfig extends OAuthClient {
 }
 
 const PATIENCE = 5 * 60_000
-/** So that the page just written still reaches the browser. */
+/** In milliseconds, so that the last page still reaches the browser. */
 const CLOSES_AFTER = 50
 
 const secret = (bytes: number) => randomBytes(bytes).toString('base64url')
@@ -93,7 +93,7 @@ export function runOAuthLoopback(
       const { pathname, searchParams } = new URL(request.url, redirectUri)
       if (pathname !== '/callback') return reply(404, '<h1>Not found</h1>')
 
-      // Any web page can call this address: only who knows the state may end the sign-in.
+      // Any web page can call this address, so only a caller that knows the state may end the sign-in.
       if (searchParams.get('state') !== state) return reply(400, '<h1>Invalid state</h1>')
       const error = searchParams.get('error')
       if (error !== null) {

@@ -3,7 +3,7 @@ interface AccessTokens {
   forceRefresh(): void
 }
 
-/** Once more with a new token when the vendor refuses this one. */
+/** Repeats the work with a new token if the service refuses the current one. */
 export async function runWithRetry<Output>(
   { getAccessToken, forceRefresh }: AccessTokens,
   isRefusal: (error: unknown) => boolean,

@@ -44,7 +44,7 @@ const tokenResponseSchema = z.looseObject({
 function parseTokenResponse(answer: unknown, allowEmptyAccessToken = false): OAuthTokenResult {
   const { data } = tokenResponseSchema.safeParse(answer)
   if (!data) throw new OAuthError('Token response missing access_token')
-  // Some vendors report failures with status 200.
+  // Some services report failures with status 200.
   if (data.ok === false) throw new OAuthError(`Token endpoint returned error: ${data.error}`)
   if (!data.access_token && !allowEmptyAccessToken) throw new OAuthError('Token response missing access_token')
   return {

@@ -33,7 +33,7 @@ export interface DashboardActionItems {
   needsAttention: DashboardActionItem[]
   inProgress: DashboardActionItem[]
   open: DashboardActionItem[]
-  /** Before the lists were cut. */
+  /** The full numbers, before the lists were shortened. */
   counts: { needsAttention: number; inProgress: number; open: number; total: number }
 }
 

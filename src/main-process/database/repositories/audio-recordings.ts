@@ -97,7 +97,7 @@ export function createAudioRecordingsRepository(connection: Connection) {
       claim.run({ id, provider, now: Date.now() }).changes > 0,
     /** For work that takes longer than a claim lasts. False when the claim is lost. */
     renewTranscription: (id: string): boolean => renew.run(Date.now(), id).changes > 0,
-    /** Whoever transcribed it is gone. */
+    /** Call this if the transcription ended with its process. */
     releaseTranscription: (id: string): void => void freeOne.run({ id, now: Date.now() }),
     saveTranscriptDraft: (id: string, text: string, provider: string): boolean =>
       saveDraft.run(text, provider, Date.now(), id).changes > 0,

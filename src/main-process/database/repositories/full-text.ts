@@ -43,7 +43,8 @@ export function createFullTextRepository(connection: Connection) {
      * for as long as it likes: SQLite's own iterators would hold up every write meanwhile.
      */
     *iterateFtsContent(most = Infinity): Generator<{ path: string; content: string }> {
-      // Asked of the table in which SQLite keeps the texts: the full-text table reads from its start each time.
+      // Reads from the table in which SQLite stores the texts, since the full-text table itself would be read from its
+      // start each time.
       const last = sql('SELECT MAX(id) FROM notes_fts_content').pluck().get() as number | null
       const step = Math.max(1, Math.floor((last ?? 0) / most))
       const next = connection.prepare<[from: number, to: number], { id: number; path: string; content: string }>(

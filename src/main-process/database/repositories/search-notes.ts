@@ -51,14 +51,14 @@ export function searchTitles(connection: Connection, text: string, limit = 50): 
     .all(`%${text}%`, limit)
 }
 
-/** Those of the notes that hold a telling word, in any order and without a rank. */
+/** Returns those of the given notes that contain an important word, without order or rank. */
 export function searchAmong(connection: Connection, query: string, paths: readonly string[]): WordHit[] {
   const expression = matchTelling(query)
   if (!expression) return []
   return readHits(searchRows<WordHitRow>(connection, AMONG_NOTES, [expression, JSON.stringify(paths)]))
 }
 
-/** So many chunks are looked at for the notes to which they belong. */
+/** The search compares this many chunks to find the notes that contain them. */
 const MOST_CHUNKS = 300
 /** A word in the title says more than one in the text. */
 const TITLE_WEIGHT = 4

@@ -82,7 +82,7 @@ export function createTagsRepository(connection: Connection) {
 
   function addTag(path: string, tag: string): void {
     const name = tag.toLowerCase()
-    // Most tags are known, and looking takes half as long as trying to insert one.
+    // Most tags exist already, and looking for one takes half as long as trying to insert it.
     if (linkTag.run(path, name).changes > 0) return
     insertTag.run(name)
     linkTag.run(path, name)
@@ -91,7 +91,7 @@ export function createTagsRepository(connection: Connection) {
   const updateTagsForNote = inTransaction(connection, (path: string, tags: readonly string[]) => {
     const stored = tagsOfNote.all(path)
     const wanted = new Set(tags.map((tag) => tag.toLowerCase()))
-    // Most saves change none, and then nothing is written.
+    // Most saves change no tags, and then nothing is written.
     if (stored.length === wanted.size && stored.every((name) => wanted.has(name))) return
     unlinkTags.run(path)
     for (const tag of tags) addTag(path, tag)

@@ -21,7 +21,7 @@ test('notes are embedded that never were, that changed before the end, or that l
   }
   for (const name of ['new', 'changed']) store.setChunksOutdated(`/v/${name}.md`)
   db.exec("UPDATE notes SET indexed_modified = 1 WHERE title <> 'too large'")
-  // As one without the vector extension leaves them.
+  // A program without the vector extension leaves notes in this state.
   db.exec(`DELETE FROM vec_chunks WHERE chunk_id = (SELECT id FROM note_chunks WHERE note_path = '/v/halved.md');
     INSERT INTO vec_chunks (chunk_id, embedding) SELECT 99, embedding FROM vec_chunks LIMIT 1`)
 

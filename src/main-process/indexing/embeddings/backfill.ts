@@ -26,7 +26,7 @@ interface Options {
   connection: Connection
   store: Pick<VectorStore, 'removeHalf'>
   queue: Pick<EmbeddingQueue, 'queueEmbeddingJob'>
-  /** Nobody else waits for this one: from a slow disk it takes long. */
+  /** This has a worker of its own, since reading from a slow disk takes long and nothing else should wait for it. */
   reader: Pick<IndexReader, 'query' | 'close'>
 }
 

@@ -7,7 +7,7 @@ export interface NoteChunk {
   chunkText: string
   /** The whole heading line, with its "#". */
   heading: string | null
-  /** Where the chunk's section begins in the text without front matter. */
+  /** The position of the chunk's section in the text without front matter. */
   charOffset: number
   embeddingHash: string
 }

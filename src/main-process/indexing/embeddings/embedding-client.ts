@@ -58,7 +58,7 @@ export function createEmbeddingClient(start: () => EmbeddingProcess) {
   const pending = new Map<number, Pending>()
   let current: EmbeddingProcess | null = null
   let ready = false
-  /** It worked and then ended, and was not started again. */
+  /** Whether the process ended after it had worked, and was not started again. */
   let isLost = false
   let starting: Promise<void> | null = null
   let lastId = 0

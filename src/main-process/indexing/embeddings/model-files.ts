@@ -5,16 +5,16 @@ import { serviceAddresses } from '../../service-addresses.ts'
 
 interface ModelFile {
   name: string
-  /** Where it lies in the model's folder at the hub. */
+  /** The file's path in the model's folder on the download server. */
   from: string
   sha256: string
   /** Somewhat more than it has. */
   mostBytes: number
 }
 
-/** One state of a model: what its makers publish later is another model, whose vectors don't compare with these. */
+/** A fixed version of a model. A later version would be another model, whose vectors can't be compared with these. */
 export interface PinnedModel {
-  /** As the hub calls it. */
+  /** The model's name on the download server. */
   modelName: string
   revision: string
   files: ModelFile[]
@@ -63,7 +63,7 @@ async function download(
 
 interface Providing {
   hub?: string
-  /** Called with each piece of a file that arrives. */
+  /** Called for each received piece of a file. */
   onDownload?(): void
 }
 

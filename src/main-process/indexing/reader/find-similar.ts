@@ -10,7 +10,7 @@ export interface SimilarChunk {
   modified: number | null
 }
 
-/** More are an error to the vector extension. */
+/** The vector extension refuses to return more. */
 const MOST_NEIGHBOURS = 4096
 /** A note has three or four chunks as a rule, which often lie near each other. */
 const CHUNKS_PER_NOTE = 4
@@ -37,7 +37,7 @@ export function findSimilar(
   // "0" follows "/" in the order of texts.
   const inFolder = folder ? "note_path > ? || '/' AND note_path < ? || '0'" : 'true'
   const range = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
-  /** The next nearest chunks, of notes that are not found yet. Answers whether there may be more. */
+  /** Searches the next nearest chunks of notes that were not found yet. Returns whether there may be more. */
   function findMore(): boolean {
     const count = Math.min((limit - best.size) * CHUNKS_PER_NOTE, MOST_NEIGHBOURS)
     const isAny = !folder && best.size === 0

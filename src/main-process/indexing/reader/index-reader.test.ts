@@ -104,7 +104,7 @@ test('no vector outlives its note', () => {
   store.storeNoteEmbeddings('/v/unknown.md', [chunk(0)], [toward(1)])
   expect(vectorCount()).toBe(3)
 
-  // As an earlier version, or one without the vector extension, may have left them.
+  // An earlier version, or one without the vector extension, may have left these vectors.
   db.exec('DROP TRIGGER remove_vector; DELETE FROM note_chunks')
   openVectorStore(db)
   expect(vectorCount()).toBe(0)

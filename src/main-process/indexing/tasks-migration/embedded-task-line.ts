@@ -54,7 +54,7 @@ const PRIORITIES: [priority: DbTaskPriority, word: RegExp, number: RegExp][] = [
 /** Stands for a piece that stays as it is, in the order in which they stand. */
 const KEPT = '\uE000'
 const TAG = token(`#(\\p{L}[^\\s!@#$%^&*(),.?":{}|<>${KEPT}]*)`, 'gu')
-/** Inline code and links: what looks like a token in them is none. */
+/** Matches inline code and links, whose text contains no tokens. */
 const KEPT_PIECES = new RegExp(
   [/(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/.source, /\[\[[^[\]]*\]\]/.source, /\[[^[\]]*\]\([^()]*\)/.source, KEPT].join('|'),
   'g',

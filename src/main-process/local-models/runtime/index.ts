@@ -8,14 +8,17 @@ import { parseLocalRuntimeManifest } from './manifest.ts'
 
 export type { LocalRuntimeInstaller, RuntimeConfiguration, RuntimeProgress } from './installer.ts'
 
-/** As Windows lists them, with the vendor in ids such as PCI\VEN_10DE&DEV_2684. */
+/** Returns the graphics cards that Windows lists. Their ids contain the vendor, as in PCI\VEN_10DE&DEV_2684. */
 async function listGraphicsCards(): Promise<{ vendorId: number }[]> {
   const command = '(Get-CimInstance Win32_VideoController).PNPDeviceID'
   const { stdout } = await promisify(execFile)('powershell.exe', ['-NoProfile', '-Command', command])
   return [...stdout.matchAll(/VEN_([0-9A-F]{4})/gi)].map(([, vendor]) => ({ vendorId: parseInt(vendor!, 16) }))
 }
 
-/** Only for Windows are there such libraries; elsewhere, and after any failure, suggestions run on the CPU. */
+/**
+ * Installs libraries for graphics cards, which exist only for Windows. On other systems, and after any failure,
+ * suggestions run on the CPU.
+ */
 export function createGetLocalRuntimeInstaller(programFolder: string, dataFolder: string) {
   async function create(): Promise<LocalRuntimeInstaller | null> {
     const { downloads } = serviceAddresses()

@@ -4,7 +4,7 @@ export interface RuntimeFile {
   path: string
   bytes: number
   sha256: string
-  /** Of the file as it is downloaded, compressed by gzip. */
+  /** The size of the download, which is compressed with gzip. */
   downloadBytes: number
   downloadSha256: string
 }

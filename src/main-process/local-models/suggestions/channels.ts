@@ -93,7 +93,7 @@ export function registerLocalSuggestionIpc({ channels, files, model, getInstalle
   handleChecked(channels, 'local-suggestion-model-select', invalidTier, (_page, { tier }) =>
     attempt(async () => {
       await model.selectLocalSuggestionModel(tier)
-      // It was started only to see that it works.
+      // The model was started only to test it.
       if (!isSwitchedOn()) model.stopLocalModel()
     }, 'model selection failed'),
   )

@@ -42,7 +42,7 @@ const INSTALL = [
   '--no-audit',
   '--no-fund',
   '--loglevel=http',
-  // By itself it waits ten seconds before it tries again.
+  // By default, npm waits ten seconds before it tries again.
   '--fetch-retry-mintimeout=1000',
 ]
 
@@ -54,7 +54,7 @@ function install(folder: string, signal: AbortSignal, onRequest: () => void): Pr
     const npm = spawn('npm', INSTALL, {
       cwd: folder,
       signal: AbortSignal.any([signal, offline.signal]),
-      // Asked politely it goes on for seconds, in the folder of the next attempt.
+      // After a normal signal, npm continues for seconds in the folder that the next attempt uses.
       killSignal: 'SIGKILL',
       env: { ...process.env, PATH },
       stdio: ['ignore', 'ignore', 'pipe'],
@@ -62,13 +62,13 @@ function install(folder: string, signal: AbortSignal, onRequest: () => void): Pr
     let reason = ''
     createInterface(npm.stderr).on('line', (line) => {
       if (signal.aborted) return
-      // It would go through the whole list before it says so.
+      // Without this, npm would try all packages before it reports that there is no network.
       if (/ attempt 2 failed with /.test(line) && isNetworkFailure(line)) offline.abort()
       else if (line.startsWith('npm http')) onRequest()
       else if (/^npm (error|ERR!) (?!A complete log)./.test(line)) reason ||= line.replace(/^npm \S+ /, '')
     })
     npm.on('error', (error) => {
-      // One that was ended is reported once it has left its files.
+      // If npm was started, its end is reported later, when it no longer uses its files.
       if (npm.pid === undefined) reject(error)
     })
     npm.on('close', (code) => {

@@ -9,7 +9,7 @@ import type { SuggestionModelFiles } from './models.ts'
 export interface LocalSuggestionModelOptions {
   files: SuggestionModelFiles
   engine: SuggestionEngine
-  /** Where models are published. */
+  /** The server from which models are downloaded. */
   hub: string
   /** Null where suggestions always run on the CPU. */
   getInstaller: () => Promise<LocalRuntimeInstaller | null>
@@ -47,7 +47,7 @@ export function createLocalSuggestionModel({
   let selecting: SuggestionTier | null = null
   let download: { tier: SuggestionTier; control: AbortController; ended: Promise<unknown> } | null = null
   let runtimeDownload: { control: AbortController; ended: Promise<unknown> } | null = null
-  /** Until other libraries arrive, the CPU does the work. */
+  /** Whether the graphics card has failed. The CPU then does the work until other libraries are installed. */
   let hasGpuFailed = false
 
   function endProcess(reason: string): void {
@@ -154,7 +154,7 @@ export function createLocalSuggestionModel({
       checkCanceled()
       const running = current?.process
       stopLocalModel('preparing local hardware support')
-      // Its libraries can't be replaced while it holds them.
+      // Its libraries can't be replaced while the process uses them.
       if (running) await within(running.exited, LONGEST_END_MS, 'Local model is still stopping. Try again.')
       checkCanceled()
       await installer.install(onProgress)
@@ -218,7 +218,7 @@ export function createLocalSuggestionModel({
     downloadLocalRuntime,
     cancelLocalModelWork,
     getDownloadingTier: () => download?.tier ?? null,
-    /** Stops one generation; without a process there is none. */
+    /** Cancels a request. Does nothing if the process doesn't run. */
     cancelGeneration: (requestId: string) => current?.process.cancel(requestId),
     async deleteLocalModels(): Promise<void> {
       await cancelLocalModelWork()

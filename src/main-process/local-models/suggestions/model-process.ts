@@ -6,7 +6,7 @@ import type { RuntimeConfiguration } from '../runtime/index.ts'
 export interface SuggestionProcessConfig {
   llamaModulePath: string
   modelPath: string
-  /** Only where graphics cards are supported. */
+  /** Set only if graphics cards are supported. */
   runtime?: RuntimeConfiguration
 }
 
@@ -21,7 +21,7 @@ export type SuggestionProcessMessage =
 
 export interface SuggestionProcessAnswer {
   id: number
-  /** Any number of partial answers, then one more of any other type. */
+  /** Each request gets any number of partial answers, and then one final answer of another type. */
   type: 'partial' | 'error' | 'result'
   result?: unknown
   error?: string
@@ -45,7 +45,7 @@ const KEPT_COMPLAINTS = 2000
 
 export type ModelProcess = ReturnType<typeof startModelProcess>
 
-/** One run of the model's program. `onEnd` hears why it ended, unless it was stopped. */
+/** Controls one run of the model's process. `onEnd` is called with the reason if the process ended by itself. */
 export function startModelProcess(child: SuggestionProcess, onEnd: () => void) {
   const waiting = new Map<
     number,
@@ -87,7 +87,7 @@ export function startModelProcess(child: SuggestionProcess, onEnd: () => void) {
   child.on('error', (error: NodeJS.ErrnoException) =>
     fail(`local model ${error.code ?? error.message} at ${error.syscall ?? 'start'}`),
   )
-  // By then all that it wrote has been read.
+  // By the time of this event, all output of the process has been read.
   child.on('close', (code, signal) =>
     fail(`local model exited with code ${code ?? signal}${complaints && `: ${complaints}`}`),
   )

@@ -18,7 +18,7 @@ export interface SuggestionModel {
 
 const publisher = 'mradermacher'
 
-/** Their digests are those that the hub states. */
+/** The hashes are those that the download server publishes. */
 export const LOCAL_SUGGESTION_TIERS: SuggestionModel[] = [
   {
     tier: 'mini',
@@ -73,7 +73,7 @@ export function createSuggestionModelFiles(folder: string, models = LOCAL_SUGGES
     if (statSync(weights, { throwIfNoEntry: false })?.size !== model.weightBytes) return false
     const verified =
       readJson(join(dirname(weights), 'verified.json')) ??
-      // Where earlier versions, which had one model, noted it.
+      // Earlier versions had only one model, and stored its state in this file.
       (tier === 'mini' ? readJson(join(folder, 'installed.json')) : null)
     return verified?.modelId === model.id && verified.revision === model.revision
   }

@@ -2,7 +2,10 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 
-/** Where the user keeps documents: on Linux the desktop lists that folder, in the user's language. */
+/**
+ * Returns the user's folder for documents. On Linux, the desktop's settings contain its path, whose name depends on the
+ * user's language.
+ */
 export function documentsFolder(
   home = homedir(),
   config = process.env.XDG_CONFIG_HOME || join(home, '.config'),

@@ -8,7 +8,7 @@ import { guardJournalCommand, isUuidV4 } from '#shared/sync/binding/index.ts'
 
 type Connection = Database.Database
 
-/** Called with "" for the database itself. */
+/** The suffixes of a database's files. The empty one stands for the database itself. */
 const COMPANIONS = ['', '-wal', '-shm']
 
 /** Creates the folder if needed. Only the user may look into it, and nothing in it may lead elsewhere. */

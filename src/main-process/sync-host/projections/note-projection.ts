@@ -125,7 +125,7 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
       })
     },
 
-    /** Both steps find nothing left to do when a crash makes the engine repeat them. */
+    /** If a crash makes the engine repeat this, both steps find nothing left to do. */
     async commit(id: string): Promise<NoteTransition> {
       const row = (await find(scope, requireId(id))) ?? refuse('transition-missing')
       const { source, target, state } = row

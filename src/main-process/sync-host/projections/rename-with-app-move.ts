@@ -13,9 +13,9 @@ const refuse = (code: string): never => {
 }
 
 /**
- * Performs a rename inside a connected folder, noted beforehand with the content of all files that it concerns, so that
- * the engine sends it as a move. `rename` must use the files that it is given, and leave everything as it was when it
- * fails. Returns false, without calling it, when the rename is none of the engine's business.
+ * Renames something in a connected folder, and first records the contents of all files that this concerns, so that the
+ * engine sends it as a move. `rename` must use the given file functions, and undo everything if it fails. Returns
+ * false, without calling `rename`, if the rename doesn't concern the engine.
  */
 export async function renameWithAppMove(
   index: Pick<IndexDatabase, 'getDb'>,
@@ -40,7 +40,7 @@ export async function renameWithAppMove(
     try {
       await rename(files)
     } catch (error) {
-      // It never happened. Left standing, it would block every later rename.
+      // The rename never happened. If its record stayed, it would block every later rename.
       if (move && existsSync(from) && !existsSync(to)) await moves.acknowledge([move.id])
       throw error
     }

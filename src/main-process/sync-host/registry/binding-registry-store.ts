@@ -92,7 +92,7 @@ async function createOrUpgrade(tx: Scope): Promise<void> {
   const versions = await readVersions()
   const isComplete = (await listTables()).length === REGISTRY_TABLES.length
   if (!isComplete || versions.length !== 1 || versions[0] !== REGISTRY_SCHEMA_VERSION) refuse('invalid-registry')
-  // One bad entry could hide that a folder is bound.
+  // Checks all entries, since a damaged one could hide that a folder is bound.
   await listEntries(tx)
 }
 

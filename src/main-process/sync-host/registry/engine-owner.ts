@@ -76,7 +76,7 @@ export async function openEngineOwner(journals: JournalJobs) {
       }
     },
 
-    /** Once the handle is closed its results are dropped. */
+    /** Results that come after the handle was closed are ignored. */
     openRegistry() {
       const open = new AbortController()
       const operations = new Set<Promise<unknown>>()

@@ -1,7 +1,7 @@
 import type { FileInfo } from '../../channels/results.ts'
 
 export const FOUNDATION_FILE_LIMITS = {
-  /** Also the largest file that can be created. */
+  /** This is also the size of the largest file that can be created. */
   maxReadBytes: 10 * 1024 * 1024,
   maxDirectoryEntries: 10_000,
   /** Requests that execute at once; the window must not send a fifth. */

@@ -13,7 +13,7 @@ export interface BindingLeaseToken {
   readonly token: symbol
 }
 
-/** Asked before work on a folder begins. Throws when another engine owns the folder. */
+/** Called before work on a folder begins. Throws if another engine uses the folder. */
 export type EngineAdmissionHook = (pathKey: string) => Promise<{ release(): void | Promise<void> }>
 
 export type SyncBindingLease = ReturnType<typeof createSyncBindingLease>
@@ -24,7 +24,7 @@ const bindingLeaseKey = (binding: SyncBindingRef) => `${bindingPathKey(binding)}
 
 /** Lets one operation at a time change a folder's files and sync state, in the order in which they came. */
 export function createSyncBindingLease(admission?: EngineAdmissionHook) {
-  /** By folder. What both bindings of a folder do waits in one row. */
+  /** One queue for each folder, which all bindings of the folder share. */
   const queues = createKeyedQueues()
   const activeTokens = new Map<string, symbol>()
   const children = new Map<symbol, Set<Promise<unknown>>>()
@@ -87,7 +87,7 @@ export function createSyncBindingLease(admission?: EngineAdmissionHook) {
       }
     },
 
-    /** Only before any work, so that nothing runs unasked. */
+    /** Call this before any work begins, so that no work starts without the hook. */
     installAdmission(hook: EngineAdmissionHook): void {
       if (hook === admission) return
       if (admission || !queues.isIdle()) throw new Error('Sync engine admission is already in use.')

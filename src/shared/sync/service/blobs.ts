@@ -22,7 +22,7 @@ export interface ManifestEntry {
   version: number
   encryptedMetadata: Uint8Array
   ciphertextBytes?: number
-  /** It marks a deletion. */
+  /** Whether this entry stands for a deleted file. */
   deleted: boolean
   cursor: number
 }

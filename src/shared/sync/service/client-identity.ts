@@ -9,14 +9,14 @@ export interface ClientIdentity {
 
 let identity: ClientIdentity = {}
 
-/** Called once at the start of each process that talks to the service. */
+/** Call this once when a process starts that uses the service. */
 export function configureSyncClientIdentity(given: ClientIdentity): void {
   identity = given
 }
 
 export const isValidClientInstance = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{8,80}$/.test(id)
 
-/** One line of at most 80 characters, or nothing. */
+/** Returns a single line of at most 80 characters, or undefined. */
 function sanitizeClientLabel(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   return (

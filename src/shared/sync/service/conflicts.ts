@@ -22,7 +22,7 @@ export type ConflictChoice = 'mine' | 'theirs' | 'both'
 
 export interface ConflictDetail {
   record: ConflictRecord
-  /** Both null for files that are no text. */
+  /** Both contents are null for files that contain no text. */
   mineContent: string | null
   theirsContent: string | null
   /** Why an earlier choice was not carried out. */

@@ -40,7 +40,7 @@ export interface BindingRefusal {
   activeRun?: SyncRunSnapshot
 }
 
-/** Of pausing and disconnecting. */
+/** The result of pausing and disconnecting. */
 export type BindingControlResult = { ok: true; controls: BindingControlsState } | BindingRefusal
 
 export type BindVaultResult =

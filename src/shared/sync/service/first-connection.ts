@@ -198,7 +198,7 @@ export interface ConnectionReview {
   plan: PreflightReview
 }
 
-/** Kept until the user has seen it. */
+/** Stored until the user has seen it. */
 export interface ConnectionCompletion extends BindingEndpoint {
   state: 'activated'
   setupId: string

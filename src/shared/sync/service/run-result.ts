@@ -195,6 +195,6 @@ export interface SyncRunSuccess {
   deletionDecisions: DeletionDecisionSummary
   eligibility: EligibilityReport
   stateSync?: { pushed: number; applied: number; appliedEntityKeys: string[] }
-  /** Only of the first run of a connection. */
+  /** Set only for the first run of a connection. */
   firstConnectConvergence?: ConvergenceEvidence
 }

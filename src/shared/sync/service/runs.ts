@@ -73,7 +73,7 @@ export interface SyncRunSnapshot extends BindingEndpoint {
   state: SyncRunState
   startedAt: number
   updatedAt: number
-  /** It takes longer than five minutes. */
+  /** Whether the run has taken more than five minutes. */
   longRunning: boolean
   connection: SyncRunConnection
   phase?: string
@@ -103,5 +103,5 @@ export interface SyncRunStartRequest extends SyncCredentials {
     | { kind: 'provisional'; interruptedRunId: string; recoveryId: string }
 }
 
-/** Of a call that starts a run and waits for its end. */
+/** The result of a call that starts a run and waits for its end. */
 export type SyncNowResult = SyncRunSuccess | { ok: false; error: string; code?: string }

@@ -7,7 +7,7 @@ const RECOVERY_QUARANTINE = /\/\.[^/]+\.yorv-recovery-[0-9a-f]{24}\.(preimage|po
 
 const rooted = (path: string) => `/${path.replaceAll('\\', '/').replace(/^\/+/, '')}`
 
-/** Both take relative and absolute paths. */
+/** Both functions accept relative and absolute paths. */
 export const isPullStagingPath = (path: string): boolean => PULL_STAGING.test(rooted(path))
 export const isRecoveryQuarantinePath = (path: string): boolean => RECOVERY_QUARANTINE.test(rooted(path))
 
@@ -34,7 +34,7 @@ const quarantinePath = (suffix: 'preimage' | 'postimage' | 'rename') => (logical
   return `${folder}/${hiddenName(name, `.yorv-recovery-${operationId.slice(0, 24)}.${suffix}`)}`
 }
 
-/** Where recovery keeps the file as it was, as it was to become, and on its way to another name. */
+/** Recovery keeps a file at these paths: its old version, its new version, and the file while it is being renamed. */
 export const recoveryPreimagePath = quarantinePath('preimage')
 export const recoveryPostimagePath = quarantinePath('postimage')
 export const recoveryRenamePath = quarantinePath('rename')

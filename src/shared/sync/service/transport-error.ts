@@ -4,14 +4,14 @@ const CODES = ['auth', 'conflict', 'not_found', 'network', 'remote_object_missin
 
 export type TransportErrorCode = (typeof CODES)[number] | 'quota_exceeded' | 'unknown'
 
-/** The account's storage, as the service reports it when there is none left. */
+/** The account's storage, which the service reports when it is full. */
 export interface StorageQuota {
   plan: string
   used: number
   limit: number | null
 }
 
-/** Any request to the sync service that failed. */
+/** The error of a failed request to the sync service. */
 export class TransportError extends Error {
   override name = 'TransportError'
   readonly code: TransportErrorCode

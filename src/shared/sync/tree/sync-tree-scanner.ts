@@ -41,7 +41,7 @@ export interface SkippedEntry {
   reason: 'name-collision' | 'link' | 'too-large'
 }
 
-/** Both by path. */
+/** Found and skipped entries, both ordered by path. */
 export interface TreeListing {
   found: TreeEntry[]
   skipped: SkippedEntry[]
@@ -56,7 +56,7 @@ export interface TreeSnapshot {
   files: ({ path: string } & FileContent)[]
   directories: string[]
   bytes: number
-  /** Of files and folders: equal for equal trees. */
+  /** Identifies all files and folders: equal trees have the same digest. */
   digest: string
 }
 
@@ -240,7 +240,7 @@ export class SyncTreeScanner {
     return content
   }
 
-  /** Where the files are, if possible, without bringing them here. */
+  /** Hashes the file in the process that can read it, if possible, without transferring its content. */
   async #hash(fileApi: SnapshotApi, entry: TreeEntry): Promise<FileContent> {
     return readListed(fileApi, entry, async (absolutePath) => {
       if (!fileApi.hashStableFile) {
@@ -264,7 +264,10 @@ function isNormalized(path: string): boolean {
   }
 }
 
-/** One folder with too many entries is the same to the user as too many in all. */
+/**
+ * Reports a single folder with too many entries like a vault with too many, since this makes no difference for the
+ * user.
+ */
 async function readFolder(fileApi: ListingApi, absolutePath: string, path: string): Promise<FileInfo[]> {
   try {
     return await fileApi.readdir(absolutePath)

@@ -104,7 +104,7 @@ export const askBrainChatRepository = {
     return changes > 0
   },
 
-  /** Also moves the chat to the top of the list. */
+  /** Adds a message, and moves the chat to the top of the list. */
   async addMessage(
     db: RuntimeDatabase,
     chatId: string,
@@ -130,7 +130,7 @@ export async function loadAskBrainChat(db: RuntimeDatabase, chatId: string): Pro
   return messages.length ? { activeChatId: chatId, messages } : null
 }
 
-/** The wanted chat when it says something, or else the latest one. */
+/** Loads the wanted chat if it has messages, otherwise the latest one. */
 export async function loadAskBrainSession(
   db: RuntimeDatabase,
   chatId: string | null,

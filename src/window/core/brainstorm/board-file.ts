@@ -167,7 +167,7 @@ export const brainstormBoardFile = {
     return vault ? createFile(fs, vault, sanitizeBoardName(name), cards) : { success: false, error: NO_VAULT }
   },
 
-  /** Also to a board that is open, which then shows them. */
+  /** Adds cards to a board. If the board is open, it shows them. */
   async addNodes(path: string, cards: readonly BrainstormCardInput[], vault: VaultPath = null): Promise<CardsAdded> {
     let changed: BrainstormBoard | null = null
     let refusal: string | undefined

@@ -37,7 +37,7 @@ export function vaultPathRef(path: string, vault: VaultPath): BrainstormRef {
   return vaultPath ? { vaultPath } : { path }
 }
 
-/** As boards store it; undefined when it points at nothing. */
+/** Returns the reference in the form that boards store, or undefined if it refers to nothing. */
 export function normalizeBoardRef(ref: BrainstormRef | undefined, vault: VaultPath): BrainstormRef | undefined {
   if (!ref) return undefined
   const { vaultPath: stored, path, attachmentId, url } = ref

@@ -3,7 +3,7 @@ export const BRAINSTORM_CARD_TYPES = ['text', 'note', 'image', 'voice', 'excalid
 /** A "group" is a frame around other cards. */
 export type BrainstormCardType = (typeof BRAINSTORM_CARD_TYPES)[number]
 
-/** Where a side is searched for, the earlier one wins. */
+/** When a side is chosen automatically, an earlier one in this list wins. */
 export const ANCHOR_SIDES = ['right', 'left', 'top', 'bottom'] as const
 export type AnchorSide = (typeof ANCHOR_SIDES)[number]
 
@@ -21,7 +21,7 @@ export interface Rectangle extends Point {
 export interface BrainstormRef {
   /** Relative to the vault, with a slash in front. */
   vaultPath?: string
-  /** Of a file outside the vault. */
+  /** The path of a file outside the vault. */
   path?: string
   attachmentId?: string
   url?: string

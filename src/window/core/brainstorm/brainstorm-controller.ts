@@ -46,7 +46,7 @@ export function createBrainstormController({ fs, getVaultPath, track = trackEven
       return paths.map((_, at) => brainstormBoardFile.parse(texts[at] ?? '', vaultPath).board)
     },
 
-    /** The home board is created if there is none. */
+    /** Adds cards to the home board, and creates this board if there is none. */
     async addCardsToDefault(
       cards: readonly BrainstormCardInput[],
       source: string,

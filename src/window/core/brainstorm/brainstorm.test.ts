@@ -86,7 +86,7 @@ test('two sides of one board keep what each has made of it', () => {
   expect(merged.nodes).toEqual([
     card('a', { x: 5, y: 7, text: 'ours' }),
     card('b', { title: 'B' }),
-    // They removed it, but we have moved it.
+    // The other side has removed this card, but we have moved it.
     card('d', { x: 1 }),
     card('new'),
     card('n2'),

@@ -76,7 +76,7 @@ function safeFolder(folder: string): string | null {
 }
 
 function readProvider(provider: unknown): CatalogueProvider | null {
-  // Its name in old files.
+  // Old files contain this earlier name of the provider.
   if (provider === 'itunes-movie') return 'wikipedia-film'
   return PROVIDERS.includes(provider) ? (provider as CatalogueProvider) : null
 }

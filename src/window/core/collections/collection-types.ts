@@ -20,7 +20,7 @@ export interface CollectionField {
   key: string
   label: string
   type: CollectionFieldType
-  /** Of a choice. */
+  /** The options of a choice field. */
   options?: string[]
   /** A choice that is offered while an entry is being added. */
   quick?: boolean
@@ -36,12 +36,12 @@ export interface CollectionField {
 /** A shelf of notes with the same fields, stored in the vault as one JSON file. */
 export interface CollectionDefinition extends CollectionFolders {
   version: 1
-  /** Also the file's name. */
+  /** This is also the name of the collection's file. */
   id: string
   name: string
   template: string
   icon: string
-  /** Of the entries, relative to the vault. */
+  /** The folder of the entries, relative to the vault. */
   folder: string
   fields: CollectionField[]
   /** Fields that, with the name, make two entries duplicates. */
@@ -66,7 +66,7 @@ export interface CollectionTemplate extends Pick<
 export type FieldValue = string | number | boolean | string[] | null
 
 export interface ParsedFieldValue {
-  /** Null, or an empty list of tags, when there is none. */
+  /** Null, or an empty list of tags, if the field has no value. */
   value: FieldValue
   /** What the note says, where that is no value of the field's type. */
   invalid?: string
@@ -77,7 +77,7 @@ export interface CollectionEntry {
   name: string
   /** The path of an image in the vault, or an address. */
   cover: string | null
-  /** One for each field of the collection. */
+  /** Contains one value for each field of the collection. */
   values: Record<string, ParsedFieldValue>
   /** The names of all collections that the note belongs to. */
   collections: string[]
@@ -90,7 +90,7 @@ export interface CollectionEntryInput {
   values: Record<string, FieldValue | undefined>
 }
 
-/** One of these; a value of null or '' removes it from the note. */
+/** A change of one of these fields. Null or '' removes a value from the note. */
 export interface CollectionEntryPatch {
   name?: string
   cover?: string | null
@@ -106,7 +106,7 @@ export interface CollectionLookupAnswer {
 
 type AddEntryResult = { status: 'added'; path: string } | { status: 'duplicate'; entry: CollectionEntry }
 
-/** Where a screen is that shows entries. */
+/** The screen that shows the entries. */
 export type ShelfPlace = 'today' | 'collections'
 
 /** What screens do with collections. An error that it throws can be shown as it is. */
@@ -162,7 +162,7 @@ export interface CollectionsController {
 export interface CollectionsData {
   /** Null until they are loaded. */
   defs: CollectionDefinition[] | null
-  /** By the collection's id; those that aren't loaded yet are missing. */
+  /** The entries by the ids of their collections. Collections that aren't loaded yet are missing. */
   entries: Record<string, CollectionEntry[]>
   reloadDefs(): Promise<void>
   reloadEntries(): Promise<void>

@@ -24,7 +24,10 @@ async function listDefinitionFiles() {
   return files.filter(({ name, isDirectory }) => !isDirectory && SUFFIX.test(name))
 }
 
-/** Of files that hold no collection, too: one of a later version must not be overwritten. */
+/**
+ * Returns the ids of all files in the folder. Files without a valid collection count, too, since one of a later version
+ * must not be overwritten.
+ */
 export async function takenCollectionIds(): Promise<string[]> {
   const files = await listDefinitionFiles()
   return files.map(({ name }) => name.replace(SUFFIX, ''))

@@ -113,7 +113,7 @@ export function readTypedValue(field: CollectionField, typed: string, before: Fi
 
 export const formatLink = (target: string): string => JSON.stringify(`[[${target}]]`)
 
-/** A value as YAML; undefined when there is none, which removes the key. */
+/** Returns a value as YAML, or undefined if there is none, which removes the key. */
 export function formatFieldValue(field: CollectionField, value: FieldValue | undefined): string | undefined {
   if (value === null || value === undefined || value === '') return undefined
   switch (field.type) {

@@ -1,6 +1,9 @@
 import { withoutAccents } from '../lib/without-accents.ts'
 
-/** Of Latin only the plain letters count, of every other script all letters and digits. */
+/**
+ * Matches the characters between words. In Latin script only plain letters belong to a word, in all other scripts all
+ * letters and digits.
+ */
 const BETWEEN_WORDS =
   /(?:(?![a-z0-9])[\p{Script_Extensions=Latin}\p{Script_Extensions=Common}\p{Script_Extensions=Inherited}]|[^\p{L}\p{M}\p{Nd}])+/gu
 
@@ -9,7 +12,7 @@ export const matchText = (text: string): string =>
   withoutAccents(text.toLowerCase(), 'NFKD')
     .replace(BETWEEN_WORDS, ' ')
     .trim()
-    // As short as it can be written: covers are named by it.
+    // Uses the shortest Unicode form, since the files of covers are named by this text.
     .normalize('NFC')
 
 /** A collection's id of a name: Latin letters and digits, or "collection". */

@@ -10,7 +10,7 @@ import { entryFiles, loadEntries } from './entry-files.ts'
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** One load after the other: an older one must not win. */
+/** Runs loads one after the other, so that an older one never replaces a newer one. */
 function inOrder(load: () => Promise<void>): () => Promise<void> {
   const inTurn = createSerialQueue()
   return () => inTurn(load)
@@ -45,7 +45,7 @@ const loadDefinitions = inOrder(async () => {
   }
   if (appStore.getState().vaultPath !== vaultPath) return
   const { defs } = collectionsStore.getState()
-  // Those without a change stay the same objects, so that nothing is read or drawn again.
+  // Unchanged definitions stay the same objects, so that nothing is read or drawn again.
   const next = loaded.map((definition) => defs?.find((known) => isSame(known, definition)) ?? definition)
   if (defs?.length !== next.length || next.some((definition, at) => definition !== defs[at]))
     collectionsStore.setState({ defs: next })
@@ -73,7 +73,7 @@ function followVault(): () => void {
       // A collection follows its renamed folder.
       const change = changeBetween(last.notes, state.notes)
       if (change && 'renamed' in change) void loadDefinitions()
-      // Asked at each change, the files are never looked for in all notes again.
+      // Compares the definitions at each change, so that the files needn't be searched among all notes again.
       const { defs } = collectionsStore.getState()
       if (defs?.filter((definition) => readFrom.get(definition) !== entryFiles(definition)).length) changes.request()
     }

@@ -10,7 +10,7 @@ import { backlinkModel } from '../search/backlink-model.ts'
 import { SearchModel } from '../search/search-model.ts'
 import { tagService } from '../tags/tag-service.ts'
 
-/** All that a window's features need of its data, by subject. */
+/** The data functions for the features of a window, by subject. */
 export type RuntimeContext = ReturnType<typeof createRuntimeContext>
 
 function createRuntimeContext(adapters: RuntimeAdapters) {

@@ -3,7 +3,7 @@ import type { DailyNoteList } from './list-daily-notes.ts'
 
 /** What moods and reflections need of the daily notes. */
 export interface DailyNoteFiles {
-  /** All daily notes, or those of one day. */
+  /** Returns all daily notes, or those of one day. */
   index(vaultPath: string | null, settings: DailyNoteSettings, onlyDate?: string): Promise<DailyNoteList>
   /** Changes the note of a day, and makes it when it is missing. Null when it could not be changed. */
   changeDay(

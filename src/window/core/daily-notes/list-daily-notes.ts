@@ -25,13 +25,13 @@ export interface DailyNoteList {
   success: boolean
   /** Newest first. */
   entries: DailyNoteEntry[]
-  /** Those that exist, but could not be read. */
+  /** The paths of notes that exist but could not be read. */
   unread?: string[]
   error?: string
 }
 
 export const PREVIEW_LENGTH = 200
-/** One after another, years of notes would take their time; all together they would hold up the page. */
+/** Reading the notes of several years one by one would take long, and reading all at once would block the page. */
 const READ_AT_ONCE = 100
 
 const longDate = once(
@@ -70,12 +70,12 @@ function entryOf(path: string, filename: string, date: string, text: string): Da
 }
 
 interface KnownNote {
-  /** Of the file and of the day that its name stands for. */
+  /** Identifies the state of the file, and the day of its name. */
   state: string
   entry: Promise<DailyNoteEntry | null>
 }
 
-/** Those of the folder that was listed last: years of notes are read once, also when two listings run at a time. */
+/** The notes of the last listed folder. Each is read only once, even if two listings run at the same time. */
 const known = new Map<string, KnownNote>()
 
 interface DatedFile {
@@ -105,7 +105,7 @@ async function readEntries(fs: FsDriver, files: readonly DatedFile[]): Promise<D
 }
 
 export const ListDailyNotesService = {
-  /** All of them, or those of one day. */
+  /** Returns all daily notes, or those of one day. */
   async call(fs: FsDriver, vaultPath: string, settings: DailyNoteSettings, onlyDate?: string): Promise<DailyNoteList> {
     const folder = dailyNotesFolderOf(vaultPath, settings.folder)
     try {

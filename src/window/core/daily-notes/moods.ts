@@ -34,7 +34,10 @@ export function readMoodFrontMatter(text: string): NoteMood {
 }
 
 export const moodService = {
-  /** Tags and note of an earlier entry stay. Answers the path of today's note, null when nothing was saved. */
+  /**
+   * Saves a mood for today, and keeps the tags and the note of an earlier entry. Returns the path of today's note, or
+   * null if nothing was saved.
+   */
   async quickSaveToToday(
     files: DailyNoteFiles,
     vaultPath: string | null,

@@ -76,7 +76,7 @@ export const reflectionService = {
   ): Promise<Reflection | null> {
     const { success, entries, unread, error } = await files.index(vaultPath, settings, today)
     if (!success) throw new Error(error)
-    // Others may be dated today, too; this is the one that is written to.
+    // Several notes may have today's date, but answers are written to this one.
     const own = `${formatDailyNoteName(parseLocalDate(today), settings.dateFormat)}.md`
     if (unread?.some((path) => path.endsWith(`/${own}`))) throw new Error("Today's note could not be read")
     return (entries.find(({ filename }) => filename === own) ?? entries[0])?.reflection ?? null

@@ -34,7 +34,7 @@ function report(event: string, widget: WidgetTemplate, definitions: Definitions,
   void trackEvent(`dashboard_widget_${event}`, { kind: widget.kind, ...(template && { template }), ...properties })
 }
 
-/** Changes places with the next shown widget. Null if there is none. */
+/** Swaps a widget with the next visible one. Returns null if there is none. */
 function moved(stored: readonly DashboardWidget[], shown: readonly DashboardWidget[], from: number, step: 1 | -1) {
   let to = from + step
   while (to in stored && !shown.includes(stored[to]!)) to += step

@@ -1,4 +1,4 @@
-/** One shape of a drawing, in the drawing library's format. Only these members are read by Yorv itself. */
+/** A shape of a drawing, in the format of the drawing library. Yorv itself reads only these members. */
 export interface DrawingElement {
   id: string
   type: string

@@ -61,7 +61,7 @@ async function renderSketchSvg({
 }
 
 async function draw(path: string): Promise<SketchThumbnail> {
-  // Its picture would still be shown after the drawing is locked again.
+  // A cached picture would still be shown after the drawing has been locked again.
   if (isLockedFilePath(path)) return { kind: 'empty' }
   const scene = await excalidrawDrawingFile.read(getRuntime().adapters.fs, path)
   return scene?.elements.length ? { kind: 'svg', svg: await renderSketchSvg(scene) } : { kind: 'empty' }

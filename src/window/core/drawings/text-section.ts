@@ -9,7 +9,10 @@ export const textSection = (elements: readonly DrawingElement[]): string =>
     .map(({ text, id }) => `${text} ^${id}`)
     .join('\n\n')
 
-/** Where another program has written this text. It may hold it in a form of its own, with links for example. */
+/**
+ * Returns where another program has written this element's text. That program may have changed it, for example to a
+ * link.
+ */
 function findEntry(section: string, element: DrawingElement): { from: number; to: number } | null {
   const mark = ` ^${element.id}`
   const { rawText } = element as { rawText?: string }

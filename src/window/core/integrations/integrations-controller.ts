@@ -4,10 +4,10 @@ import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { getIntegrationsPort, integrationsService as service, type IntegrationsPort } from './integrations-service.ts'
 
-/** Where the user connects the calendar. */
+/** The screen on which the user connects the calendar. */
 type CalendarSource = 'settings' | 'onboarding'
 
-/** All that analytics learn of an address. */
+/** Returns the domain of an email address, which is all that analytics get. */
 function accountDomainOf(accountEmail: string | null | undefined): string {
   const at = accountEmail?.lastIndexOf('@') ?? -1
   return (at >= 0 && accountEmail?.slice(at + 1)) || 'unknown'

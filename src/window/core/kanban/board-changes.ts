@@ -31,7 +31,7 @@ export function withoutCard(board: KanbanBoardData, id: string): KanbanBoardData
   return tasks.length === board.tasks.length ? board : { ...board, tasks: renumberBoardPositions(tasks) }
 }
 
-/** Also sets the time of the change. A card that is gone by now changes nothing. */
+/** Changes a card, and sets the time of the change. Does nothing if the card no longer exists. */
 export function changeCard(id: string, change: Partial<Pick<KanbanTask, 'text' | 'column'>>): BoardChange {
   const updatedAt = new Date().toISOString()
   return (board) => {

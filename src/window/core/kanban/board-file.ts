@@ -46,7 +46,7 @@ export const createDefaultBoardData = (name: string, color: string = 'blue'): Ka
 
 export const isKanbanNoteContent = (text: string): boolean => text.includes(FENCE)
 
-/** Where the board's JSON stands in the note. */
+/** Returns the position of the board's JSON in the note. */
 function findBlock(text: string): { from: number; to: number } | null {
   const fence = OPENING.exec(text)
   if (!fence) return null

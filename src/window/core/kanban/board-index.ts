@@ -48,7 +48,7 @@ export async function indexBoardsOfFolder(db: RuntimeDatabase, fs: FsDriver, fol
   const indexed = new Map((await kanbanRepository.listBoards(db)).map((row) => [row.note_path, row.updated_at]))
   const present = new Set(files.map(({ path }) => path))
   for (const path of indexed.keys()) {
-    // Those of another vault are none of this one's.
+    // Boards of another vault don't belong into this index.
     const isThere = present.has(path) || (isAtOrBelow(path, vault) && (await fs.exists(path)))
     if (!isThere) await forgetBoard(db, path)
   }

@@ -73,7 +73,7 @@ export const kanbanRepository = {
     await db.run(UPSERT_BOARD, [id, notePath, name, color, taskCount, time, time])
   },
 
-  /** All that the index holds of a board. */
+  /** Deletes everything that the index contains about a board. */
   async deleteBoard(db: RuntimeDatabase, notePath: string): Promise<void> {
     await db.batch([
       run('DELETE FROM kanban_boards WHERE note_path = ?', [notePath]),
@@ -87,7 +87,7 @@ export const kanbanRepository = {
       notePath,
     ]),
 
-  /** One row for each card. Answers the rows that changed, with null for those that are gone. */
+  /** Writes one row for each card. Returns the rows that changed, with null for deleted ones. */
   async syncBoardTasks(
     db: RuntimeDatabase,
     notePath: string,

@@ -58,13 +58,16 @@ async function switchTo(language: Language): Promise<void> {
   if (wanted === language) await translationService.changeLanguage(language)
 }
 
-/** Shows the interface in the chosen language, or in that of the system for "auto". Answers the language now in use. */
+/**
+ * Shows the interface in the chosen language. For "auto", this is the language of the system. Returns the language that
+ * is now used.
+ */
 export async function setUiLanguage(choice: string): Promise<Language> {
   try {
     if (choice === 'auto') localStorage.removeItem(LANGUAGE_KEY)
     else localStorage.setItem(LANGUAGE_KEY, choice)
   } catch {
-    // Only the first moments of the next start depend on it.
+    // If this fails, only the first moments of the next start are in another language.
   }
   return show(choice)
 }
@@ -75,7 +78,7 @@ export function startTranslations(): Promise<Language> {
   try {
     choice = localStorage.getItem(LANGUAGE_KEY) ?? 'auto'
   } catch {
-    // As if nothing had been chosen.
+    // The choice could not be read, so this uses the default.
   }
   return show(choice)
 }

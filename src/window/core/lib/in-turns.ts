@@ -1,4 +1,4 @@
-/** So many are done at once, whatever it takes. */
+/** Lists up to this length are handled at once, however long it takes. */
 export const SHORT_LIST = 2000
 const TURN_MS = 8
 /** The clock costs more than most entries. */

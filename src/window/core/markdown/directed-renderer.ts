@@ -10,7 +10,10 @@ function directionOf(tokens: readonly Token[]): TextDirection {
   return 'auto'
 }
 
-/** Of a block with blocks inside, for which browsers don't find it out; "" when no letter decides it. */
+/**
+ * Returns the `dir` attribute for a block with other blocks inside, since browsers don't detect its direction. Returns
+ * an empty text if no letter decides the direction.
+ */
 export function directionAttribute(tokens: readonly Token[]): string {
   const direction = directionOf(tokens)
   return direction === 'auto' ? '' : ` dir="${direction}"`

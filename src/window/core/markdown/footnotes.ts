@@ -2,19 +2,19 @@ import type { MarkedExtension, Parser, Token, Tokens } from 'marked'
 
 interface Footnote {
   content: Token[]
-  /** Its place in the order of first references; 0 before the first. */
+  /** The footnote's number in the order of first references, or 0 before its first reference. */
   number: number
   references: number
 }
 
 /** A line that ends a paragraph, although no blank line stands before it. */
 const BLOCK_START = String.raw` {0,3}(?:\[\^|#|>|\x60{3}|~{3}|[-*+] |\d+[.)] |\|)`
-/** Its text goes on in lines that continue its first paragraph, and in indented ones. */
+/** Matches the definition of a footnote, with the following lines of its first paragraph and all indented lines. */
 const DEFINITION = new RegExp(
   String.raw`^ {0,3}\[\^([^\]\s]+)\]:[ \t]*([^\n]*(?:\n(?!${BLOCK_START})[ \t]*\S[^\n]*)*` +
     String.raw`(?:\n(?:[ \t]*\n)*(?: {4}|\t)[ \t]*\S[^\n]*)*)(?:\n|$)`,
 )
-/** Where a paragraph ends: before a definition, or at its own blank line. */
+/** Matches the end of a paragraph: a blank line or the next definition. */
 const PARAGRAPH_END = /\n(?:([ \t]*\n)| {0,3}\[\^[^\]\s]+\]:)/
 
 const keyOf = (label: string) => label.toLowerCase()

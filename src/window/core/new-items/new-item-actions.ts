@@ -10,7 +10,7 @@ export const newItemActions = {
     if (made.success) notesController.open(made.filePath, true, 'canvas')
     else uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
   },
-  /** The home board, which is created if there is none. */
+  /** Opens the home board, and creates it if there is none. */
   async openMindMap(source: 'command_palette' | 'dashboard_tile'): Promise<void> {
     const home = await brainstormController.ensureDefaultBoard(source)
     if (home.success) brainstormController.openBoard(home.path, source)

@@ -11,7 +11,7 @@ export interface CreateNoteRequest {
   title: string
   content?: string
   isQuickCapture?: boolean
-  /** Both mean the inbox when there is one. */
+  /** If the vault has an inbox, both values mean the inbox. */
   defaultLocation?: 'root' | 'inbox'
   targetDirectory?: string | null
 }

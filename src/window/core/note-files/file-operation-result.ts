@@ -1,12 +1,12 @@
 export interface FileOperationResult {
   success: boolean
   error?: string
-  /** Of the error; EEXIST when the name is taken. */
+  /** The error's code, which is EEXIST if the name is taken. */
   code?: string
-  /** Of a created note. */
+  /** The path of a created note. */
   path?: string
-  /** After a rename or move. */
+  /** The new path after a rename or move. */
   newPath?: string
-  /** Of a quick capture. */
+  /** The file name of a quick capture. */
   fileName?: string
 }

@@ -3,12 +3,12 @@ import { DAY_MS } from '#shared/paths/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { LifecycleOverride, NoteRecord } from './note-records.ts'
 
-/** So soon after its creation, a capture counts as not touched since. */
+/** In milliseconds. A capture that was last changed within this time after its creation counts as unchanged. */
 const CAPTURE_MS = 2000
 
 type NoteAge = Pick<NoteRecord, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override' | 'activated'>
 
-/** Where a note stands between its capture and being forgotten. */
+/** Returns the stage of a note: in the inbox, active or in the background. */
 export function noteLifecycleBucket(note: NoteAge, thresholdDays = 5, now = Date.now()): LifecycleOverride {
   const { lifecycle_override: chosen, activated } = note
   if (chosen === 'inbox' || chosen === 'idle') return chosen

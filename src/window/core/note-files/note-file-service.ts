@@ -63,7 +63,7 @@ export const NoteFileService = {
     }
   },
 
-  /** The deleter answers whether the file is gone. */
+  /** `deleter` returns whether the file is gone. */
   async destroy(
     db: RuntimeDatabase,
     fs: FsDriver,

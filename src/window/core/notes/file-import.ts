@@ -50,7 +50,7 @@ export const fileImportController = createFileImportController({ getPlatform: ge
 
 export const isFileDrag = (transfer: Pick<DataTransfer, 'types'>): boolean => transfer.types.includes('Files')
 
-/** Some platforms tell the path with the file, others only when asked. */
+/** On some platforms the file contains its path, on others the bridge returns it. */
 export const droppedFilePath = (file: File & { path?: string }): string | null =>
   file.path || fileImportController.getPathForFile(file) || null
 

@@ -55,7 +55,7 @@ export function writeIn(path: string, goesOn = false, findLine?: EditorFocusOpti
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { goesOn, findLine, dialogs })
-  // Other kinds of files have no text to write in.
+  // Only notes have a text in which the user can write.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
   holdKeysFor(isText ? untilFocusIsTaken(path) : undefined)
 }

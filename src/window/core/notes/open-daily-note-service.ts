@@ -56,7 +56,8 @@ export const OpenDailyNoteService = {
       if (!(await fs.exists(folder))) await fs.mkdir(folder)
       const template = await readTemplate(fs, settings.templateFile && `${vault}/${settings.templateFile}`)
       const text = template.replaceAll('{{date}}', name)
-      // Asked for twice at once, or brought by a sync program meanwhile, it is the note of this day as it is.
+      // The note exists by now, because it was requested twice at once or a sync program has created it. It is opened
+      // as it is.
       if (!(await createNoteFile(fs, path, text))) return present
       await indexNewNote(db, fs, { path, title: name }, text)
       return { success: true, path, created: true }

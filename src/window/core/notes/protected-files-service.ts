@@ -69,7 +69,7 @@ export const protectedFilesService = {
     const protect = findAppBridge()?.protectPath
     if (!protect) return unavailable
     const answer = await withSavedText(sourcePath, () => protect({ sourcePath, password, recoveryQuestions }))
-    // It is locked from now on, so nothing may go on showing its text.
+    // The note is locked from now on, so no screen may still show its text.
     if (answer.success)
       for (const path of new Set([sourcePath, answer.path])) appStore.getState().lockProtectedRoot(path)
     return answer

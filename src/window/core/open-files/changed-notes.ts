@@ -4,7 +4,7 @@ import { vaultFileEvents } from '../vault/vault-file-events.ts'
 
 export interface ChangedNote {
   path: string
-  /** Of writes by this program. */
+  /** Set only for writes by this program. */
   version?: string
 }
 
@@ -21,7 +21,7 @@ export function onNoteChanged(listener: (note: ChangedNote) => void): () => void
     vaultFileEvents.onFileChanged(tell)
     // The main process reports our own writes at once.
     findAppBridge()?.onNoteWritten?.(tell)
-    // Any note may have changed while the folder was away.
+    // While the folder was missing, any note may have changed.
     findAppBridge()?.onVaultReturned?.(() => {
       for (const path of openEditorRegistry.openPaths()) tell({ path })
       // Each session shows its own failure.

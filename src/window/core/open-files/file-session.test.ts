@@ -55,7 +55,7 @@ afterEach(() => void vi.useRealTimers())
 
 interface Case {
   steps(session: ListSession): Promise<unknown>
-  /** By path; `list` if there is only that one. */
+  /** The files by path, or the text of the only file, `list`. */
   files: string | Record<string, string>
   told: string
   /** What the editor shows in the end, unless it is what the file holds. */

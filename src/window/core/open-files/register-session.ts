@@ -41,7 +41,7 @@ export function registerSession(session: OpenSession, thing: string): () => void
   })
 }
 
-/** Where saving will succeed by itself, the user need only know what it waits for. */
+/** Reports a failed save. If the next attempt will probably succeed, the message only says what it waits for. */
 export function tellFailure(error: unknown, message: string, kept: string): void {
   const code = errorCode(error) ?? ''
   const isFull = ['ENOSPC', 'EDQUOT'].includes(code)

@@ -10,7 +10,7 @@ export interface CalendarItem {
   start: number
   end: number
   event: CalendarEvent
-  /** Its meeting note. */
+  /** The path of the event's meeting note. */
   notePath: string | null
 }
 
@@ -23,7 +23,7 @@ export interface PlannerCalendarState {
   failed: boolean
 }
 
-/** Before the first answer. */
+/** The state before the calendar has answered. */
 export const EMPTY_CALENDAR_STATE: PlannerCalendarState = {
   connected: false,
   events: [],

@@ -37,7 +37,10 @@ export function weekRangeLabel(dates: readonly string[]): string {
   return `${month(first)} ${first.getDate()} - ${end}, ${last.getFullYear()}`
 }
 
-/** By the clock on the wall, which some days is not the time since midnight; more than a day's for the days after. */
+/**
+ * Returns the minutes on the local clock, which on some days differ from the time since midnight. Times on later days
+ * return more than a day's minutes.
+ */
 export function minutesIntoDay(time: string | number, date: string): number {
   const moment = new Date(Math.round(+new Date(time) / 60_000) * 60_000)
   return daysBetween(date, localDateKey(moment)) * END_OF_DAY + moment.getHours() * 60 + moment.getMinutes()

@@ -24,7 +24,7 @@ export async function ensureDailyNotePath(date: string): Promise<string> {
   return daily.path
 }
 
-/** Before something is written that only makes sense with the block: throws when it has changed or gone. */
+/** Call this before writing something that belongs to the block. Throws if the block has changed or is gone. */
 export async function checkBlock(path: string, block: TimeBlock): Promise<{ childLines: string[] }> {
   return timeBlockGrammar.remove(await readPlannerNote(path), block)
 }

@@ -7,13 +7,13 @@ export interface RecurringSeries {
   block: TimeBlock
   rule: RecurrenceRule
   from: string
-  /** The last day; null when there is none. */
+  /** The last day of the series, or null if it has no end. */
   until: string | null
   /** Days without it. */
   skips: string[]
 }
 
-/** One day of a series. */
+/** A single day of a series. */
 export interface SeriesOccurrence {
   seriesId: string
   date: string

@@ -18,7 +18,7 @@ test('a new block takes its place in the day', () => {
       block(10, 'New'),
       '# schedule \n\n## Sub\n- 09:00-09:30 a\n- [ ] 10:00-10:30 New\nwords\n# Next\n- 08:00-08:30 no\n',
     ],
-    // The heading in the code is none.
+    // A heading within a code block doesn't count.
     [
       '```\n## Schedule\n```\n## Schedule\n\nwords',
       block(10, 'New'),

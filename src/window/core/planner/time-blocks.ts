@@ -9,7 +9,7 @@ import { StoredText } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 
 export interface TimeBlockAttachment {
-  /** As the link names it, without a heading. */
+  /** The note's name in the link, without a heading. */
   target: string
   label: string
   embed: boolean
@@ -112,7 +112,7 @@ function proseOf(lines: readonly string[]): string[] {
 const SCHEDULE_HEADING = /^#{1,6}\s+schedule\s*$/i
 const headingLevel = (line: string) => /^(#{1,6})\s+\S/.exec(line)?.[1]!.length ?? 0
 
-/** Where a block that starts at this minute belongs in a note. */
+/** Returns the line of a note at which a block with this start belongs. */
 function findScheduleInsertIndex(lines: readonly string[], start: number): { index: number; needsHeading: boolean } {
   const prose = proseOf(lines)
   const heading = prose.findIndex((line) => SCHEDULE_HEADING.test(line))

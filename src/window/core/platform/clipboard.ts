@@ -14,7 +14,7 @@ const phoneReader = () =>
 
 const copyListeners = new Set<(text: string) => void>()
 
-/** Called before a text gets into the clipboard without the page's `copy` event. */
+/** Calls the listener before the page copies a text without a `copy` event. */
 export function onCopyToClipboard(listener: (text: string) => void): () => void {
   copyListeners.add(listener)
   return () => void copyListeners.delete(listener)

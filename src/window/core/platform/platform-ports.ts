@@ -14,6 +14,6 @@ export interface PortOptions<Port> {
   getPlatform?(): Port
 }
 
-/** Asked at each operation: the bridge may come later than the controller that uses it. */
+/** Called for each operation, since the bridge may be created after the controller that uses it. */
 export const resolvePort = <Port>(options: PortOptions<Port>, getDefault: () => Port): Port =>
   options.adapter ?? options.platform ?? (options.getAdapter ?? options.getPlatform ?? getDefault)()

@@ -39,7 +39,7 @@ async function tap(style: 'LIGHT' | 'MEDIUM'): Promise<void> {
   try {
     await getNativePlugin<{ impact(options: { style: string }): Promise<void> }>('Haptics')?.impact({ style })
   } catch {
-    // Nobody misses a tap.
+    // A missing vibration doesn't matter to the user.
   }
 }
 

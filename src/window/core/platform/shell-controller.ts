@@ -39,7 +39,7 @@ type Arguments<Name extends Member> = Parameters<NonNullable<ShellPort[Name]>>
 
 const logFailure = (name: string) => (error: unknown) => console.error(`[shell] ${name} failed:`, error)
 
-/** Starts the call; answers whether somebody is there to do it. */
+/** Calls a member of the bridge, and returns whether the bridge has it. */
 const request =
   <Name extends Member>(name: Name) =>
   (port: ShellPort, ...args: Arguments<Name>): boolean => {

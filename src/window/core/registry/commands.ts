@@ -33,7 +33,7 @@ export interface CommandMenuEntry {
  * registered command, and nothing else.
  */
 export interface Command {
-  /** Also used in telemetry, so it must never change. */
+  /** Telemetry uses this id, too, so it must never change. */
   id: string
   title: string
   description?: string
@@ -44,7 +44,7 @@ export interface Command {
   category?: CommandCategory
   /** The configurable shortcut that runs it. */
   shortcut?: ShortcutId
-  /** Only displayed: a key combination that is handled elsewhere and can't be changed. */
+  /** A key combination that is only displayed, because other code handles it and the user can't change it. */
   fixedKeys?: string
   /** A window event that runs it. */
   event?: SignalName

@@ -24,7 +24,7 @@ function lazyOnce(load: LoadComponent) {
 
 /** An extension point: features add entries, and the slot's owner renders them without importing the features. */
 export interface Slot<Entry extends SlotEntry> {
-  /** Called by a feature's `entry.ts`. */
+  /** Adds an entry. Features call this in their `entry.ts`. */
   add(entry: Entry): void
   /** Sorted in the order of the slot. Always the same array. */
   readonly entries: readonly Placed<Entry>[]

@@ -9,7 +9,7 @@ export interface FileViewProps {
   path: string
   paneId: PaneId
   isFocused: boolean
-  /** Only the focused pane shows panels beside the text. */
+  /** Only the focused pane shows panels beside its text. */
   showPanels: boolean
 }
 

@@ -12,7 +12,10 @@ export interface RuntimeDatabase {
   query<Row = SqlRow>(sql: string, params?: SqlValue[]): Promise<Row[]>
   run(sql: string, params?: SqlValue[]): Promise<RunResult>
   execute(sql: string): Promise<void>
-  /** One transaction in one request. Prefer it to `transaction` if the statements are known beforehand. */
+  /**
+   * Runs all statements in one transaction and one request. Prefer this to `transaction` if you know the statements
+   * beforehand.
+   */
   batch(statements: BatchStatement[]): Promise<(SqlRow[] | RunResult | null)[]>
   /** The body must use the database that it is passed: all other statements wait until the transaction has ended. */
   transaction<Result>(body: (db: RuntimeDatabase) => Promise<Result>): Promise<Result>

@@ -14,7 +14,7 @@ export interface NoteTag {
 }
 
 const ALL = -1
-/** More rows in one answer would hold up the page. */
+/** A result with more rows would block the page. */
 const AT_ONCE = 4000
 const BY_PATH = 'target_path = ?'
 const BY_NAME = 'LOWER(target_name) = LOWER(?)'
@@ -29,7 +29,7 @@ const COUNT = `SELECT MAX(
   (SELECT COUNT(*) FROM backlinks WHERE ${BY_PATH}), (SELECT COUNT(*) FROM backlinks WHERE ${BY_NAME})) AS count`
 
 export const backlinkModel = {
-  /** By path, and by name for links whose target was not found when they were indexed. */
+  /** Finds links by the note's path, and by its name if their target was missing when they were indexed. */
   async getBacklinks(db: RuntimeDatabase, notePath: string, noteName: string, limit = ALL): Promise<BacklinkRow[]> {
     const params = [notePath, limit, withoutNoteSuffix(noteName), limit]
     const rows = await db.query<BacklinkRow & { isByName: 0 | 1 }>(BACKLINKS, params)

@@ -10,7 +10,7 @@ export interface ContentSearchHit {
   snippet: string
   /** Smaller is better. */
   rank: number
-  /** All words stand near each other, which counts for more than any rank. */
+  /** Whether all words occur near each other, which counts for more than any rank. */
   isTogether?: boolean
 }
 

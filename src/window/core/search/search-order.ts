@@ -36,7 +36,7 @@ export function fileSearchRank(name: string, path: string, query: string): numbe
   return foldSearchText(path).includes(wanted) ? 3 : 4
 }
 
-/** By relevance first or by time first; the names decide between equals. */
+/** Compares by relevance or by time first. If both are equal, the names decide. */
 function compareBy(sort: SearchSort, relevance: () => number, newerFirst: () => number): number {
   if (sort === 'relevance') return relevance() || newerFirst()
   return (sort === 'recent' ? newerFirst() : -newerFirst()) || relevance()

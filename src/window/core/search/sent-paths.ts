@@ -1,6 +1,6 @@
 import { requireAppBridge } from '../runtime/bridge.ts'
 
-/** So many paths are encoded and sent within a few milliseconds. */
+/** This many paths are encoded and sent within a few milliseconds. */
 export const PATHS_AT_ONCE = 2000
 
 let lastId = 0
@@ -11,7 +11,7 @@ async function send(paths: readonly string[], id: number): Promise<void> {
     await requireAppBridge().addFindInFilesPaths(id, paths.slice(from, from + PATHS_AT_ONCE))
 }
 
-/** Gives the main process a long list of files, unless it has it already, and answers the list's number. */
+/** Sends a long list of files to the main process, unless it has the list already. Returns the list's number. */
 export async function sendPaths(paths: readonly string[]): Promise<number> {
   if (sent?.paths !== paths) {
     const id = ++lastId

@@ -27,7 +27,7 @@ export function useDebouncedAsync<Data>(
     if (skip) return
     let isWanted = true
     const timer = setTimeout(async () => {
-      // One at a time: the last words would wait for the searches of all that were typed before.
+      // Only one search runs at a time. Otherwise the last words would wait for the searches of all earlier ones.
       await running.current?.catch(() => {})
       if (!isWanted) return
       try {

@@ -74,7 +74,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   const preferences = options.preferences ?? { getPreference: loadPreference, setPreference: persistPreference }
   const followAnalytics = options.setAnalyticsEnabled ?? setAnalyticsEnabled
 
-  /** Until the stored settings are here, a save would write defaults over them. */
+  /** Whether the stored settings are loaded. Before that, a save would replace them with the defaults. */
   let hasStoredSettings = false
   /** Changes that wait for them. */
   const waiting = new Map<SettingKey, unknown>()
@@ -108,7 +108,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     if (isSafe) await preferences.setPreference(LEGACY_API_KEY_PREFERENCE, '')
   }
 
-  /** After a reset, an import, or a change in another window. */
+  /** Called after a reset, an import, or a change in another window. */
   function followReplaced(before: SettingsMap, settings: SettingsMap, saved: Promise<unknown>): void {
     if (settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
     if (WATCHED_BY.some((key) => settings[key] !== before[key])) beginWatchAnew(saved)

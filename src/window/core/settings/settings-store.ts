@@ -5,7 +5,7 @@ import { createSettingsService, type SettingsService, type SettingsState } from 
 
 export interface SettingsStore
   extends SettingsState, Pick<SettingsService, 'setSetting' | 'resetSetting' | 'exportSettings' | 'importSettings'> {
-  /** Neither checked nor saved. */
+  /** Sets a value without checking or saving it. */
   setSettingValue<Key extends SettingKey>(
     key: Key,
     value: SettingsMap[Key],
