@@ -1,4 +1,4 @@
-import { readdir, readlink, rm, symlink } from 'node:fs/promises'
+import { readdir, readlink, rename, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -23,7 +23,7 @@ test('what was typed just before quitting or reloading is saved', async () => {
   expect(await yorv.read('Plan.md')).toBe('two one old\r\nlines\r\n')
 })
 
-test('with autosave off, quitting saves, and a killed program brings the text back unsaved', async () => {
+test('with autosave off, quitting saves, and a killed program brings the text back, wherever the note is', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' }, settings: { 'editor.autoSaveDelay': 0 } })
   await open('Plan', 'old')
   await yorv.type('one ')
@@ -33,16 +33,26 @@ test('with autosave off, quitting saves, and a killed program brings the text ba
   expect(await yorv.read('Plan.md')).toBe('one old\n')
 
   await yorv.launch()
+  const typeAndKill = async (words: string) => {
+    await yorv.type(words)
+    // The copy is kept two seconds after the last key, by the clock of the page.
+    await yorv.page.evaluate(() => new Promise((done) => setTimeout(() => requestIdleCallback(done), 2500)))
+    await yorv.kill()
+  }
   await open('Plan', 'one old')
-  await yorv.type('two ')
-  // The copy is kept two seconds after the last key, by the clock of the page.
-  await yorv.page.evaluate(() => new Promise((done) => setTimeout(() => requestIdleCallback(done), 2500)))
-  await yorv.kill()
+  await typeAndKill('two ')
   expect(await yorv.read('Plan.md')).toBe('one old\n')
+  await rename(join(yorv.vault, 'Plan.md'), join(yorv.vault, 'Idea.md'))
   await yorv.launch()
-  await open('Plan', 'two one old')
+  await open('Idea', 'two one old')
   await yorv.press('Control+s')
-  await yorv.untilSaved('Plan.md', 'two one old\n')
+  await yorv.untilSaved('Idea.md', 'two one old\n')
+
+  await typeAndKill('three ')
+  await rm(join(yorv.vault, 'Idea.md'))
+  await yorv.write('Other.md', '')
+  await yorv.launch()
+  await yorv.untilSaved('Idea (unsaved text).md', 'three ')
 })
 
 test('a note that is renamed or deleted elsewhere while it is written keeps its text and its undo history', async () => {

@@ -21,6 +21,8 @@ export const vaultFilesChannels = {
   /** Unsaved changes of a note, serialized by the editor. */
   keepUnsavedText: request<(path: string, text: string) => void>()('keep-unsaved-text'),
   findUnsavedText: request<(path: string) => string | null>()('find-unsaved-text'),
+  /** Unsaved changes of notes that are no longer in the vault. */
+  findTextsOfGoneNotes: request<(vaultPath: string) => { path: string; text: string }[]>()('find-texts-of-gone-notes'),
   forgetUnsavedText: request<(path: string) => void>()('forget-unsaved-text'),
   deleteFile: request<(path: string) => IpcResult>()('delete-file'),
   renameFile: request<(oldPath: string, newName: string) => Renamed>()('rename-file'),

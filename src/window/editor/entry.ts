@@ -1,5 +1,6 @@
 import { registerCommands } from '#core/registry/commands.ts'
 import { fileViews } from '#core/registry/views.ts'
+import { registerVaultStep } from '#core/registry/window-services.ts'
 import {
   isBoardPath,
   isDrawingPath,
@@ -23,3 +24,5 @@ fileViews.add({
 })
 
 registerCommands(EDITOR_COMMANDS)
+
+registerVaultStep(async (vaultPath) => (await import('./session/unsaved-copies.ts')).restoreTextsOfGoneNotes(vaultPath))

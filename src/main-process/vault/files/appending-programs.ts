@@ -22,16 +22,17 @@ function openDescriptors(process: string): string[] {
   try {
     return readdirSync(`${process}/fd`)
   } catch {
-    // It has ended, or is another user's.
+    // The process has ended, or belongs to another user.
     return []
   }
 }
 
 /**
- * Whether programs hold the file open, such as a command whose output goes to a note, and add to its end, wherever that
- * is. Others write on at the place that they have reached, whatever stands there by then.
+ * Whether programs hold the file open and add to its end, such as a command whose output goes to a note. Other programs
+ * that hold a file open go on writing where they were, even if the text there has changed meanwhile. The second path is
+ * that of a file on the same disk which nobody has open.
  */
-export async function isHeldForAppending(path: string): Promise<boolean> {
+export async function isHeldForAppending(path: string, unopenedPath: string): Promise<boolean> {
   if (!isOpenForWriting(path)) return false
   const real = realpathSync(path)
   const found: number[] = []
@@ -41,5 +42,8 @@ export async function isHeldForAppending(path: string): Promise<boolean> {
     const process = `/proc/${name}`
     for (const descriptor of openDescriptors(process)) found.push(...writingFlags(process, descriptor, real))
   }
-  return found.length > 0 && found.every((flags) => (flags & O_APPEND) !== 0)
+  if (found.length > 0) return found.every((flags) => (flags & O_APPEND) !== 0)
+  // The system hides what programs of other users have open, such as a command that was started with "sudo". Some network
+  // disks report every file as open, though, and there nearly always no program is.
+  return isOpenForWriting(path) && !isOpenForWriting(unopenedPath)
 }

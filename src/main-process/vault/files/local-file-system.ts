@@ -22,7 +22,7 @@ import type { FileApi } from '#shared/files/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { createFolder, createMissingFolders } from './missing-folders.ts'
-import { placeFile } from './place-file.ts'
+import { placeFile, type PlaceCheck } from './place-file.ts'
 import { keepTurnShort } from './short-turns.ts'
 
 /** Up to this size a synchronous read or write takes less time than handing it to another thread. */
@@ -107,7 +107,7 @@ const writeContent = (content: string | Uint8Array) => (path: string, mode: numb
 export function createFileSystem({ followLinks }: { followLinks: boolean }) {
   const readFlags = followLinks ? constants.O_RDONLY : constants.O_RDONLY | constants.O_NOFOLLOW
 
-  async function write(path: string, content: string | Uint8Array, replace = true, check?: () => void): Promise<void> {
+  async function write(path: string, content: string | Uint8Array, replace = true, check?: PlaceCheck): Promise<void> {
     await keepTurnShort()
     // Before a folder is created: another program may have moved the file's folder.
     check?.()
@@ -118,8 +118,8 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
   return {
     readFile: async (path) => (await readWhole(path, readFlags)).toString('utf8'),
     readFileBytes: (path) => readWhole(path, readFlags),
-    writeFile: (path, text, check?: () => void) => write(path, text, true, check),
-    writeFileBytes: (path, bytes, check?: () => void) => write(path, bytes, true, check),
+    writeFile: (path, text, check?: PlaceCheck) => write(path, text, true, check),
+    writeFileBytes: (path, bytes, check?: PlaceCheck) => write(path, bytes, true, check),
     writeFileBytesNoReplace: (path, bytes) => write(path, bytes, false),
     async deleteFile(path) {
       if (lstatSync(path).isDirectory()) await rm(path, { recursive: true })

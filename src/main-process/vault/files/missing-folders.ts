@@ -1,16 +1,19 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { vaultGone } from '#shared/notes/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 
 let getVaultPath = (): string | null => null
 
-/** From now on the folder that this names is only made by callers that ask for just that. */
+/** From now on, the folder that this returns is created only by callers that ask for exactly this folder. */
 export function keepVaultFolder(getPath: () => string | null): void {
   getVaultPath = getPath
 }
 
-/** Where the vault is missing, its disk is, or it has another name now: a new one in its place would take in notes that nobody finds. */
+/**
+ * If the vault is missing, its disk was taken out or the folder was renamed. A new folder in its place would take in notes
+ * that nobody finds.
+ */
 export function createMissingFolders(folder: string): void {
   if (existsSync(folder)) return
   const vault = getVaultPath()
@@ -18,9 +21,12 @@ export function createMissingFolders(folder: string): void {
   mkdirSync(folder, { recursive: true })
 }
 
-/** As asked for by itself: this may be the vault. */
+/** For callers that ask for exactly this folder, which may be the vault. */
 export function createFolder(folder: string): void {
   const vault = getVaultPath()
   if (vault && resolve(folder) === resolve(vault)) mkdirSync(folder, { recursive: true })
   else createMissingFolders(folder)
 }
+
+/** A disk that was taken out leaves an empty folder, or none. */
+export const isVaultThere = (vault: string): boolean => existsSync(vault) && readdirSync(vault).length > 0

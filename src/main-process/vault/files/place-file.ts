@@ -25,6 +25,12 @@ import { resolvePathAliases } from './path-aliases.ts'
 
 const flush = promisify(fsync)
 
+/**
+ * Runs at the last moment, and keeps the old content if it throws. Gets the path of the file that is about to be renamed,
+ * unless the content is written in place.
+ */
+export type PlaceCheck = (prepared?: string) => void
+
 export interface Placing {
   /** Otherwise a link at the path gives way to the file. */
   followLinks: boolean
@@ -32,8 +38,7 @@ export interface Placing {
   replace: boolean
   /** The content stands elsewhere, too: unless it replaces other content, the disk may take its time. */
   isCopy?: boolean
-  /** Runs at the last moment; what it throws keeps the old content. */
-  check?(): void
+  check?: PlaceCheck
 }
 
 /** The new file is to be as accessible as the old one, as far as the disk knows owners and modes. */
@@ -60,7 +65,7 @@ async function flushToDisk(descriptor: number): Promise<void> {
 }
 
 /** False when the disk has taken a part at most. */
-async function writeInPlace(path: string, content: Buffer, check?: () => void): Promise<boolean> {
+async function writeInPlace(path: string, content: Buffer, check?: PlaceCheck): Promise<boolean> {
   const descriptor = openSync(path, 'r+')
   try {
     check?.()
@@ -108,9 +113,9 @@ export async function placeFile(
       }
     }
     // A save must not fail for a look at other programs.
-    const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target).catch(() => false))
+    const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target, temporary).catch(() => false))
     if (isHeld && (await writeInPlace(target, readFileSync(temporary), check))) return rmSync(temporary)
-    if (!isHeld) check?.()
+    if (!isHeld) check?.(temporary)
     if (replace) renameSync(temporary, target)
     else renameNoReplace(temporary, target)
   } catch (error) {

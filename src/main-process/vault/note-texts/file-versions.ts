@@ -24,9 +24,10 @@ export function fileVersion(path: string): string | null {
 
 export const isOwnVersion = (version: string): boolean => !version.endsWith(BY_OTHERS)
 
-/** Returns the version of a file that Yorv has just written. */
-export function countOwnWrite(path: string): string {
-  const state = fileState(path)!
+export const sizeIn = (state: string): number => Number(state.split(':')[2])
+
+/** Returns the version of a file that Yorv has just written and left in this state. */
+export function countOwnWrite(state: string): string {
   ownWrites.set(state, ++lastWrite)
   if (ownWrites.size > MOST_WRITES) ownWrites.delete(ownWrites.keys().next().value!)
   return `${state}:${lastWrite}`
@@ -34,6 +35,6 @@ export function countOwnWrite(path: string): string {
 
 /** Counts a file that was moved into place as written by Yorv: editors merge its text with what is typed. */
 export function adoptNoteFile(path: string): void {
-  const version = fileVersion(path)
-  if (version && !isOwnVersion(version)) countOwnWrite(path)
+  const state = fileState(path)
+  if (state && !ownWrites.has(state)) countOwnWrite(state)
 }

@@ -1,4 +1,5 @@
-export { adoptNoteFile } from './file-versions.ts'
+export { adoptNoteFile, fileState } from './file-versions.ts'
+export { findMovedFile } from './find-moved-file.ts'
 export {
   connectNoteTexts,
   readNoteText,

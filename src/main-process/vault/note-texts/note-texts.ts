@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import {
   editNoteText,
   NOTE_LOCKED,
@@ -10,11 +10,11 @@ import {
 } from '#shared/notes/index.ts'
 import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
 import { errorWithCode } from '#shared/result.ts'
-import { createLocalFileSystem, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
+import { createLocalFileSystem, isVaultThere, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
-import { countOwnWrite, fileState, fileVersion, isOwnVersion } from './file-versions.ts'
+import { countOwnWrite, fileState, fileVersion, isOwnVersion, sizeIn } from './file-versions.ts'
 import { findMovedFile } from './find-moved-file.ts'
 import { copyOtherText, latestCopyOf } from './other-program-copies.ts'
 
@@ -77,8 +77,10 @@ const newFiles: typeof files = {
 /** Throws when the file no longer has the expected version at the moment in which the new text is put in its place. */
 async function writeHeld(path: string, text: string, expected?: string | null): Promise<string> {
   const isNew = expected === null
-  const check = () => {
+  let preparedState: string | null = null
+  const check = (prepared?: string) => {
     if (expected && fileVersion(path) !== expected) throw new Error('Another program has changed or moved the note.')
+    preparedState = prepared ? fileState(prepared) : null
   }
   const writable = isNew
     ? newFiles
@@ -86,10 +88,13 @@ async function writeHeld(path: string, text: string, expected?: string | null): 
   const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
   if (!sealed?.handled) await writable.writeFile(path, text, check)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
+  // Another program may already have moved the new file.
+  const state = fileState(path) ?? preparedState
+  if (!state) throw new Error('The note is gone.')
   const size = Buffer.byteLength(text)
   // If a program adds to the note, it may have done so again: the next look has to find that line.
-  const isAddedTo = !sealed?.handled && statSync(path).size !== size
-  const version = isAddedTo ? `${fileState(path)}:outdated` : countOwnWrite(path)
+  const isAddedTo = !sealed?.handled && sizeIn(state) !== size
+  const version = isAddedTo ? `${state}:outdated` : countOwnWrite(state)
   if (!isNew) services?.noteChanged(path, version, size)
   return version
 }
@@ -104,12 +109,6 @@ async function unlessChanged(path: string, expected: string, write: () => Promis
   }
 }
 
-/** A note may have been deleted; but a disk that was taken out leaves an empty folder, or none. */
-function assertVaultIsThere(): void {
-  const vault = services?.getVaultPath()
-  if (vault && (!existsSync(vault) || readdirSync(vault).length === 0)) throw vaultGone()
-}
-
 /**
  * What the file holds instead of the expected text. If another program has moved the file, this tells the editors, which
  * then write at the new place instead of making a second note at the old one.
@@ -117,9 +116,10 @@ function assertVaultIsThere(): void {
 async function readInsteadHeld(path: string, expected: string | null): Promise<NoteText | null> {
   const current = await readHeld(path)
   if (current) return current
-  assertVaultIsThere()
   const vault = services?.getVaultPath()
-  if (!expected || !vault || !isPathInside(path, vault)) return null
+  if (!vault) return null
+  if (!isVaultThere(vault)) throw vaultGone()
+  if (!expected || !isPathInside(path, vault)) return null
   const newPath = await findMovedFile(vault, path, (candidate) => fileVersion(candidate) === expected)
   // Some programs move the old file aside just before they put a new one in its place.
   if (newPath && fileVersion(path) === null) services?.noteMoved(path, newPath)

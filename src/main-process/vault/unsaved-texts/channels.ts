@@ -19,5 +19,9 @@ export function registerUnsavedTextHandlers({ channels, windows, dataFolder, ass
     await taking
     return unsavedTexts.find(path)
   })
+  channels.handle('find-texts-of-gone-notes', (_page, vaultPath) => {
+    assertInsideVault(vaultPath)
+    return unsavedTexts.findOfGoneNotes(vaultPath)
+  })
   channels.handle('forget-unsaved-text', (_page, path) => unsavedTexts.forget(path))
 }

@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { draftPath } from '#shared/notes/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createLockedFileApi, createPathFiles } from '../files/index.ts'
 import { withDeleteOriginal } from '../protection/delete-original.ts'
@@ -35,4 +36,38 @@ test('what a crash left unsaved is sealed and opened together with its note', as
   expect(await texts.find(key.targetPath)).toBe('typed')
   await removeProtection(files, key, vault)
   expect(await texts.find(note)).toBe('typed')
+})
+
+test('what a crash left unsaved follows its note, and is there when the note is gone', async () => {
+  const [vault, folder] = [tempFolder(), tempFolder()]
+  const texts = createUnsavedTexts(folder, { protectionSessionFor: async () => null })
+  const at = (name: string) => join(vault, name)
+  const keep = async (name: string) => {
+    writeFileSync(at(name), `saved in ${name}`)
+    await texts.keep(at(name), `typed into ${name}`)
+  }
+  for (const name of ['Moved.md', 'Gone.md', 'Moved while typing.md']) await keep(name)
+  await texts.keep(draftPath(vault, 'template:Trip.md'), 'in a field')
+  mkdirSync(at('Sub'))
+  renameSync(at('Moved.md'), at('Sub/New.md'))
+  symlinkSync(at('Gone.md'), at('Link.md'))
+  expect([await texts.find(at('Sub/New.md')), await texts.find(at('Link.md'))]).toEqual(['typed into Moved.md', null])
+  expect(await texts.find(at('Moved.md'))).toBe(null)
+
+  renameSync(at('Moved while typing.md'), at('Sub/Later.md'))
+  await texts.keep(at('Moved while typing.md'), 'more')
+  rmSync(at('Gone.md'))
+  const gone = [{ path: at('Gone.md'), text: 'typed into Gone.md' }]
+  expect(await texts.findOfGoneNotes(vault)).toEqual(gone)
+  expect(await texts.find(at('Sub/Later.md'))).toBe('more')
+  renameSync(vault, `${vault} away`)
+  mkdirSync(vault)
+  expect(await texts.findOfGoneNotes(vault)).toEqual([])
+})
+
+test('copies by earlier versions are still read', async () => {
+  const folder = tempFolder()
+  const texts = createUnsavedTexts(folder, { protectionSessionFor: async () => null })
+  await createPathFiles(folder).write('/v/a.md', Buffer.from('typed'))
+  expect([await texts.find('/v/a.md'), await texts.findOfGoneNotes(tempFolder())]).toEqual(['typed', []])
 })

@@ -1,17 +1,41 @@
-import { isLockedFilePath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, isLockedFilePath, isMarkdownNotePath } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { createPathFiles } from '../files/index.ts'
+import { createPathFiles, isVaultThere } from '../files/index.ts'
+import { fileState, findMovedFile } from '../note-texts/index.ts'
 import type { PathMove, ProtectionSessions } from '../protection/index.ts'
 
 export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>
 
+/** Of which file a text is. Other programs may move the file before the text is asked for. */
+interface Origin {
+  path: string
+  /** Null if there was no file, as for the text of a field. */
+  state: string | null
+}
+
+/** Begins the first line of each copy, and no text that can be typed. Copies by earlier versions have no such line. */
+const ORIGIN = '\0Unsaved text of '
+
+const NEW_LINE = 10
+
+const withOrigin = (origin: Origin, text: Uint8Array): Uint8Array =>
+  Buffer.concat([Buffer.from(`${ORIGIN}${JSON.stringify(origin)}\n`), text])
+
+function readOrigin(copy: Uint8Array | string): Origin | null {
+  const start = Buffer.from(copy).toString()
+  return start.startsWith(ORIGIN) ? (JSON.parse(start.slice(ORIGIN.length, start.indexOf('\n'))) as Origin) : null
+}
+
+const textOf = (copy: Uint8Array): Uint8Array => (readOrigin(copy) ? copy.subarray(copy.indexOf(NEW_LINE) + 1) : copy)
+
 /**
- * What was typed and no note holds yet, for the case that the page or the program ends without a word: a file for each
- * note, so that nothing is left of it once it is deleted. That of a protected note is sealed with the note's key.
+ * What was typed and not saved yet, in case the page or the program ends without warning. Each note's text has a file of
+ * its own, so that nothing is left of it once it is deleted. The text of a protected note is encrypted with the note's
+ * key.
  */
 export function createUnsavedTexts(folder: string, protection: Pick<ProtectionSessions, 'protectionSessionFor'>) {
-  const texts = createPathFiles(folder)
+  const copies = createPathFiles(folder)
 
   /** A page sends its next text, or that it is saved, without waiting for an answer. */
   const inTurn = createSerialQueue()
@@ -22,32 +46,76 @@ export function createUnsavedTexts(folder: string, protection: Pick<ProtectionSe
     return session.dek
   }
 
+  const allOrigins = async (): Promise<Origin[]> =>
+    (await copies.all()).map(readOrigin).filter((origin) => origin !== null)
+
+  async function move(from: string, to: string, change = (text: Uint8Array) => text): Promise<void> {
+    const text = change(textOf(await copies.read(from)))
+    await copies.write(to, withOrigin({ path: to, state: fileState(to) }, text))
+    await copies.remove(from)
+  }
+
+  /** Gives a note without a copy the one that was kept while its file had another path. */
+  async function takeMoved(path: string): Promise<void> {
+    const state = fileState(path)
+    if (!state) return
+    const from = (await allOrigins()).find((origin) => origin.state === state)?.path
+    if (!from || isLockedFilePath(from) !== isLockedFilePath(path)) return
+    // One file may have two paths, if one of them is a link.
+    if (fileState(from) !== state) await move(from, path)
+  }
+
+  /** False if the note is neither at its path nor anywhere else in the vault. */
+  async function isStillThere({ path, state }: Origin, vault: string): Promise<boolean> {
+    if (fileState(path)) return true
+    const newPath = state && (await findMovedFile(vault, path, (candidate) => fileState(candidate) === state))
+    if (newPath) await move(path, forwardSlashPath(newPath))
+    return Boolean(newPath)
+  }
+
   return {
     keep: (path: string, text: string): Promise<void> =>
       inTurn(async () => {
         const bytes = Buffer.from(text)
         const kept = isLockedFilePath(path) ? syncCrypto.sealEnvelope(await keyOf(path), bytes) : bytes
-        await texts.write(path, kept)
+        // If the file has just been moved, the previous copy knows which one it was.
+        const state =
+          fileState(path) ?? (copies.has(path) ? (readOrigin(await copies.read(path))?.state ?? null) : null)
+        await copies.write(path, withOrigin({ path, state }, kept))
       }),
 
     find: (path: string): Promise<string | null> =>
       inTurn(async () => {
-        if (!texts.has(path)) return null
-        const kept = await texts.read(path)
+        if (!copies.has(path)) await takeMoved(path)
+        if (!copies.has(path)) return null
+        const kept = textOf(await copies.read(path))
         const bytes = isLockedFilePath(path) ? syncCrypto.openEnvelope(await keyOf(path), kept) : kept
         return Buffer.from(bytes).toString()
       }),
 
-    forget: (path: string): Promise<void> => inTurn(() => texts.remove(path)),
+    /** Returns the texts of notes that are gone from the vault. Those of protected notes stay encrypted here. */
+    findOfGoneNotes: (vault: string): Promise<{ path: string; text: string }[]> =>
+      inTurn(async () => {
+        if (!isVaultThere(vault)) return []
+        const root = forwardSlashPath(vault)
+        const found: { path: string; text: string }[] = []
+        for (const origin of await allOrigins()) {
+          const { path } = origin
+          const isNote = isMarkdownNotePath(path) && isAtOrBelow(path, root) && !isAtOrBelow(path, `${root}/.yorv`)
+          if (!isNote || (await isStillThere(origin, vault))) continue
+          found.push({ path, text: Buffer.from(textOf(await copies.read(path))).toString() })
+        }
+        return found
+      }),
 
-    /** The note was sealed or opened with this key, and so is what it lacks. */
+    forget: (path: string): Promise<void> => inTurn(() => copies.remove(path)),
+
+    /** Called when a note was encrypted or decrypted with this key. */
     follow: ({ from, to }: PathMove, key: Uint8Array): Promise<void> =>
       inTurn(async () => {
-        if (!texts.has(from)) return
-        const kept = await texts.read(from)
+        if (!copies.has(from)) return
         const change = isLockedFilePath(to) ? syncCrypto.sealEnvelope : syncCrypto.openEnvelope
-        await texts.write(to, change(key, kept))
-        await texts.remove(from)
+        await move(from, to, (text) => change(key, text))
       }),
   }
 }

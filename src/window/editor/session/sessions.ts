@@ -3,14 +3,13 @@ import { create } from 'zustand'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { setUnsaved, uiController } from '#core/workspace/index.ts'
-import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { notSaved, onNoteChanged, registerSession, tellFailure, tellOtherKept } from '#core/open-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import type { NoteText, TextChange } from '#shared/notes/index.ts'
-import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { NoteSession, type NoteSessionPorts, type NoteViewer, type SaveTrigger } from './note-session.ts'
-import { unsavedCopies } from './unsaved-copies.ts'
+import { createNoteOfCopy, unsavedCopies } from './unsaved-copies.ts'
 
 /** Notes whose text is on its way to the disk just now. */
 export const savingNotes = create<{ paths: ReadonlySet<string> }>(() => ({ paths: new Set() }))
@@ -109,10 +108,7 @@ async function restore(session: NoteSession) {
       uiController.showToast('Text that was not saved is now at the end of this note', 'warning')
       return edit({ from: text.length, to: text.length, insert: `\n\n${change.insert}` })
     }
-    const title = `${stripKnownNoteSuffix(pathBaseName(path))} (unsaved text)`
-    const made = await notesController.create({ title, content: change.insert, targetDirectory: pathDirName(path) })
-    if (!made.success) return
-    uiController.showToast(`Text that was not saved is now in "${title}"`, 'warning')
+    if (!(await createNoteOfCopy(path, change.insert))) return
   }
   await unsavedCopies.forget(path)
 }

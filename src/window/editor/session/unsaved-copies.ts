@@ -1,5 +1,9 @@
+import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import type { TextChange } from '#shared/notes/index.ts'
+import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
 
 /** What turns the text of a file into that of the editor. */
 interface UnsavedCopy extends TextChange {
@@ -21,6 +25,22 @@ function fingerprint(text: string): string {
 
 /** Paths of notes that may have one, so that not every save has to ask. */
 const kept = new Set<string>()
+
+/** For words that have no place in a note any more. False if no note could be created. */
+export async function createNoteOfCopy(path: string, words: string): Promise<boolean> {
+  const title = `${stripKnownNoteSuffix(pathBaseName(path))} (unsaved text)`
+  const made = await notesController.create({ title, content: words, targetDirectory: pathDirName(path) })
+  if (made.success) uiController.showToast(`Text that was not saved is now in "${title}"`, 'warning')
+  return made.success
+}
+
+/** Brings back the words that were typed into notes which are no longer in the vault. */
+export async function restoreTextsOfGoneNotes(vaultPath: string): Promise<void> {
+  for (const { path, text } of await requireAppBridge().findTextsOfGoneNotes(vaultPath)) {
+    const words = (JSON.parse(text) as UnsavedCopy).insert
+    if (!words.trim() || (await createNoteOfCopy(path, words))) await requireAppBridge().forgetUnsavedText(path)
+  }
+}
 
 const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', error)
 
