@@ -25,7 +25,7 @@ Some ==marked== words.
 `
 
 let yorv: Driver
-/** By the screen that has them. */
+/** The faults by the screen that has them. */
 let faults: Record<string, string[]>
 beforeEach(() => void (faults = {}))
 afterEach(() => yorv?.close())
@@ -37,7 +37,7 @@ async function look(screen: string, within?: string) {
 
 const press = (name: string) => yorv.page.getByRole('button', { name, exact: true }).click()
 
-// One start for all screens takes longer than other tests.
+// All screens share one start, so this takes longer than other tests.
 test('everybody can use the window', { timeout: 400_000 }, async () => {
   yorv = await Driver.start({
     notes: { 'Plan.md': note, 'Boat.md': '' },

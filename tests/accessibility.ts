@@ -11,7 +11,8 @@ export async function accessibilityFaults(page: Page, within = 'body'): Promise<
   await page.waitForFunction(() =>
     document
       .getAnimations()
-      // Those that follow the scroll position never end, and what repeats, such as the cursor, does not fade in.
+      // Animations that follow the scroll position never end. Those that repeat, such as the cursor's, don't matter
+      // either.
       .filter(({ timeline }) => timeline === document.timeline)
       .every(({ playState, effect }) => playState !== 'running' || effect?.getTiming().iterations !== 1),
   )

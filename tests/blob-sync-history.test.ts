@@ -46,7 +46,7 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   await history.getByRole('alert').filter({ hasText: 'Could not reach the sync server.' }).waitFor()
   expect(await a.read('Plan.md')).toContain('Typed.')
   service.goOnline()
-  // It is refused while another run is under way.
+  // The restore is refused while another run is active.
   await a.until('the earlier text', async () => {
     await restore.click({ timeout: 1000 }).catch(() => {})
     return (await a.read('Plan.md')) === '# Plan.md\n'

@@ -22,7 +22,7 @@ const SIGNED_IN = {
 }
 const MENTIONS = { ok: true, messages: { matches: [{ ts: '1700000000.1', text: 'The gate is broken' }] } }
 
-/** Sends whoever signs in straight back, and knows one message. */
+/** A Slack service that accepts every sign-in at once, and has one message. */
 async function startSlack(): Promise<string> {
   slack = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://slack')

@@ -62,7 +62,7 @@ test('in the planner widget a block is dragged to the next day', async () => {
   const { page } = yorv
   await yorv.press('Control+j')
   const block = page.getByRole('button', { name: 'Row, 10:00 - 11:00' })
-  // It may still move while the page fills.
+  // The block may still move while the page is filling.
   await block.hover()
   const box = (await block.boundingBox())!
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]

@@ -39,7 +39,7 @@ test('a note shows the parts of others that it names, and two that embed each ot
   })
   const { page } = yorv
   await yorv.openNote('Start', 'All is well')
-  // By its name alone, like a note.
+  // Pictures are found by their name alone, like notes.
   const widthOf = (name: string) =>
     page
       .getByAltText(name)
@@ -59,6 +59,6 @@ test('a note shows the parts of others that it names, and two that embed each ot
   await embedded.first().getByText('Storm').waitFor()
   await page.getByRole('button', { name: 'All of it' }).click()
   await yorv.untilWritingIn('Ann and Ben')
-  // Other programs name pictures from the note's folder.
+  // Other programs write paths from the note's folder.
   for (const name of ['Crane', 'Ibis']) await expect.poll(() => widthOf(name)).toBe(70)
 })

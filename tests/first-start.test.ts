@@ -22,7 +22,7 @@ async function acceptTerms() {
   await press('Continue')
 }
 
-/** Somebody who has had a vault before is asked. */
+/** Starts with the questions that users get who had a vault before. */
 async function startWithWizard() {
   yorv = await Driver.start({ isFirstDay: true })
   const old = join(yorv.folder, 'Old')

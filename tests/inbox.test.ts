@@ -27,7 +27,7 @@ test('what is copied becomes a card, and the card a note, a task or a card on a 
   await card('Python code snippet').waitFor()
 
   await choose('Python code snippet', 'Add to Brainstorm')
-  // It is saved before it is shown.
+  // The board is saved before it is shown.
   await page.locator('[data-brainstorm-node-id]', { hasText: 'def greet' }).waitFor()
   expect(await yorv.read('Brainstorms/Mind.brain')).toContain('def greet')
   await openInbox()

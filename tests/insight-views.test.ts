@@ -39,7 +39,7 @@ test('notes are put aside, woken and deleted, and the reports tell of them', asy
       .getByText(name)
       .click({ modifiers: ['Control'] })
   await bar.getByText('2 selected').waitFor()
-  // It leaves the list, so what happens to the selected ones no longer concerns it.
+  // The note leaves the list, and with it the selection.
   await row('Note 12').getByRole('button', { name: 'Move to Inbox' }).click()
   await bar.getByText('1 selected').waitFor()
   await bar.getByRole('button', { name: 'Delete' }).click()

@@ -17,7 +17,7 @@ async function installModel(driver: Driver, words: string[]): Promise<void> {
   await mkdir(dirname(weights), { recursive: true })
   await symlink(testEngineFolder, join(files.folder, 'engine'))
   await writeFile(weights, makeTinySuggestionModel(words, { isEndless: true }))
-  // As long as the real one; the rest takes no space on the disk.
+  // Gives the file the length of the real model, without using space on the disk.
   await truncate(weights, model.weightBytes)
   await files.markVerified(model, '')
 }

@@ -34,7 +34,7 @@ test('a note opens at its top, and a tab where it was left', async () => {
   await yorv.untilWritingIn('first')
   await expect.poll(scrolled).toBe(960)
   await yorv.openNote('Budget', 'costs')
-  // By the next frame the editor has found its place.
+  // After the next frame, the editor has restored its position.
   await yorv.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
   expect(await scrolled()).toBe(0)
 })

@@ -91,7 +91,7 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
   expect(await b.read('Plan.md')).toContain('Rake')
 })
 
-/** Of all notes and attachments. */
+/** Returns the texts of all notes and attachments. */
 async function textsOf(device: Driver): Promise<string[]> {
   const names = await readdir(device.vault)
   const attachments = await readdir(join(device.vault, '.yorv/attachments'))

@@ -37,7 +37,7 @@ test('notes reach another device, and go on doing so after a restart', async () 
   await Promise.all([a.launch(), b.launch()])
   await b.write('Tools.md', 'A spade.\n')
   await a.until('the new note', async () => (await a.read('Tools.md')) === 'A spade.\n')
-  // Both are only for the other engine.
+  // Only the other engine uses these.
   expect(devices.service.sockets.count()).toBe(0)
   await a.openNote('Plan', 'Running water')
   const history = await openVersionHistory(a)

@@ -31,7 +31,7 @@ test('a note is made of each built-in template', async () => {
   await yorv.page.getByText('8 templates available').waitFor()
   expect(await accessibilityFaults(yorv.page)).toEqual([])
 
-  // One of the user's own takes the place of none.
+  // A template of the user's own can't replace a built-in one.
   await yorv.page.getByRole('button', { name: 'New', exact: true }).click()
   const save = async (name: string) => {
     await yorv.page.getByRole('textbox', { name: 'Template Name' }).fill(name)

@@ -52,7 +52,7 @@ export const liveEditor = (): Extension => [
 const noteNames = new Set(['lorem', 'dolor sit'])
 const resolveLink = (name: string) => (noteNames.has(name) ? { path: `${name}.md`, anchor: '' } : null)
 
-/** All that a note is written with; what a part of it throws fails the test. */
+/** The complete editor of a note. If any part of it throws, the test fails. */
 export const wholeEditor = (settings: Partial<SettingsMap> = {}, notePath: string | null = null): Extension => [
   noteExtensions({
     get: (key) => ({ ...defaultSettings(), ...settings })[key],

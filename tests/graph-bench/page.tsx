@@ -22,7 +22,7 @@ declare global {
 const LINKS = 1.8
 let seed = 1
 const random = () => (seed = (seed * 16807) % 2147483647) / 2147483647
-/** Most links lead to few notes, as in a real vault. */
+/** Most links lead to a few notes, as in a real vault. */
 const linksOf = (count: number) =>
   Array.from({ length: Math.round(count * LINKS) }, () => [
     Math.floor(random() * count),
@@ -35,7 +35,7 @@ const { bridge } = createFakeBridge({ vaultPath: '/vault', notes: {} })
 Object.assign(bridge, {
   runtimeDbQuery: async (sql: string, [, place = 0]: number[] = []) => {
     const limit = Number(/LIMIT (\d+)/.exec(sql)?.[1])
-    // Between two answers the window does other work.
+    // Between two answers, the window can do other work.
     await new Promise((resolve) => setTimeout(resolve))
     return sql.includes('FROM backlinks') ? structuredClone(rows.slice(place, place + limit)) : []
   },

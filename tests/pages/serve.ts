@@ -13,7 +13,7 @@ declare module 'vitest' {
   interface ProvidedContext {
     /** The address below which the pages for tests are served. */
     pages: string
-    /** Where the browser that shows them listens. */
+    /** The address at which the browser can be controlled. */
     browser: string
   }
 }

@@ -34,7 +34,10 @@ export interface ScreenBench {
 
 const VAULT = '/vault'
 
-/** One React screen in a page, without the program. For all tests of a file: `const bench = screenBench()`. */
+/**
+ * Shows a single React screen in a page, without the program. Create one for all tests of a file: `const bench =
+ * screenBench()`.
+ */
 export function screenBench(): ScreenBench {
   const shown = testPage()
   let world: ScreenWorld | undefined

@@ -124,7 +124,7 @@ export function devicePlatform(service: SyncService, data: DeviceData) {
     openFiles: async ({ canonicalPath }) => ({
       fs: null as never,
       exclusive(work) {
-        // It begins and ends with a call.
+        // The work begins and ends with a call of its own.
         calls += 2
         return runOwnedFileWork(canonicalPath, (files) => work(counted(files)), assertAlive)
       },

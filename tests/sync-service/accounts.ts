@@ -154,7 +154,7 @@ export function accountService(storage: Storage) {
       storage.run('UPDATE accounts SET confirmed = 1 WHERE id = ?', account)
       storage.run(`UPDATE tokens SET kind = 'session' WHERE token = ?`, token)
     },
-    /** Also those of links in mails. */
+    /** This includes the tokens of links in mails. */
     expireTokens: () => storage.run('DELETE FROM tokens'),
     limitStorage(address: string, bytes: number | null) {
       if (!storage.run('UPDATE accounts SET storageLimit = ? WHERE email = ?', bytes, address)) {

@@ -68,7 +68,7 @@ function frame(metadata: object, body: Buffer = Buffer.alloc(0)): Buffer {
   return Buffer.concat([lengths, text, body])
 }
 
-/** One sealed object for each file, with all its versions. */
+/** Stores one encrypted object for each file, with all its versions. */
 export function blobStore(
   storage: Storage,
   quota: (account: string) => { limit: number | null; used: number },

@@ -5,7 +5,10 @@ import { join } from 'node:path'
 
 const OPTIONS = '-x509 -newkey rsa:2048 -nodes -days 30 -subj /CN=sync -addext subjectAltName=IP:127.0.0.1'
 
-/** Made at the first start in a folder. A restart keeps it, as running programs trust this one only. */
+/**
+ * Returns the certificate of a folder, which is created at the first start. A restart keeps it, since running programs
+ * trust only this one.
+ */
 export function certificateIn(folder: string) {
   const [key, path] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')]
   if (!existsSync(path)) {

@@ -27,7 +27,7 @@ export interface Endpoint {
   path: RegExp
   open?: true
   takes?: 'application/json' | 'application/octet-stream'
-  /** More bytes than the usual most. */
+  /** Whether the request may be larger than usual. */
   isLarge?: true
   answer(call: Call): object | null
 }

@@ -9,9 +9,9 @@ export type Fault =
 
 interface Play<Endpoint> {
   fault: Fault
-  /** All of them if none is named. */
+  /** The endpoint that fails. By default, all of them. */
   endpoint?: Endpoint
-  /** Once if no chance is given, else until it is stopped. */
+  /** The chance that a request fails. Without one, the fault occurs once; otherwise it lasts until it is stopped. */
   chance?: number
   seed?: number
 }

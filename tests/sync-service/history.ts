@@ -133,7 +133,10 @@ export function vaultHistory(storage: Storage, headRevision: (vault: string) => 
       if (bytesLeft === null) storage.removeObject(vault, object)
       else storage.shortenObject(vault, object, bytesLeft)
     },
-    /** Only the newest version of each item keeps its content, and changes are served from now on. */
+    /**
+     * Deletes the contents of all but the newest version of each item. From then on, the service returns only newer
+     * changes.
+     */
     retire(vault: string) {
       const current = 'SELECT revision FROM items WHERE vault = ?'
       const gone = storage.rows<{ object: string }>(

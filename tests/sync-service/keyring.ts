@@ -24,7 +24,7 @@ export async function startKeyring(folder: string) {
     stdio: ['pipe', 'ignore', 'ignore'],
   })
   keyring.stdin.end('test')
-  // It goes on in the background.
+  // The command ends, but the keyring goes on in the background.
   const [code] = await once(keyring, 'exit')
   if (code !== 0) throw new Error(`No keyring: exit code ${code}`)
   // Programs that start at the same moment could each store a key, and only the last could open its secrets again.

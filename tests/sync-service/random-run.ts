@@ -4,7 +4,7 @@ import type { Driver } from '../driver.ts'
 import { seededRandom } from './faults.ts'
 import { changeLetterCase, spelledName } from './letter-case.ts'
 
-/** Long enough that a file which was cut shows it. */
+/** Long enough to show if a file was cut off. */
 const FILLER = '~'.repeat(300)
 const LINE = /^(w\d+) ~{300} end$/
 const SERVICE = 'https://127.0.0.1:*/**'
@@ -34,7 +34,7 @@ const wordsIn = (text: string) => text.split('\n').flatMap((line) => LINE.exec(l
 const isWhole = (text: string) =>
   text.endsWith('\n') && text.split('\n').every((line) => line === '' || line.startsWith('# ') || LINE.test(line))
 
-/** Only the service: without any network the page would lose the program, too. */
+/** Disconnects only the service, since the page needs the network for the program itself. */
 async function setPageOnline({ page }: Driver, isOnline: boolean): Promise<void> {
   await (isOnline ? page.unroute(SERVICE) : page.route(SERVICE, (route) => route.abort('internetdisconnected')))
 }
@@ -185,7 +185,7 @@ export function randomRun(devices: Driver[], seed: number, setOnline = setPageOn
         }
       }
     },
-    /** All devices run and have their network again. */
+    /** Waits until all devices run and have their network again. */
     async recover() {
       const recovered = devices.map(async (device) => {
         if (!isRunning.get(device)) await steps.power(device)

@@ -24,7 +24,7 @@ export function check<T>(schema: z.ZodType<T>, value: unknown): T {
   throw new Refusal(400, 'invalid_request', `${issue!.path.join('.')}: ${issue!.message}`)
 }
 
-/** Also refuses another order of fields, spaces and doubled fields. */
+/** Also refuses another order of fields, additional spaces and duplicate fields. */
 export function checkCanonical<T>(schema: z.ZodType<T>, text: string): T {
   const value = check(schema, parseJson(text))
   if (JSON.stringify(value) !== text) throw new Refusal(400, 'invalid_request', 'not in canonical form')

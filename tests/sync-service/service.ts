@@ -28,7 +28,7 @@ interface LoggedRequest {
   path: string
   endpoint?: EndpointName
   account?: string
-  /** Those of the protocol's own. */
+  /** Only the headers that belong to the protocol. */
   headers: Record<string, string>
   /** Text as it came, other contents in base64. */
   body: string

@@ -13,8 +13,9 @@ function open(key: Uint8Array, envelope: Buffer): Buffer {
 }
 
 /**
- * All versions of all files that a service has stored, opened with nothing but the vault password. None of the program's
- * own code helps: whoever has password and description can always read their notes.
+ * Decrypts all versions of all files that a service has stored, with nothing but the vault password. It uses none of
+ * the program's code, which proves that users can always read their notes with the password and the description of the
+ * format.
  */
 export async function openStoredFiles(folder: string, password: string): Promise<{ path: string; text: string }[]> {
   const database = new Database(join(folder, 'service.db'), { readonly: true })
@@ -48,7 +49,7 @@ export async function openStoredFiles(folder: string, password: string): Promise
   })
 }
 
-/** As text, in hex, and in Base64 wherever in it the word begins. */
+/** Returns the word as text, in hex, and in Base64 for each position at which it can begin. */
 function writings(word: string): string[] {
   const bytes = Buffer.from(word)
   const shifted = [0, 1, 2].map((skipped) => {
@@ -61,7 +62,7 @@ function writings(word: string): string[] {
   return [word, bytes.toString('hex'), ...shifted]
 }
 
-/** Those that stand somewhere in the files of a folder. */
+/** Returns those of the words that occur in the files of a folder. */
 export function readableWords(folder: string, words: string[]): string[] {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   const contents = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1').toLowerCase())

@@ -192,7 +192,7 @@ export async function keepAll(yorv: Driver): Promise<string[]> {
   const choices = settings.getByRole('button', { name: KEEP, disabled: false })
   const chosen: string[] = []
   for (const choice of await choices.all()) {
-    // It may be gone or at work by now.
+    // The choice may have disappeared or be running already.
     const name = await choice.innerText({ timeout: 500 }).catch(() => '')
     const isDone = await choice.click({ timeout: 500 }).then(
       () => true,

@@ -9,7 +9,7 @@ test('the keys that the editor takes from the window are known to the settings',
   const taken = await bench.run((view) => {
     const doc = view.state.doc
     const { selection } = view.state
-    // By their codes, alone and with Shift.
+    // The characters of each key code, without and with Shift.
     const signs: [code: number, key: string][] = [
       [186, ';:'],
       [187, '=+'],

@@ -12,7 +12,7 @@ interface OpenedNotesProps {
   writes?: boolean
 }
 
-/** One pane that has opened these notes of the vault, one after the other. */
+/** A pane in which these notes of the vault were opened one after the other. */
 export default function OpenedNotes({ notes, writes }: OpenedNotesProps) {
   useLayoutEffect(() => {
     const { vaultPath, openNote } = appStore.getState()

@@ -33,7 +33,7 @@ if (SYNC_ENABLED) {
   })
 }
 if (FOUNDATION_SYNC_ENABLED) {
-  // Whoever doesn't sync never loads the engine.
+  // The engine is loaded only for users who sync.
   registerWindowService(async () =>
     (await account()).onceSignedIn(async () => {
       const { followFoundationSyncTriggers } = await import('./engine/control/follow-triggers.ts')

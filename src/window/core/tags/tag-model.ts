@@ -14,7 +14,10 @@ const AUTOMATIC = 'FROM auto_tags a JOIN notes n ON n.path = a.note_path'
 /** A rejected suggestion is hidden for good. */
 const VISIBLE = '(confirmed IS NULL OR confirmed = 1)'
 
-/** All rows less the few that do not count: looking up the note of each row takes ten times as long. */
+/**
+ * Counts all rows, and subtracts the few that belong to hidden notes. Looking up the note of each row would take ten
+ * times as long.
+ */
 const countsOf = (table: string, tag: string, hiddenOr = '') => `
   SELECT ${tag}, SUM(part) AS count FROM (
     SELECT ${tag}, COUNT(*) AS part FROM ${table} GROUP BY ${tag}
@@ -121,7 +124,7 @@ export const tagModel = {
     )
   },
 
-  /** Also drops every tag that no note carries any more. */
+  /** Removes the note's tags, and deletes every tag that no note has any more. */
   async removeManualTagsForNote(db: RuntimeDatabase, path: string): Promise<void> {
     await db.run('DELETE FROM note_tags WHERE note_path = ?', [path])
     await db.run('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')

@@ -12,7 +12,7 @@ import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 export interface TagsState {
   tags: ManualTagCount[]
   allAutoTags: AutoTagCount[]
-  /** Of the note that is shown. */
+  /** The suggested tags of the open note. */
   autoTags: AutoTagRow[]
   /** The tag whose notes the sidebar lists. */
   activeTag: string | null
@@ -30,7 +30,7 @@ export interface TagsControllerOptions {
 /** Counting all tags reads every note's, so it never happens more often. */
 const RELOAD_INTERVAL_MS = 2000
 
-/** Only the newest call may show its result, whichever controller made it. */
+/** Only the newest call may show its result, even if another controller made it. */
 const startTagLookup = createNewestOnly()
 const startSuggestionLoad = createNewestOnly()
 
@@ -48,7 +48,7 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     loadAllAutoTags: () =>
       logged('loadAllAutoTags', async () => store.setState({ allAutoTags: await tagService.loadAllAutoTags(db) })),
 
-    /** After files have changed: many changes in a row count the tags once. */
+    /** Call this after files have changed. Several changes in a row count the tags only once. */
     refreshSoon: (): void => reload.request(),
 
     notePathsForTag: (tag: string) => tagService.notePathsForTag(db, tag),

@@ -76,7 +76,7 @@ export function attributionProperties(record: AcquisitionRecord | null): EventPr
   }
 }
 
-/** Only where they are known. */
+/** Returns only the ids that are known. */
 export const acquisitionIds = (record: AcquisitionRecord | null): EventProperties =>
   withoutGaps({
     acquisition_id: record?.acquisition_id,

@@ -15,7 +15,7 @@ export interface AnalyticsClient {
 }
 
 interface AnalyticsClientOptions {
-  /** Both are settings of the build; without them nothing is ever sent. */
+  /** The build sets both values. Without them, nothing is ever sent. */
   projectKey?: string
   endpoint?: string
   storage?: TextStorage

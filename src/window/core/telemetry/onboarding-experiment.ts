@@ -59,7 +59,7 @@ export function createOnboardingExperiment(options: OnboardingExperimentOptions 
   const { storage = localTextStorage, now = Date.now, selectVariant = () => 'editor_first' } = options
   let capture: TrackEvent = () => false
   const listeners = new Set<() => void>()
-  /** Only what the user typed counts when it is saved. */
+  /** The texts that the user typed last, since only these count when a note is saved. */
   const lastEdits = new Map<string, string>()
 
   const read = (): OnboardingExperimentRecord | null => parseRecord(storage.get(STORAGE_KEY) ?? 'null')

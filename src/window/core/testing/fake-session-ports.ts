@@ -12,7 +12,7 @@ export function createFakeSessionPorts({ bridge, files }: FakeBridge) {
     told,
     /** Fails the next writes, if there is one. */
     fault: null as Error | null,
-    /** As if by a program that Yorv knows nothing of. */
+    /** Writes a text as another program would. */
     writeForeign(path: string, text: string) {
       foreign.add(text)
       files.set(path, text)

@@ -14,7 +14,10 @@ const KEYBOARD_OPEN_THRESHOLD = 100
 const isTyping = () =>
   document.activeElement?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false
 
-/** Whether the phone's keyboard covers a part of the window: as the phone says, or else as the page can measure it. */
+/**
+ * Returns whether the phone's keyboard covers a part of the window. If the phone doesn't report this, the page measures
+ * it.
+ */
 export function useOnScreenKeyboard(): OnScreenKeyboard {
   const [keyboard, setKeyboard] = useState(CLOSED)
   useEffect(() => {

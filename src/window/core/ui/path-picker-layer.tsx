@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { PATH_EVENT, type PathRequest } from '#shared/channels/protocol.ts'
 import { lazyComponent } from '../registry/lazy-component.ts'
 
-// Most desktops have dialogs of their own and never need it.
+// Loaded only when needed, since most desktops have dialogs of their own.
 const { View: PathPicker } = lazyComponent(() => import('./parts/path-picker.tsx'))
 
 /** Draws the main process's question for a path. One that comes while another is open counts as cancelled. */

@@ -60,7 +60,7 @@ const PATHS_PER_QUERY = 500
 /** Reading the rows of a large vault at once would hold up the main process. */
 const ROWS_PER_QUERY = 2000
 
-/** As one text: handing over the rows one by one would take the database four times as long as reading them. */
+/** Returns the rows as a single text, since passing them on one by one takes four times as long as reading them. */
 const NEXT_ROWS = `
   SELECT max(id) AS last, json_group_array(json_array(${COLUMNS})) AS rows
   FROM (SELECT rowid AS id, ${COLUMNS} FROM notes WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_QUERY})`

@@ -9,7 +9,7 @@ export function createRefreshBus() {
       handlers.add(entry)
       return () => void handlers.delete(entry)
     },
-    /** Called after files of the vault were changed by sync; without paths, any file may have changed. */
+    /** Call this after sync has changed files of the vault. Without `paths`, any file may have changed. */
     async refresh(vaultPath: string, paths?: string[]): Promise<boolean> {
       let refreshed = false
       for (const { handler } of handlers) if (await handler(vaultPath, paths)) refreshed = true

@@ -5,7 +5,7 @@ import { hideWhenLocked, isLockedAsset } from './protected-pictures.ts'
 
 const isVaultSvg = (url: string) => /^yorv-asset:[^#?]*\.svg(?:\.yorv-lock)?(?:[#?]|$)/i.test(url)
 
-/** The path of the file that an address of the vault means; null when there is none. */
+/** Returns the path of the file to which an address of the vault leads, or null if there is none. */
 export async function findVaultFile(url: string): Promise<string | null> {
   const { fs, vaultDir } = getRuntimeAdapters()
   for (const place of assetPlaces(url)) {

@@ -17,7 +17,10 @@ export interface SwitchVaultSteps<Entry> {
   scan(path: string): Promise<Entry[]>
   replaceNotes(entries: Entry[]): void
   onScanError(error: unknown): void
-  /** Those that the vault had when it was last left. Null: what it holds now could not be read. */
+  /**
+   * Opens the tabs that the vault had when it was last closed. `entries` is null if the vault's files could not be
+   * listed.
+   */
   restoreTabs(entries: Entry[] | null): Promise<unknown>
   /** Goes back to the old vault when the index still holds it. */
   resumeOldVault(): Promise<unknown>

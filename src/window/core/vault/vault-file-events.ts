@@ -7,7 +7,7 @@ import { getFileWatcherPort, type FileWatcherPort, type KnownRow, type NoteUpser
 type Native = NonNullable<FileWatcherPort['native']>
 type EventName = Extract<keyof Native, `on${string}`>
 
-/** One request may name only so many notes, and holds up everybody else's meanwhile. */
+/** A request with more notes would delay all others. */
 const NOTES_PER_REQUEST = 500
 
 const subscribe =

@@ -29,9 +29,9 @@ interface WorkspaceActions {
   setVaultPath(path: string): void
   setNotes(notes: NoteRecord[]): void
   addNote(note: NoteRecord): void
-  /** After a save: the note counts as modified now. */
+  /** Call this after a save. The note's modification time becomes the current time. */
   updateNoteContent(path: string, content: string): void
-  /** After a load: the note stays as old as it is. */
+  /** Call this after loading a note. Its modification time stays the same. */
   setNoteContent(path: string, content: string): void
 
   setCurrentView(view: ViewId): void

@@ -15,7 +15,7 @@ interface BookmarksPort {
 const PREFERENCE = 'bookmarks'
 const RETRY_MS = 10_000
 
-/** Only texts count, whatever else was stored. */
+/** Returns the stored paths, and ignores everything else in the list. */
 function fromPreference(text: string | null): string[] {
   const stored: unknown = text ? JSON.parse(text) : []
   return Array.isArray(stored) ? stored.filter((path) => typeof path === 'string') : []
@@ -68,7 +68,7 @@ class BookmarksService {
     this.#retry = setTimeout(() => void this.persist(store), RETRY_MS)
   }
 
-  /** One write after the other, so that the last list is also stored last. */
+  /** Writes run one after the other, so that the newest list is stored last. */
   persist(store: BookmarksStore): Promise<void> {
     const { bookmarks } = store.getState()
     return this.#inTurn(async () => {
@@ -103,7 +103,7 @@ export function createBookmarksController(options: BookmarksControllerOptions = 
   return {
     load: () => service.load(store),
     toggle: (path: string) => service.toggle(store, path),
-    /** After the list was changed otherwise, such as by a renamed note. */
+    /** Call this after other code has changed the list, for example after a note was renamed. */
     persist: () => service.persist(store),
   }
 }

@@ -12,11 +12,14 @@ export interface EditorStateFields {
 /** Each holds the text of its note. */
 const MOST_NOTES_OF_A_TAB = 20
 
-/** By tab, so that two tabs of one note have an undo history each, and by path, so that the way back leads to the place. */
+/**
+ * Editor states by tab and path. Two tabs of the same note have separate undo histories, and going back leads to the
+ * old position in the note.
+ */
 const states = new Map<string, Map<string, unknown>>()
 let fields: EditorStateFields = {}
 
-/** Called once by the editor, which alone knows these fields. */
+/** Called once by the editor, since only the editor knows these fields. */
 export function registerEditorStateFields(known: EditorStateFields): void {
   fields = known
 }
@@ -34,7 +37,7 @@ export function restoreEditorState(tabId: string, path: string): { json: unknown
   return notes?.has(path) ? { json: notes.get(path), fields } : null
 }
 
-/** After a file or folder has moved. Of a note that is protected by now, nothing is kept. */
+/** Call this after a file or folder has moved. If the note is protected now, its states are deleted. */
 export function renameEditorStates(oldPath: string, newPath: string): void {
   for (const [tabId, notes] of states) {
     const moved = [...notes].map(([path, state]) => [pathAfterMove(path, oldPath, newPath), state] as const)

@@ -33,7 +33,7 @@ export interface MoveTabOptions {
   orientation?: Orientation
 }
 
-/** Where two panes become one, a note that both showed keeps the tab of the pane that stays, and those that are pinned. */
+/** Joins two panes. If both showed a note, only the tab in the remaining pane stays, and pinned tabs. */
 const withoutCopies = (tabs: readonly WorkspaceTab[], staying: readonly WorkspaceTab[]) => {
   const shown = new Set(staying.flatMap(({ path }) => path ?? []))
   return tabs.filter((tab) => staying.includes(tab) || tab.pinned || tab.path === null || !shown.has(tab.path))

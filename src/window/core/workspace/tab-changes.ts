@@ -9,7 +9,7 @@ export interface OpenNoteOptions {
 
 export const showFiles = { currentView: 'files', dashboardOverlay: false } as const
 
-/** Where opened notes go. */
+/** Returns the pane in which notes open. */
 export const focusedPaneOf = ({ splitView }: WorkspaceState): PaneId =>
   splitView.enabled ? splitView.focusedPane : 'primary'
 
@@ -47,7 +47,7 @@ export const inPane = (tabs: readonly WorkspaceTab[], pane: PaneId): WorkspaceTa
 export const activateInPane = (state: WorkspaceState, pane: PaneId, id: string | null): Partial<WorkspaceState> =>
   pane === 'primary' ? { activeTabId: id } : { splitView: { ...state.splitView, activeSecondaryTabId: id } }
 
-/** One pane again; orientation and divider wait for the next split. */
+/** Returns to a single pane, and keeps orientation and divider for the next split. */
 export const withoutSplit = (split: SplitViewState): SplitViewState => ({
   ...split,
   enabled: false,

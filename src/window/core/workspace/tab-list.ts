@@ -6,7 +6,7 @@ export interface WorkspaceTab {
   path: string | null
   /** The notes it has shown, oldest first. */
   history: string[]
-  /** Where `path` stands in the history; -1 when that is empty. */
+  /** The index of `path` in the history, or -1 if the history is empty. */
   historyIndex: number
   lastAccess: Date
   pane: PaneId

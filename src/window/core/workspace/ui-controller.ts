@@ -25,7 +25,7 @@ export interface FabPosition {
 }
 
 const TOAST_MS = 3000
-/** Whoever may press a button needs time to read it. */
+/** In milliseconds. A message with a button stays longer, since the user needs time to read it. */
 const TOAST_WITH_ACTION_MS = 8000
 
 const DEV_MODE = 'yorv-dev-mode'
@@ -71,7 +71,10 @@ const uiLayoutOperations = {
   },
   toggleZenMode: (store: Store, setFullScreen: SetFullScreen): boolean =>
     uiLayoutOperations.setZenMode(store, setFullScreen, !store.getState().zenMode),
-  /** Screen readers read every line of it, so whoever needs one starts with it. */
+  /**
+   * Stores whether raw editing is on, since screen readers read every line of it and their users need it after each
+   * start.
+   */
   keepRawMode(store: Store, persist: Persist): void {
     void inBackground(() => persist('rawMode', String(store.getState().rawMode)))
   },

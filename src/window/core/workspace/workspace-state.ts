@@ -65,9 +65,9 @@ export interface WorkspaceState {
   viewStack: ViewId[]
   /** The dashboard lies over an active tab; only phones do that. */
   dashboardOverlay: boolean
-  /** Of both panes; within one pane they stand in their order. */
+  /** The tabs of both panes. Tabs of the same pane are in their order. */
   tabs: WorkspaceTab[]
-  /** Of the primary pane. */
+  /** The active tab of the primary pane. */
   activeTabId: string | null
   draggingNote: DraggedEntry | null
   draggingTab: { tabId: string; pane: PaneId } | null
@@ -75,7 +75,7 @@ export interface WorkspaceState {
   /** The tag whose notes the sidebar lists. */
   activeTag: string | null
   tagNotePaths: string[]
-  /** Of the open note. */
+  /** The suggested tags of the open note. */
   autoTags: AutoTagRow[]
   allAutoTags: AutoTagCount[]
   bookmarks: string[]

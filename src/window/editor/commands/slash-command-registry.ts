@@ -21,7 +21,7 @@ export class SlashCommandRegistry {
     for (const listener of this.#listeners) listener()
   }
 
-  /** One with a known id takes that one's place. */
+  /** Adds a command. A command with the same id is replaced. */
   register(command: SlashCommand): void {
     this.registerAll([command])
   }

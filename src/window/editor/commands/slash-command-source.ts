@@ -26,7 +26,7 @@ import './slash-menu.css'
 interface SlashSourceOptions {
   getNotePath(): string | null
   getVaultPath(): string | null
-  /** Of the commands that are offered; by default all. */
+  /** The categories of the offered commands. By default, all of them. */
   categories?: readonly SlashCategory[]
 }
 

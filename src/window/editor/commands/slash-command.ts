@@ -17,7 +17,7 @@ export const SLASH_CATEGORY_ORDER = Object.keys(SLASH_CATEGORY_TITLES) as SlashC
 
 /** What is known while the menu is computed. */
 export interface SlashRequest {
-  /** Where the slash stands. */
+  /** The position of the slash. */
   from: number
   /** The end of what was typed, which is the cursor. */
   pos: number
@@ -34,7 +34,7 @@ export interface SlashCommandContext extends SlashRequest {
 }
 
 export interface SlashCommand {
-  /** Also what its uses are counted under: it never changes. */
+  /** The command's uses are counted by this id, so it must never change. */
   id: string
   /** Typed after the slash. */
   trigger: string

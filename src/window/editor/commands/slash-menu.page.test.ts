@@ -29,7 +29,7 @@ test('a slash lists the sections in their order, and what was used leads its own
 test('Enter runs the command that was typed, also below others that begin like it', async () => {
   await type('|', '/time')
   await expect.poll(() => selected().innerText()).toContain('Current Time')
-  // By another word for it.
+  // The command is also found by another word.
   await type('|', '/grid')
   await expect.poll(() => selected().innerText()).toContain('Table')
 })

@@ -9,7 +9,7 @@ const inEnglish = (parts: Intl.DateTimeFormatOptions) => new Date().toLocaleDate
 
 const timeNow = () => new Date().toTimeString().slice(0, 5)
 
-/** Of the year that the week's Thursday lies in. */
+/** Returns the ISO week. It belongs to the year that contains its Thursday. */
 export function isoWeekNumber(date: Date): number {
   const thursday = addDaysToDate(localDateKey(date), 4 - (date.getDay() || 7))
   return Math.floor(daysBetween(`${thursday.slice(0, 4)}-01-01`, thursday) / 7) + 1

@@ -39,8 +39,8 @@ function collect(parent: Tree, wanted: string, known: WeakMap<Tree, readonly Blo
 }
 
 /**
- * All blocks of one kind in document order, a quote before those inside it. Parts of the tree that an edit left alone
- * are not walked again.
+ * Returns all blocks of one kind in document order, with a quote before those inside it. Parts of the tree that an edit
+ * has not changed are not read again.
  */
 export function findBlockNodes(tree: Tree, name: string): readonly BlockNode[] {
   let known = nodesByName.get(name)

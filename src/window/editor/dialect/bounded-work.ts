@@ -4,7 +4,7 @@ const space = 32
 const lineFeed = 10
 const marks = new Set(Array.from('\\`<&*_~=[]!', (mark) => mark.charCodeAt(0)))
 
-/** More than any paragraph has that was written to be read. */
+/** More marks than any paragraph that people write. */
 const MOST_MARKS = 5000
 const DEEPEST = 100
 
@@ -26,7 +26,7 @@ function skipTooManyMarks(context: InlineContext, next: number, at: number): num
   return count > MOST_MARKS ? at + 1 : -1
 }
 
-/** What stands deeper within quotes and lists is text: whoever walks through the tree calls itself for each level. */
+/** Treats deeper quotes and lists as plain text, since functions that read the tree call themselves for each level. */
 function endNesting(context: BlockContext, line: Line): boolean {
   if (context.depth < DEEPEST) return false
   const from = context.lineStart + line.pos

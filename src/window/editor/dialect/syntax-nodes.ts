@@ -14,7 +14,7 @@ export interface TextRange {
   to: number
 }
 
-/** Most readers look at blocks only, so children are made when they are asked for. */
+/** Creates its children only when they are needed, since most callers read only blocks. */
 class LazyNode implements PlainSyntaxNode {
   readonly name: string
   readonly from: number

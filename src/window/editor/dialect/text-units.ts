@@ -9,7 +9,7 @@ import type { TextRange } from './syntax-nodes.ts'
 interface TextUnit {
   /** The start of the line on which it begins. */
   from: number
-  /** Where its own text begins, behind the indentation. */
+  /** The start of the unit's own text, after the indentation. */
   start: number
   kind: string
 }

@@ -4,7 +4,7 @@ import { analyzeInlineSpans, type InlineAnalysis } from '../extensions/inline/in
 
 /** "![[target|alias]]" on one line, wherever it stands. */
 export interface EmbedText extends TextRange {
-  /** As written. */
+  /** The target as it is written. */
   target: string
   alias: string | null
 }
@@ -18,7 +18,7 @@ const embedTextsIn = (text: string, offset: number): EmbedText[] =>
     return { from, to: from + length, target: target!, alias: alias || null }
   })
 
-/** All of a document, also those in code and comments. */
+/** Returns all embeds of a document, including those in code and comments. */
 export function embedTexts(doc: Text): readonly EmbedText[] {
   let found = known.get(doc)
   if (!found) known.set(doc, (found = embedTextsIn(getDocText(doc), 0)))
@@ -58,7 +58,10 @@ function isEscaped(doc: Text, at: number): boolean {
 /** Each layer asks for them. */
 const drawn = new WeakMap<InlineAnalysis, readonly EmbedText[]>()
 
-/** Those that are meant: not escaped, nor in code, comments, HTML, math, footnotes or front matter. */
+/**
+ * Returns the embeds that are drawn, without escaped ones and those in code, comments, HTML, math, footnotes or front
+ * matter.
+ */
 export function drawnEmbedTexts(doc: Text): readonly EmbedText[] {
   const all = embedTexts(doc)
   if (!all.length) return all

@@ -46,7 +46,7 @@ test.each([
   ['photo.png|Beach|300', { alt: 'Beach', width: '300', height: null }],
   ['photo.png|0300', { alt: '0300', width: null, height: null }],
 ])('![[%s]] is a picture of the size that it names', async (embed, size) => {
-  // Its file comes late.
+  // The embed's file never arrives.
   await bench.page.route('**/vault/*', () => {})
   await bench.open(`|\n\n![[${embed}]]`, editor)
   const image = await bench.run((view) => {

@@ -13,7 +13,7 @@ import { NothingFound, SidePanel } from './side-panel.tsx'
 
 type PanelTab = BacklinksPanelState['activeTab']
 
-/** So many entries are drawn at first, and again whenever the user reaches the end. */
+/** This many entries are rendered at first, and again whenever the user reaches the end. */
 const AT_ONCE = 100
 
 const numbers = new Intl.NumberFormat()
@@ -24,7 +24,7 @@ const highlightPattern = (tab: PanelTab, name: string) =>
 interface Source {
   path: string
   total: number
-  /** Those that are drawn. */
+  /** The rendered entries. */
   entries: BacklinkRow[]
 }
 

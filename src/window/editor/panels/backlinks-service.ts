@@ -14,7 +14,7 @@ import { errorText, type IpcResult } from '#shared/result.ts'
 
 const MOST_MENTIONS = 100
 const SHORTEST_NAME = 2
-/** Nobody reads more of them, and a page would take long to show them. The count includes all. */
+/** Showing more links would take long, and nobody reads them. The count includes all links. */
 const MOST_BACKLINKS = 1000
 
 const DISMISSED = 'dashboard-v2-unlinked-dismissed'

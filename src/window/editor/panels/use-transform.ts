@@ -11,7 +11,7 @@ import { SELECTION_AI_TRANSFORM_KINDS } from '../selection/transform-request.ts'
 
 interface Transform {
   kind: SelectionTransformKind
-  /** Where the selected text stood. */
+  /** The position of the selected text. */
   from: number
   to: number
   original: string

@@ -15,7 +15,10 @@ const HOST = 'cm-selection-toolbar'
 const MARGIN = 8
 const GAP = 2
 
-/** Where the selection begins, or the top of the view while it goes on from further up; null when none is on show. */
+/**
+ * Returns where the selection begins on the screen. If it begins further up, returns the top of the view, and if none
+ * of it is visible, null.
+ */
 function startOf(view: EditorView, dom: HTMLElement, position: number): Rect | null {
   const spot = view.coordsAtPos(position)
   const { top } = view.scrollDOM.getBoundingClientRect()
@@ -27,7 +30,10 @@ function startOf(view: EditorView, dom: HTMLElement, position: number): Rect | n
   return { left, right, top: under, bottom: under }
 }
 
-/** It begins where the text does, also in lines from right to left, and stays beside the panel of another pane. */
+/**
+ * Returns the toolbar's position, which begins where the text does, also in lines from right to left. The toolbar
+ * doesn't cover the other pane.
+ */
 function placeFor(view: EditorView, dom: HTMLElement, position: number): Rect {
   const spot = startOf(view, dom, position)
   // The toolbar isn't shown, either.

@@ -38,7 +38,7 @@ import {
 } from './transform-request.ts'
 
 export interface SelectionToolbarAction {
-  /** Also what telemetry calls it. */
+  /** Telemetry also uses this id. */
   id: string
   label: string
   icon: IconShape

@@ -22,7 +22,7 @@ const longest = 64
 /** `line` is the text of the cursor's line and begins at `lineFrom`. */
 export function findAutocorrectCandidate(line: string, cursor: number, lineFrom = 0): AutocorrectCandidate | null {
   if (goesOn.test(line.slice(cursor, cursor + 2))) return null
-  // One character more than a word may have, and the space
+  // One character more than the longest word, and the space
   const found = wordBefore.exec(line.slice(Math.max(0, cursor - longest - 2), cursor))
   if (!found) return null
   const [, text = '', space = ''] = found

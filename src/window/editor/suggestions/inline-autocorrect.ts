@@ -42,7 +42,7 @@ function wordAtCursor(state: EditorState, kind: 'checking' | 'suppressed' = 'che
 
 const isInList = ({ doc, selection }: EditorState) => linePrefix(doc.lineAt(selection.main.head).text).marker !== ''
 
-/** Whoever takes a correction back doesn't want it again. */
+/** Whether the user has undone a correction, which must not come again. */
 const isTakenBack = (transaction: Transaction) => transaction.isUserEvent('undo') || transaction.isUserEvent('redo')
 
 const autocorrectField = StateField.define<AutocorrectState | null>({
@@ -125,11 +125,11 @@ class CorrectionFinder {
   }
 
   async #check(word: AutocorrectState) {
-    // It is looked up once it is composed.
+    // The word is looked up once it is composed.
     if (this.#view.composing) return
     const { candidate } = word
     const isAutomatic = this.#options.mode === 'automatic' && candidate.trailingSpaceCount > 0
-    // There Tab indents, and can't take a correction.
+    // In lists, Tab indents and can't accept a correction.
     if (!isAutomatic && isInList(this.#view.state))
       return this.#view.dispatch({ effects: setAutocorrectState.of(null) })
     const suggestions = await this.#options.getSuggestions(candidate.word).catch(() => [])

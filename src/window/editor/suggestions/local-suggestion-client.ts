@@ -8,7 +8,7 @@ let requestCount = 0
 export class LocalSuggestionClient {
   #ready: Promise<boolean> | null = null
   #warmup: Promise<boolean> | null = null
-  /** The last answer: false while there is none. */
+  /** The last known answer, false at first. */
   isReady = false
 
   /** To be called whenever another model, or none, may be ready. */
@@ -17,7 +17,7 @@ export class LocalSuggestionClient {
     this.isReady = false
   }
 
-  /** Asked once; a failure counts as no. */
+  /** Asks the main process only once. A failure counts as no. */
   resolveReady(): Promise<boolean> {
     if (this.#ready) return this.#ready
     const ready = Promise.resolve(findAppBridge()?.localSuggestionModelStatus?.())

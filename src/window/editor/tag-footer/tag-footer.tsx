@@ -6,7 +6,7 @@ import { previewModeFacet } from '../extensions/live-preview/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
 import { NoteTagFooter } from './note-tag-footer.tsx'
 
-/** By then a confirmed tag stands in the text. */
+/** In milliseconds. After this time, a confirmed tag is in the note's text. */
 const TAG_WRITTEN_MS = 500
 
 function FooterOfNote({ editor, path }: NotePartProps) {
@@ -38,7 +38,7 @@ function FooterOfNote({ editor, path }: NotePartProps) {
   async function confirm(tag: string) {
     if (!(await decide(tagsController.confirmAutoTag(path, tag)))) return
     setTimeout(() => {
-      // Whoever writes on stays where they are.
+      // If the user goes on writing, the cursor stays where it is.
       if (editor.path !== path || view.hasFocus) return
       const { doc } = view.state
       view.dispatch({ selection: { anchor: doc.line(doc.lines).from }, scrollIntoView: true })

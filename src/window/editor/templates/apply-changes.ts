@@ -83,7 +83,7 @@ const noteName = (path: string) => stripKnownNoteSuffix(pathBaseName(path))
 async function moveNote(path: string, { op, target }: TemplateFileOperation): Promise<string> {
   const place = placeInVault(target)
   if (op === 'rename') return newPath(await notesController.rename(path, target))
-  // Both "Archive" and "Archive/Plan" are asked for.
+  // Scripts name either a folder, "Archive", or a folder with the new name, "Archive/Plan".
   const [folder, name] = isFolder(place) ? [place, noteName(path)] : [pathDirName(place), noteName(place)]
   const moved =
     folder === pathDirName(path) ? path : newPath(await notesController.move(path, await folderInVault(folder)))
@@ -132,8 +132,8 @@ async function createNote(request: TemplateNewNote, generation: number): Promise
 }
 
 /**
- * Does what the scripts of a template asked for, once its text stands in the note: front matter, new notes, then its
- * name and place. The user is told what failed. Answers where the note is then.
+ * Makes the changes that a template's scripts requested, once its text is in the note: first the front matter and new
+ * notes, then the note's name and folder. A message tells the user what failed. Returns the note's new path.
  */
 export async function applyTemplateChanges(
   notePath: string,

@@ -21,14 +21,14 @@ export interface ServedRequest {
 
 const lowerName = (name: string) => withoutNoteSuffix(name).toLowerCase()
 
-/** Where a name or a link in a template may lead, the likeliest first. */
+/** Returns the paths to which a name or link in a template may lead, the most likely first. */
 export function templatePaths(nameOrLink: string, vaultPath: string | null): string[] {
   const name = nameOrLink.replace(/^!?\[\[|\]\]$/g, '').trim()
   const names = /\.\w+$/.test(name) ? [name] : [name, `${name}.md`]
   return vaultPath === null ? names : [...names, ...names.map((one) => `${vaultPath}/${one}`)]
 }
 
-/** By its path, also within the vault, or by its name wherever it is. */
+/** Finds a file by its path, which can be relative to the vault, or by its name in any folder. */
 function findFile({ notesIndex, vaultPath }: TemplateRunContext, nameOrLink: string): TemplateFileRef | null {
   const paths = templatePaths(nameOrLink, vaultPath)
   const name = lowerName(paths[0]!)

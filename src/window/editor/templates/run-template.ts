@@ -13,7 +13,7 @@ import { readWorkerMessage } from './worker-message.ts'
 
 export const TEMPLATE_INCLUDE_DEPTH_LIMIT = 5
 export const TEMPLATE_WORKER_IDLE_MS = 30_000
-/** More come only from a script that asks in an endless loop, which would never be idle. */
+/** Only a script with an endless loop sends more messages. Such a script would never be idle. */
 const MOST_MESSAGES = 2000
 
 export interface TemplateRunOptions {

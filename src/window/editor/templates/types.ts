@@ -30,7 +30,7 @@ export interface TemplateRenderRequest {
 
 export interface RenderedTemplate {
   text: string
-  /** Where the caret goes; null for the end of the text. */
+  /** The cursor's position afterwards, or null for the end of the text. */
   cursorOffset: number | null
   /** What a script asked to be changed, for `applyTemplateChanges` once the text stands in the note. */
   sideEffects: TemplateRunResult | null

@@ -77,7 +77,7 @@ const messages: Record<TemplateWorkerMessage['type'], Check> = {
   error: hasFields({ message: isText }),
 }
 
-/** A script can post whatever it likes: null for what is none of our messages. */
+/** Validates a message, since a script can send anything. Returns null if it isn't one of our messages. */
 export function readWorkerMessage(data: unknown): TemplateWorkerMessage | null {
   if (!hasFields({ type: isText })(data)) return null
   const message = data as TemplateWorkerMessage

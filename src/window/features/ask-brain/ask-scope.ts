@@ -10,7 +10,7 @@ const wikiLinkKey = (text: string): string =>
     .trim()
     .toLowerCase()
 
-/** One map for a list of notes: a large vault takes a moment. */
+/** A map for each list of notes, since creating one takes a moment in a large vault. */
 const maps = new WeakMap<readonly NoteRecord[], Map<string, string>>()
 
 function pathsByKey(notes: readonly NoteRecord[]): Map<string, string> {

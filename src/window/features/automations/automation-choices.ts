@@ -38,7 +38,7 @@ export const AUTOMATION_SCHEDULE_PRESETS: readonly SchedulePreset[] = [
   preset('interval', 'twice-daily', 'Twice a day (8am & 8pm)', '0 8,20 * * *', '8:00 AM and 8:00 PM'),
 ]
 
-/** By the number of the day in a schedule. */
+/** The index is the number of the day in a schedule. */
 export const CRON_WEEKDAY_NAMES = [
   'Sunday',
   'Monday',

@@ -13,7 +13,7 @@ import type { TitlePartProps } from '#editor/screen/note-parts.ts'
 import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
 import styles from './daily-notes.module.css'
 
-/** As `entry.ts` names it. */
+/** The id of this view in `entry.ts`. */
 const SCROLL_VIEW = 'daily-scroll'
 
 export type Direction = 'previous' | 'next'

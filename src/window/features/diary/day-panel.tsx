@@ -43,7 +43,7 @@ function NotePanel({ day, entry }: { day: DiaryDay; entry: DailyNoteEntry }) {
       {text === undefined ? (
         <p className={styles.waiting}>Loading...</p>
       ) : (
-        // It scrolls, so the keys have to reach it.
+        // The panel can scroll, so it needs the focus for the keyboard.
         <div className={styles.text} role="region" aria-label="Note" tabIndex={0}>
           {text || entry.preview}
         </div>

@@ -10,7 +10,7 @@ import styles from './diary.module.css'
 
 const MOST_FOUND = 200
 
-/** All days whose date or words hold what is searched for. */
+/** Shows all days whose date or text contains the searched text. */
 export function DiaryMatches({ entries, search }: { entries: readonly DailyNoteEntry[]; search: string }) {
   const folder = entries[0] && pathDirName(entries[0].path)
   const { data: found, loading } = useDebouncedAsync(

@@ -17,7 +17,7 @@ import { addDays, formatWeekRange, startOfWeekMonday, weekDays, type DiaryDay } 
 import styles from './diary.module.css'
 import { tipNumber, tipOf } from './journaling-tips.ts'
 
-/** Of several notes of a day, the one that bears just the date. */
+/** Returns one note for each day. If there are several, the note wins that is named only by its date. */
 function entriesByDate(entries: readonly DailyNoteEntry[]): Map<string, DailyNoteEntry> {
   const found = new Map<string, DailyNoteEntry>()
   for (const entry of entries) {

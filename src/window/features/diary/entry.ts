@@ -25,7 +25,7 @@ registerCommand({
   },
   run(from) {
     const isShown = appStore.getState().currentView === 'diary'
-    // Where it is only ever opened, a second time must not close it.
+    // The command palette only opens the diary, so there a second call must not close it.
     if (isShown && from !== 'palette') navigationController.returnToPrevious()
     else navigationController.setCurrentView('diary')
   },

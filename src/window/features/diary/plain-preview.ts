@@ -3,7 +3,7 @@ import { PREVIEW_LENGTH } from '#core/daily-notes/index.ts'
 /** The first words of a day without the signs of Markdown and of repeated blocks. */
 export const plainPreview = (preview: string): string =>
   preview
-    // It ends anywhere in a word; some languages have no blanks.
+    // The preview may end within a word, which is removed. Some languages have no spaces, so at most 20 characters are.
     .replace(/\S{0,20}$/, (end) => (preview.length === PREVIEW_LENGTH ? '…' : end))
     .replace(/(^|\s)#{1,6}\s/g, '$1')
     .replace(/\[[ xX/-]\]\s/g, '')

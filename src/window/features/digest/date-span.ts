@@ -1,9 +1,9 @@
 const month = new Intl.DateTimeFormat('en-US', { month: 'short' })
 
-/** As in "Jan 5". */
+/** Returns a date such as "Jan 5". */
 export const formatShortDate = (time: number): string => `${month.format(time)} ${new Date(time).getDate()}`
 
-/** As in "Jan 5 - 11" or "Jan 29 - Feb 4". */
+/** Returns a range such as "Jan 5 - 11" or "Jan 29 - Feb 4". */
 export function formatDateSpan(start: number, end: number): string {
   const isOneMonth = month.format(start) === month.format(end)
   return `${formatShortDate(start)} - ${isOneMonth ? new Date(end).getDate() : formatShortDate(end)}`

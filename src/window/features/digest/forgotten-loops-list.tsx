@@ -29,7 +29,7 @@ export function ForgottenLoopsList({ loops, onOpenNote }: ForgottenLoopsListProp
           <h4>Open Todos</h4>
           {todos.map(({ notePath, noteTitle, detail, daysOld }, place) => (
             <Row
-              // One note can hold the same task twice.
+              // A note can contain the same task twice, so its place is part of the key.
               key={`${place} ${notePath}`}
               note={`${noteTitle} - ${daysOld}d open`}
               onClick={() => onOpenNote(notePath)}

@@ -4,7 +4,7 @@ import styles from './report.module.css'
 interface TopicBarProps {
   tag: string
   noteCount: number
-  /** Of the topic with the longest bar. */
+  /** The number of the topic with the longest bar. */
   largest: number
   children?: ReactNode
 }

@@ -11,9 +11,9 @@ export interface ShownDrawing {
 
 interface KnownElement {
   version: string
-  /** As the whiteboard shows it, which fills in what other programs leave out. */
+  /** The element as the whiteboard shows it, with fields that other programs may leave out. */
   shown: string
-  /** As the file has it. */
+  /** The element as the file contains it. */
   stored: DrawingElement
 }
 

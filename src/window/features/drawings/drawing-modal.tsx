@@ -24,7 +24,7 @@ export default function DrawingModal({ filePath, onClose }: DrawingModalProps) {
     const press = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.isComposing && !document.querySelector(usesEscape)) close()
     }
-    // Before the whiteboard gets the key and closes what it belongs to.
+    // Handles the key before the whiteboard does, which would close its own parts.
     addEventListener('keydown', press, { capture: true })
     return () => removeEventListener('keydown', press, { capture: true })
   }, [])

@@ -12,7 +12,7 @@ const shape = (id: string, x = 0): Shape => ({ id, type: 'rectangle', version: 1
 const sceneOf = (...elements: Shape[]): ExcalidrawScene => ({ ...EMPTY_DRAWING_SCENE, elements })
 const fileOf = (scene: object) => JSON.stringify(scene, null, 2)
 
-/** As the whiteboard does, it fills in members, changes elements in place, and keeps deleted ones. */
+/** Behaves like the whiteboard: adds missing fields, changes elements in place, and keeps deleted ones. */
 class FakeWhiteboard {
   drawing: ShownDrawing = { elements: [], appState: {}, files: {} }
   readonly session: DrawingSession
@@ -92,7 +92,7 @@ test('two windows draw in one file, and neither loses a stroke', async () => {
   await first.session.fileChanged()
   expect((first.drawing.elements as Shape[]).map(({ id, x }) => `${id}${x}`).join(' ')).toBe('a1 b2 new7')
   const file = fake.files.get(path)
-  // Neither takes what the other wrote for a change of its own.
+  // Neither session takes the other's text for a change by its own user.
   await vi.advanceTimersByTimeAsync(20_000)
   expect([fake.files.get(path), first.session.unsaved, second.session.unsaved]).toEqual([file, false, false])
 })

@@ -23,12 +23,12 @@ function fingerprint({ elements, appState }: ShownDrawing): string {
   return [versions, elements.length, appState.viewBackgroundColor, appState.gridSize].join()
 }
 
-/** One open drawing, and what its whiteboard shows. */
+/** An open drawing and what its whiteboard shows. */
 export class DrawingSession extends FileSession<ExcalidrawScene> {
   viewer: DrawingViewer | null = null
   protected readonly saveDelay = 1000
   protected readonly failureLog = '[ExcalidrawEditor] Save error:'
-  /** As the file has it. */
+  /** The scene as the file contains it. */
   #scene = EMPTY_DRAWING_SCENE
   /** Exists once the whiteboard has shown the scene. */
   #baseline: DrawingBaseline | null = null
@@ -40,7 +40,7 @@ export class DrawingSession extends FileSession<ExcalidrawScene> {
     return this.#shown ?? this.#scene
   }
 
-  /** Called at every change of the whiteboard, also of its view. */
+  /** Called at each change of the whiteboard, including its view. */
   changed(shown: ShownDrawing): void {
     this.#shown = shown
     const now = fingerprint(shown)

@@ -6,7 +6,7 @@ export interface AmbientCaptureSettings {
   image: boolean
   code: boolean
   text: boolean
-  /** Of a text without its surrounding blanks. */
+  /** The length of a text without the spaces around it. */
   minTextChars: number
   maxTextChars: number
 }

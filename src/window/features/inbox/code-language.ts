@@ -50,7 +50,7 @@ function scoreShell(text: string): number {
   return score && score + points(/[;&|]/)(text)
 }
 
-/** Of equal scores the first language's counts. */
+/** If several languages have the same score, the first one wins. */
 const SCORES: [string, (text: string) => number][] = [
   ['json', scoreJson],
   ['yaml', (text) => ((text.match(/^[ \t]*[a-z][\w.-]*:[ \t]+\S/gim)?.length ?? 0) >= 2 ? 3 : 0)],

@@ -45,7 +45,7 @@ export async function listRecentActiveCaptures(db = database()): Promise<InboxCa
   return (await db.query<CaptureRow>(RECENT, [since])).map(captureFromRow)
 }
 
-/** Also those in the background. */
+/** Returns all captures, including those in the background. */
 export const listAllCaptures = async (db = database()): Promise<InboxCapture[]> =>
   (await db.query<CaptureRow>(NEWEST)).map(captureFromRow)
 

@@ -24,7 +24,7 @@ const SECRETS = [
   /\beyJ[\w-]{8,}\.[\w-]{8,}\./,
   // The words that restore a wallet: 12, 15, 18, 21 or 24.
   /^\s*(?:[a-z]{3,8}\s+){11}(?:(?:[a-z]{3,8}\s+){3}){0,4}[a-z]{3,8}\s*$/,
-  // Addresses that let in whoever knows them.
+  // Web addresses that give access to anybody who knows them.
   /\bhooks\.slack\.com\/(?:services|workflows|triggers)\/\w/i,
   /\bdiscord(?:app)?\.com\/api\/(?:v\d+\/)?webhooks\/\d/i,
   /\bwebhook\.office\.com\/webhookb2\/\w/i,
@@ -40,7 +40,7 @@ const LINKS = /\b[a-z][a-z0-9+.-]{1,20}:\/\/\S+/gi
 /** Longer texts hold names and numbers of all kinds. */
 const SHORT = 200
 
-/** Of commits, which people copy with a sentence about them. */
+/** Ids of commits, which people copy together with a sentence about them. */
 const COMMIT_ID = /\bcommit\s+[0-9a-f]{40}\b/gi
 
 /** The check digit of payment cards tells them from most other long numbers. */
@@ -56,7 +56,10 @@ function isCardNumber(text: string): boolean {
 /** Payment cards begin with 2 to 6, and are written without blanks or in groups. */
 const CARD_NUMBERS = /(?<![\d.,-])[2-6]\d{3}([ -]?)(?:\d{4}\1\d{4}\1\d{4}|\d{6}\1\d{5})(?![\d.,-]*\d)/g
 
-/** Codes that let in whoever has lost a password come as a list, such as "4f7k-22xq". */
+/**
+ * Whether the text is a list of recovery codes, such as "4f7k-22xq". They give access to an account without its
+ * password.
+ */
 function isListOfCodes(text: string): boolean {
   const codes = text.trim().split(/[\s,;]+(?:\d{1,2}[.)]\s+)?/)
   const isCode = (word: string) => /^[a-z0-9]{4,}(?:-[a-z0-9]{4,})+$/i.test(word) && /\d[a-z]|[a-z]\d/i.test(word)

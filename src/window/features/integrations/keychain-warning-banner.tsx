@@ -4,7 +4,7 @@ import { settingsStore, useSetting } from '#core/settings/index.ts'
 import { Button, Callout } from '#core/ui/index.ts'
 import styles from './integrations-settings.module.css'
 
-/** Told once to those whose tokens can't be kept, and gone for good when dismissed. */
+/** Shown if the program can't store the user's tokens. Once dismissed, it never appears again. */
 export function KeychainWarningBanner() {
   /** Set when there is something to warn of. */
   const [platform, setPlatform] = useState<string | null>(null)

@@ -10,7 +10,7 @@ const VALUES: Record<BoardColor, string> = {
   slate: '#64748b',
 }
 
-/** Other programs may have written another colour. */
+/** Returns a default colour if another program has written an unknown one. */
 export const knownColor = (color: string): BoardColor => KANBAN_BOARD_COLORS.find((known) => known === color) ?? 'blue'
 
 export const colorStyle = (color: string) => ({ '--kind': VALUES[knownColor(color)] }) as CSSProperties

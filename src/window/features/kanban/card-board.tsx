@@ -26,7 +26,7 @@ export type CardOrder = Readonly<Record<string, readonly string[]>>
 
 export interface CardBoardProps {
   order: CardOrder
-  /** Also called when the card is back where it was. */
+  /** Also called if the card is dropped at its old place. */
   onDrop(id: string, to: CardPlace, from: CardPlace): void
   textOf(id: string): string
   /** The columns, each a `Lane`. */
@@ -55,7 +55,10 @@ interface Grip {
   handle: HTMLElement
 }
 
-/** Only the card that is about to be dragged is known to the toolkit: hundreds would slow down every frame. */
+/**
+ * Only a card that is about to be dragged is registered with the drag library, since hundreds of cards would slow down
+ * every frame.
+ */
 function GrippedCard({ id, card, handle, onLanded }: Grip & { onLanded(): void }) {
   const { isDragSource } = useDraggable({ id, element: card, handle })
   const landed = useEffectEvent(onLanded)

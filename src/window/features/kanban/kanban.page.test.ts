@@ -88,7 +88,7 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await untilBoth([['d', 'a'], ['e', 'c'], ['b']])
 
   await lane(0).locator('li').last().getByRole('button', { name: 'Move right' }).press('Enter')
-  // It keeps its number, and the focus.
+  // The card keeps its id and the focus.
   await untilBoth([['d'], ['e', 'c', 'a'], ['b']])
   await page.keyboard.press('Enter')
   await untilBoth([['d'], ['e', 'c'], ['b', 'a']])
@@ -123,7 +123,7 @@ test('what could not be written is told, and comes back', async () => {
   await page.getByRole('button', { name: 'Delete task' }).press('Enter')
   await expect.poll(shown).toEqual([['a'], [], []])
 
-  // Also when the board was left before.
+  // The same works after the user has left the board.
   await page.getByRole('button', { name: 'Back to boards' }).click()
   await page.getByRole('button', { name: 'Open the board' }).click()
   await expect.poll(() => page.getByPlaceholder('What needs to be done?').inputValue()).toBe('Call the harbour')

@@ -15,7 +15,7 @@ export interface HeldCard {
   place: CardPlace
   height: number
   isByKeys: boolean
-  /** It is dropped, and its picture is on the way to its place. */
+  /** The card was dropped, and its picture is moving to its place. */
   isLanding: boolean
 }
 
@@ -27,7 +27,7 @@ export const CARD_HANDLE = 'data-card-handle'
 /** Grey, blue and green, by the column's place. */
 export const LANE_TINTS = ['var(--text-3)', 'var(--info)', 'var(--success)']
 
-/** So many more cards are rendered when the end comes near. */
+/** The number of cards that are rendered when the end comes near. */
 const CARDS_AT_ONCE = 30
 
 function MoreCards({ onReached }: { onReached(): void }) {

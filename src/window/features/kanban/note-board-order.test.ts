@@ -12,7 +12,7 @@ function cardsOf(...lines: string[]): NoteBoardCard[] {
   })
 }
 
-/** As the board sends it, after a card got another column. */
+/** Returns the order that the board sends after a card has changed its column. */
 const orderOf = (cards: readonly NoteBoardCard[]): KanbanOrderEntry[] =>
   ['todo', 'in_progress', 'done'].flatMap((columnStatus) =>
     cards

@@ -11,7 +11,7 @@ interface Place {
 /** The places of the cards on a note's board, by the hash of their words. Equal cards have one each. */
 export type BoardPlaces = ReadonlyMap<string, Place[]>
 
-/** Of equal cards, all but the first have a number behind the hash. */
+/** If several cards have the same text, all but the first have a number after the hash. */
 const hashOf = (key: string) => key.replace(/#\d+$/, '')
 const keyOf = (hash: string, count: number) => (count > 1 ? `${hash}#${count}` : hash)
 

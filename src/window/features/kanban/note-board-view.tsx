@@ -19,7 +19,7 @@ function cardsOf(text: string): NoteBoardCard[] {
   })
 }
 
-/** Of each note's board. They matter only once the text has changed. */
+/** The places of the cards on each note's board. They are used only once the note's text has changed. */
 const places = new Map<string, BoardPlaces>()
 
 async function readPlaces(path: string) {

@@ -27,7 +27,7 @@ function BoardName({ name, onRename }: { name: string; onRename(name: string): v
     if (typed.trim() !== name) onRename(typed.trim())
     cancel()
   }
-  // Whoever goes on to another note has not cancelled.
+  // If the user leaves the note while typing, the text is saved, and not discarded.
   const leave = useEffectEvent(confirm)
   useEffect(() => () => leave(), [])
   if (typed === null)
@@ -175,7 +175,7 @@ const problems = {
   },
 }
 
-/** Whoever opened the board to work on it, as from the search, goes on at its first card. */
+/** Puts the focus on the first card if the user opened the board to work on it, for example from the search. */
 function useAskedFocus(path: string, isLoading: boolean) {
   const request = editorPanelsStore((panels) => panels.pendingEditorFocus)
   useEffect(() => {

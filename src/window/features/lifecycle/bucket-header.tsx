@@ -11,7 +11,7 @@ interface Figure {
   isLit?: boolean
 }
 
-/** Of the notes that were looked into. */
+/** Counts the tasks of the notes that were already read. */
 export function countTasks({ progress }: LifecycleList) {
   let [checked, total] = [0, 0]
   for (const tasks of progress.values()) {

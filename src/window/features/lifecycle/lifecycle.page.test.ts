@@ -15,7 +15,7 @@ test.each(['desk', 'terminal'])('a note leaves the list of the theme "%s" from w
   expect(await accessibilityFaults(page)).toEqual([])
 
   const [first, , third] = await names()
-  // It fades for a moment only, which a busy test would miss.
+  // The note fades only for a moment, which a busy test would miss.
   const fading = page.evaluate(
     () =>
       new Promise((resolve) => {

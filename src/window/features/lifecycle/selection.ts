@@ -8,7 +8,10 @@ export const NOTHING_SELECTED: Selection = { paths: new Set(), anchor: null }
 
 type Modifiers = Pick<MouseEvent, 'shiftKey' | 'metaKey' | 'ctrlKey'>
 
-/** After a click on a note's checkbox, or with a modifier on the note. `visible` are the paths in the list's order. */
+/**
+ * Returns the selection after a click on a note's checkbox, or on the note with a modifier key. `visible` contains the
+ * paths in the list's order.
+ */
 export function selectByClick(
   { paths, anchor }: Selection,
   path: string,

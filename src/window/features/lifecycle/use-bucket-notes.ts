@@ -9,7 +9,7 @@ import { createdTime, daysSince } from './note-age.ts'
 export type SortOrder = 'desc' | 'asc'
 
 export interface BucketNotes {
-  /** Of all notes in the bucket, as both ages. */
+  /** Counts all notes in the bucket. The ages do, too. */
   count: number
   oldestDays: number
   newestDays: number

@@ -7,7 +7,7 @@ import { isNoteLikePath } from '#shared/paths/index.ts'
 const MOST_SCANNED = 50
 
 export interface ContentScan {
-  /** Of the checkboxes in notes that have some. */
+  /** The progress of the checkboxes, for notes that contain some. */
   progress: ReadonlyMap<string, TaskProgress>
   /** Paths of notes without content. */
   empty: ReadonlySet<string>

@@ -9,7 +9,7 @@ import { isInBucket, useBucketNotes, type BucketNotes, type SortOrder } from './
 import { useContentScan, type ContentScan } from './use-content-scan.ts'
 
 const PAGE_SIZE = 24
-/** So long the row shows that it wakes. */
+/** In milliseconds. The row shows for this long that its note becomes active. */
 const ACTIVATION_MS = 300
 
 /** What every layout of the view shows and does. */
@@ -141,7 +141,7 @@ export function useLifecycleList(bucket: LifecycleOverride): LifecycleList | nul
     deleteNote,
     async forSelected(act) {
       for (const path of selection.paths) {
-        // It may have left while the others were changed.
+        // The note may have left the bucket while the others were changed.
         if (isInBucket(path, bucket)) await act(path)
       }
       clearSelection()

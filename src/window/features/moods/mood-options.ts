@@ -32,10 +32,10 @@ const MOOD_PICKER_HUES: Readonly<Record<MoodLevel, string>> = {
 
 const optionOf = (mood: number) => MOOD_PICKER_OPTIONS.find(({ value }) => value === mood)
 
-/** As a note's front matter names a mood. */
+/** Returns the mood's name for the front matter of notes. */
 export const moodLabelOf = (mood: number): string => MOOD_LABELS[mood] ?? 'unknown'
 
-/** As a screen names a mood. */
+/** Returns the mood's name for the screen. */
 export const moodTitleOf = (mood: number): string => optionOf(mood)?.label ?? 'Unknown'
 
 /** A note written by hand may hold any number. */

@@ -13,7 +13,7 @@ interface FirstRunGroundProps {
 /** The window while there is no workspace yet. */
 export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGroundProps) {
   return (
-    // Its texts are English in every language.
+    // These screens are in English in every language, which the `lang` attribute tells screen readers.
     <div
       className="first-run"
       dir="ltr"

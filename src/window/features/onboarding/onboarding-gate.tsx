@@ -9,7 +9,7 @@ import { getStartedGuide } from './guide/get-started-guide.ts'
 import { hasPendingConnection } from './sync-connect/pending-connection.ts'
 import { Onboarding } from './wizard/onboarding.tsx'
 
-/** Whoever is new here writes at once; all others are asked where their notes are. */
+/** New users get a note at once. All others are asked where their notes are. */
 function chooseStart() {
   if (isNativeMobile() || hasPendingConnection() || onboardingExperiment.read()?.ready) return null
   const { onboardingComplete, vaultPath, recentVaults } = appStore.getState()

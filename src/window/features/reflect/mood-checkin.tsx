@@ -20,7 +20,7 @@ export function MoodCheckin({ onOpenDailyNote }: { onOpenDailyNote(): void }) {
     dailyNotesController.fetchMoodHistory(vaultPath, dailyNoteSettings()).then(
       (entries) => {
         const today = entries.find(({ date }) => date === todayDateString())
-        // One that was chosen meanwhile is newer.
+        // If the user has chosen a mood meanwhile, that one stays.
         if (isWanted) setLevel((chosen) => chosen ?? today?.mood ?? null)
       },
       (error: unknown) => console.error('[MoodCheckin] fetch failed', error),

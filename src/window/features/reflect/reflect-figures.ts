@@ -18,7 +18,7 @@ export interface WeekOfMoods {
   label: string
 }
 
-/** Of the last seven days; null without moods. */
+/** Returns the moods of the last seven days, or null if there are none. */
 export function weekOfMoods(entries: readonly DailyNoteEntry[], today = todayDateString()): WeekOfMoods | null {
   const [from, before] = [addDaysToDate(today, -6), addDaysToDate(today, -13)]
   const moodsIn = (isInside: (date: string) => boolean) =>

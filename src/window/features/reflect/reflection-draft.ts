@@ -49,7 +49,7 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
       wasReported = true
       onFirstSave(text.trim().length)
     }
-    // More has been typed meanwhile.
+    // The user has typed more meanwhile.
     if (!isNewest() || getState().status !== 'saving') return
     setState({ status: isSaved ? 'saved' : 'failed' })
     if (isSaved) timer = setTimeout(() => setState({ status: 'idle' }), REFLECTION_SAVED_SHOWN_MS)
@@ -58,7 +58,7 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
   return {
     store,
 
-    /** Also when the note was changed elsewhere. */
+    /** Also called after the note was changed elsewhere. */
     load: () =>
       inTurn(async () => {
         const text = await load().catch(() => null)

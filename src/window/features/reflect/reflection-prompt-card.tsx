@@ -48,7 +48,7 @@ function keepSaved(draft: ReflectionDraft): () => void {
     path: () => null,
     lock() {},
     rename() {},
-    // It is no open note: only a request to save everything concerns it.
+    // The answer belongs to no open note, so it is saved only if all texts are.
     async flush(accepts) {
       if (accepts('') && !(await draft.flush())) throw new Error('The reflection could not be saved')
     },

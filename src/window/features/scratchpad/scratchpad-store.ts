@@ -8,7 +8,7 @@ export interface ScratchpadState {
   /** Newest first, as far as they are loaded. */
   entries: ScratchpadEntry[]
   isLoading: boolean
-  /** Of all entries there are. */
+  /** The number of all stored entries. */
   totalCount: number
 }
 

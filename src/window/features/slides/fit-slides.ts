@@ -24,7 +24,10 @@ function holdsContent(slide: HTMLElement, margin: 'with margins' | 'to the edge'
   })
 }
 
-/** Applies the largest part of the full size at which the slide holds its content, or else the least. */
+/**
+ * Applies the largest size at which the content fits on the slide, but never less than `least`. Sizes are parts of the
+ * full one.
+ */
 function shrink(slide: HTMLElement, least: number, apply: (part: number) => void): void {
   apply(least)
   if (!holdsContent(slide, 'with margins')) return

@@ -2,7 +2,7 @@ import { readFrontMatterLines, withoutFrontMatter } from '#shared/markdown/index
 
 const SLIDE_THEME_NAME = 'yorv'
 
-/** What a note may say about its slides; all else of its front matter is none of the renderer's business. */
+/** The fields of a note's front matter that the slide renderer gets. All others are left out. */
 const directives = new Set(
   'marp theme paginate header footer class _class size backgroundColor color style headingDivider'.split(' '),
 )

@@ -51,7 +51,7 @@ function createRenderer(): Marp {
     hljs.getLanguage(language) ? hljs.highlight(code, { language, ignoreIllegals: true }).value : ''
   marp.use(taskLists)
   marp.markdown.inline.ruler.before('image', 'embedded_picture', embeddedPicture)
-  // Also for notes that name a theme of some other program.
+  // Notes that name a theme of another program also get this theme.
   marp.themeSet.default = marp.themeSet.add(theme)
   return marp
 }

@@ -1,6 +1,9 @@
 type Section = [heading: string, ...lines: string[]]
 
-/** Whoever clicks behind the mark of an empty item goes on writing; an empty task is drawn only with the blank. */
+/**
+ * Adds a space after an empty list mark, so that a user who clicks there can go on writing. An empty task is drawn only
+ * with this space.
+ */
 const withBlank = (line: string) => (/^(?:- \[ \]|[->]|\d\.)$/.test(line) ? `${line} ` : line)
 
 /** An empty section gets two empty lines, as room to write. */

@@ -11,7 +11,7 @@ export interface NoteFromTemplate {
   /** The template's text. */
   content: string
   title: string
-  /** By its path in the vault: "." for the vault itself, empty for the inbox if there is one. */
+  /** The folder's path in the vault. "." means the vault itself, and an empty text the inbox, if there is one. */
   targetFolder: string
 }
 
@@ -22,7 +22,7 @@ async function create({ content, title, targetFolder }: NoteFromTemplate): Promi
   const folder = targetFolder
     ? [vaultPath, ...(targetFolder === '.' ? [] : [targetFolder])].join('/')
     : await captureFolder(fs, vaultPath)
-  // Asked first: nobody wants to answer the questions of a script for nothing.
+  // Checked before the scripts run, so that users don't answer their questions for nothing.
   const file = `${folder}/${sanitizeNoteTitle(title)}.md`
   if ((await fs.exists(file)) || (await fs.exists(file + LOCKED_FILE_SUFFIX)))
     throw new Error('A note with this name already exists')

@@ -10,7 +10,7 @@ import { errorText } from '#shared/result.ts'
 import { readTemplateFile } from './startup-templates.ts'
 
 interface FolderTemplate {
-  /** By its path in the vault; empty or "." for the whole vault. */
+  /** The folder's path in the vault. An empty text or "." means the whole vault. */
   folder: string
   template: string
 }
@@ -32,7 +32,7 @@ function parseFolderTemplates(setting: string): FolderTemplate[] {
   return entries
 }
 
-/** That of the innermost folder around the note. */
+/** Returns the template of the innermost folder that contains the note. */
 function findFolderTemplate(vaultPath: string, notePath: string): string | null {
   const found = parseFolderTemplates(settingsStore.getState().getSetting('files.folderTemplates'))
     .map(({ folder, template }) => {
@@ -44,7 +44,10 @@ function findFolderTemplate(vaultPath: string, notePath: string): string | null 
   return found[0]?.template ?? null
 }
 
-/** Most notes get their name right after they were made: it belongs into a text that nobody has changed since. */
+/**
+ * Renders the template again when a new note gets its name, which the text may contain. Does nothing if the text has
+ * changed since.
+ */
 function followFirstName(notePath: string, text: string, render: (path: string) => Promise<string>): void {
   async function follow(renamed: string) {
     const named = await render(renamed)

@@ -10,7 +10,7 @@ import styles from './templates.module.css'
 
 interface NewNoteFormProps {
   template: NoteTemplate
-  /** By its path in the vault: "." for the vault itself, empty for the inbox. */
+  /** The folder's path in the vault. "." means the vault itself, and an empty text the inbox. */
   targetFolder: string
   onTargetFolder(folder: string): void
   onError(error: string | null): void

@@ -16,7 +16,7 @@ export interface NoteTemplate {
   path: string
   /** The heading in the first line, if there is one. */
   description: string
-  /** Its lines end in "\n". */
+  /** The text, with "\n" as line ends. */
   content: string
 }
 
@@ -68,7 +68,7 @@ async function changeTemplate({ path, content }: NoteTemplate, fileName: string,
   const { fs } = getRuntime().adapters
   const newPath = path.slice(0, -pathBaseName(path).length) + fileName
   const isRenamed = newPath !== path
-  // Before anything is written. A name that differs only in letter case may lead to the same file.
+  // Checked before anything is written. A name that differs only in letter case may belong to the same file.
   if (isRenamed && (await fs.exists(newPath)) && !(await fs.isSameFile?.(path, newPath))) refuseTakenName(fileName)
   await notesController.rewrite(path, (text) => {
     if (text !== content && text !== newContent) throw new Error('The template has been changed elsewhere meanwhile')
@@ -127,7 +127,7 @@ export const TemplateFileService = {
       return {}
     }),
 
-  /** All folders of the vault, by their paths in it. */
+  /** Returns the paths of all folders in the vault. */
   listFolders(): string[] {
     const { index } = vaultTree.getState()
     return (index?.folderPaths() ?? []).map((path) => path.slice(index!.root.length + 1)).sort(nameCollator().compare)

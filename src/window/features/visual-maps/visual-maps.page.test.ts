@@ -30,7 +30,10 @@ const canvasOf = (page: Page) => page.getByRole('img', { name: /^Graph of/ })
 const untilArranging = (page: Page, isBusy: boolean) => page.locator(`canvas[aria-busy="${isBusy}"]`).waitFor()
 const inspectorOf = (page: Page) => page.getByRole('complementary', { name: 'Selected note' })
 
-/** Where the hub is, once it rests. The page looks for it by itself, since each move of the real pointer takes long. */
+/**
+ * Returns the position of the most linked note, once it rests. The page itself searches for it, since each move of the
+ * real pointer takes long.
+ */
 const placeOfHub = (page: Page) =>
   canvasOf(page).evaluate(async (canvas) => {
     const frame = () => new Promise((resolve) => requestAnimationFrame(resolve))

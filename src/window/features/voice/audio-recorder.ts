@@ -10,7 +10,7 @@ export interface AudioRecorderStatus {
   /** Milliseconds, without pauses. */
   duration: number
   error: string | null
-  /** Those of the latest frames, the oldest first. */
+  /** The loudness of the latest frames, the oldest first. */
   levels: readonly number[]
 }
 
@@ -31,7 +31,10 @@ const NO_LEVELS: readonly number[] = Array.from({ length: LIVE_LEVEL_BUFFER_SIZE
 const pickRecorderMimeType = () => RECORDER_MIME_TYPES.find((type) => MediaRecorder.isTypeSupported(type))
 
 export interface AudioRecorderOptions {
-  /** It ended by itself, as when the microphone is unplugged: what it had heard until then. */
+  /**
+   * Called if the recording ends by itself, for example because the microphone was unplugged. `capture` is the
+   * recording up to then.
+   */
   onInterrupted(capture: VoiceRecordingCapture, error: string): void | Promise<void>
 }
 
@@ -47,7 +50,7 @@ interface Session {
   meter: LevelMeter | null
   recordingId: string
   recordedAt: number
-  /** Of the finished stretches between pauses. */
+  /** The total length of the parts before the last pause. */
   accumulated: number
   runningSince: number | null
   ticks: ReturnType<typeof setInterval>
@@ -160,7 +163,7 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     recorder.addEventListener('stop', () => void finish(current))
     recorder.addEventListener('error', (event) => {
       current.error = errorText((event as ErrorEvent).error ?? 'Recording failed.')
-      // It may have stopped by itself, which it reports after this.
+      // The recorder may have stopped by itself, which it reports after this.
       if (recorder.state !== 'inactive') stopRecorder(current)
     })
     recorder.start(TIME_SLICE_MS)

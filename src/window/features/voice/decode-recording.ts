@@ -24,7 +24,7 @@ const defaultAudioContextFactory: AudioContextFactory = {
   createOfflineContext: (...format) => new OfflineAudioContext(...format),
 }
 
-/** One channel of 16-bit samples. */
+/** Returns a WAV file with one channel of 16-bit samples. */
 async function encodeWav(samples: Float32Array, sampleRate: number): Promise<Uint8Array> {
   const header = 44
   const bytes = new Uint8Array(header + samples.length * 2)
@@ -52,7 +52,7 @@ async function encodeWav(samples: Float32Array, sampleRate: number): Promise<Uin
   return bytes
 }
 
-/** As the speech-to-text program wants it: a WAV file of one channel with 16 kHz. */
+/** Returns a WAV file with one channel and 16 kHz, as the speech-to-text program needs it. */
 export async function decodeForLocalTranscription(
   bytes: Uint8Array,
   factory: AudioContextFactory = defaultAudioContextFactory,

@@ -10,7 +10,7 @@ import { voiceController, type RecorderPlatform, type VoiceRecordingCapture } fr
 
 interface RecorderHostState {
   isSaving: boolean
-  /** It could not be saved yet. Stays until it is, or the user throws it away. */
+  /** A recording that could not be saved. It stays here until it is saved or the user discards it. */
   unsaved: { capture: VoiceRecordingCapture; error: string } | null
 }
 
@@ -52,7 +52,7 @@ function createRecorderHost() {
       store.setState({ isSaving: false })
     }
     store.setState({ unsaved: { capture, error } })
-    // It may have been closed while an interrupted recording was saved.
+    // The user may have closed the recorder while the interrupted recording was saved.
     uiStore.getState().openVoiceRecorder()
     return false
   }
@@ -119,13 +119,13 @@ function createRecorderHost() {
       uiStore.getState().closeVoiceRecorder()
       const capture = stopped && (await stopped)
       if (!capture) return
-      // Whoever discards something and quits doesn't want to find it at the next start.
+      // The pieces on the disk are deleted, too, since the next start would otherwise restore the discarded recording.
       void getVoicePort().discardPieces(capture.recordingId)
       uiController.showToast('Recording discarded', 'info', { label: 'Undo', onPress: () => void save(capture) })
     },
 
     pause,
-    /** Nobody sees the card any more, so the desktop says it. */
+    /** The recorder is hidden, so the desktop shows a message. */
     pauseWhileHidden(): void {
       if (pause()) void getVoicePort().announcePause()
     },

@@ -83,7 +83,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
     }
   }
 
-  /** One recording on its way: the provider may change while it is written down. */
+  /** Transcribes one recording. The provider may change during this. */
   async function transcribe(id: string, settings: VoiceTranscriptionSettings): Promise<void> {
     const startedAt = Date.now()
     let provider = 'none'
@@ -147,7 +147,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
       }
       const setupError = findSetupError(settings)
       if (setupError) {
-        // Asked with every poll, until the user has set it up.
+        // This runs again and again until the user has set up the provider, so it writes only changes.
         if (recording.transcript_error !== setupError) await setStatus('pending', provider, setupError)
         return report('pending', setupError)
       }

@@ -8,7 +8,7 @@ export interface VoiceTranscriptionSettings {
   provider: string
   /** A code, or "auto". */
   language: string
-  /** Only says whether there is a key: windows get a placeholder. */
+  /** Contains only a placeholder if there is a key, since windows never get the key itself. */
   openaiApiKey: string
   geminiApiKey: string
   /** To the account by which the managed service knows the user. */

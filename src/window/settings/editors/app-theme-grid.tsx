@@ -7,7 +7,10 @@ import './app-theme-grid.css'
 const modesOf = ({ fixedColorMode }: AppThemeDefinition) =>
   fixedColorMode === undefined ? 'Light + Dark' : fixedColorMode === 'light' ? 'Light' : 'Dark'
 
-/** One small picture for each theme. The arrow keys only look around: choosing a theme may replace colours of its own. */
+/**
+ * Shows a small picture for each theme. The arrow keys only move the focus, since choosing a theme may replace the
+ * user's own colours.
+ */
 export const AppThemeGrid = ({ value, onChange }: { value: string; onChange(id: string): void }) => (
   <div className="theme-grid" role="radiogroup" aria-label="App theme" onKeyDown={(event) => moveAlong(event)}>
     {APP_THEMES.map((theme: AppThemeDefinition) => {

@@ -13,7 +13,7 @@ export const EDITOR_COLOR_LABELS: Readonly<Record<EditorStyleElement, string>> =
 }
 
 export type ThemeColors = Partial<Record<EditorStyleElement, string>>
-/** By app theme. */
+/** The colours by app theme. */
 export type EditorStyles = Readonly<Record<string, ThemeColors>>
 
 export function parseEditorStyles(json: string): EditorStyles {

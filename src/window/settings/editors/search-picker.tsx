@@ -19,7 +19,7 @@ export interface SearchPickerProps {
   /** What the closed picker shows. */
   shown: ReactNode
   placeholder: string
-  /** Asked at each keystroke, with the text in lower case. */
+  /** Called after each key, with the text in lower case. */
   find(query: string): readonly PickerChoice[]
   /** Stands under the choices: that they are loading, or that there are none. */
   note?(choices: readonly PickerChoice[]): string | undefined

@@ -25,7 +25,7 @@ const wide = new Set([
   'advanced.mcpServerEnabled',
 ])
 
-/** One setting: what it does, and how it is changed. What a change means is up to the host. */
+/** Shows a setting with its description and its editor. The parent component decides what a change does. */
 export function SettingRow({ setting, value, isModified, onChange, onReset, isFirst, isLast }: SettingRowProps) {
   const { t } = useTranslation('settings')
   const title = settingTitle(t, setting)

@@ -27,7 +27,7 @@ function chooseFile(): Promise<File | undefined> {
   })
 }
 
-/** For whoever tapped the version often enough. */
+/** Appears after the user has tapped the version several times. */
 export function DeveloperTools({ onClose }: { onClose(): void }) {
   const { t } = useTranslation('settings')
   const [isReindexing, setReindexing] = useState(false)

@@ -29,7 +29,7 @@ interface ManagedAiCardProps {
   onGoToAccount(): void
 }
 
-/** AI without keys of one's own: a switch for whoever is signed in, an invitation for everybody else. */
+/** Offers AI without keys of the user's own. Signed-in users see a switch, all others an invitation to sign in. */
 export const ManagedAiCard = ({ isManagedEnabled, signedIn, onToggleManaged, onGoToAccount }: ManagedAiCardProps) =>
   signedIn ? (
     <div className="settings-offer">

@@ -63,7 +63,7 @@ export function SettingsContent({ category, group, query, changes, onGoToAccount
   )
 }
 
-/** Some categories have a page in place of rows, or something beside them. */
+/** Some categories have a page instead of rows, or additional content. */
 function CategoryContent({
   category,
   group,

@@ -64,7 +64,7 @@ export function KeybindingRecorder({ settingKey, label, value, onChange }: Keybi
         aria-label={`${label}: ${isRecording ? t('pressKeys', 'Press keys...') : formatShortcut(value, isMacPlatform())}`}
         disabled={shortcut?.readonly}
         onClick={() => setRecording(true)}
-        // Whoever goes elsewhere has given up.
+        // Leaving the field cancels the recording.
         onBlur={() => setRecording(false)}
       >
         {isRecording ? t('pressKeys', 'Press keys...') : <kbd dir="ltr">{formatShortcut(value, isMacPlatform())}</kbd>}

@@ -16,7 +16,7 @@ interface Kept {
   rawMode: boolean
 }
 
-/** More than any window shows at once. */
+/** More lines than any window shows at once. */
 const KEPT_LINES = 200
 
 /** The tree of the last time, until the vault has been read. */
@@ -32,7 +32,7 @@ class KeptFileIndex extends FileIndex {
   }
 }
 
-/** As a tree begins: with its top folders open. */
+/** Returns the first lines of the tree, with its top folders open. */
 function firstLines(index: FileIndex): VaultFile[] {
   const files: VaultFile[] = []
   const walk = (folder: string) => {

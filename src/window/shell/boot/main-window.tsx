@@ -43,7 +43,7 @@ function loadWhatTakesKeys() {
   for (const part of [...fields, ...sidebarPanels.entries]) void part?.load?.()
 }
 
-/** Any screen may ask for the settings at a category. */
+/** Opens the settings at the category that a screen has requested. */
 function takeSettingsRequest() {
   const { settingsRequest, clearSettingsRequest } = uiStore.getState()
   if (!settingsRequest) return

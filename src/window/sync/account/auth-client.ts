@@ -3,13 +3,13 @@ import { type Fetcher, requestSyncService } from '#shared/sync/service/index.ts'
 
 type Bytes = Uint8Array
 
-/** Made of the account password; the service keeps both, and checks the key at each sign-in. */
+/** Derived from the account password. The service stores both, and checks the key at each sign-in. */
 export interface AccountKeys {
   accountSalt: Bytes
   accountAuthKey: Bytes
 }
 
-/** Made of the vault password. */
+/** Derived from the vault password. */
 export interface EncryptionKeys {
   encryptionSalt: Bytes
   encryptionAuthKey: Bytes

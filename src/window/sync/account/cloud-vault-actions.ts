@@ -81,7 +81,7 @@ export function cloudVaultActions(context: SessionContext): Actions {
         const result = await port().deleteRemoteVault(session.userId, remoteVaultId)
         const status = port().getDestructiveActionStatus()
         set({ destructiveActionStatus: await status.catch(() => null) })
-        // Also when the service has not confirmed the deletion yet.
+        // The connections are removed even if the service has not confirmed the deletion yet.
         if (result.localCleanupCompleted) await forgetConnections(remoteVaultId)
         if (!result.ok) throw new Error(result.message)
         if (openBinding(get())) get().connectWs()

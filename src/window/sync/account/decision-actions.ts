@@ -18,7 +18,7 @@ export function decisionActions({ get, set, port }: SessionContext): DecisionAct
   const unavailable = (deletionDecisionQueryError: string) =>
     set({ pendingDeletionDecisions: [], deletionDecisionsAvailable: false, deletionDecisionQueryError })
 
-  /** One action on one conflict at a time, for the binding that it belongs to. */
+  /** Runs one action on a conflict at a time, for the binding to which the conflict belongs. */
   async function onConflict(
     id: string,
     given: BindingEndpoint | undefined,

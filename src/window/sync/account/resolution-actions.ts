@@ -4,7 +4,7 @@ import type { SessionContext } from './session-context.ts'
 
 type Actions = Pick<AccountActions, 'beginReauthentication' | 'openSyncResolution' | 'clearSyncResolution'>
 
-/** Where a status leads when it is clicked. */
+/** Opens the screen to which a clicked status leads. */
 export function resolutionActions({ get, set }: SessionContext): Actions {
   return {
     beginReauthentication() {

@@ -12,7 +12,7 @@ export interface SessionContext {
   set(change: Partial<SyncSessionState>): void
   /** The main process. */
   port(): SyncStorePort
-  /** Made anew for each action, since the service may change in between. */
+  /** Created for each action, since the service may change in between. */
   authClient(): SyncAuthClient
   /** For the clients that speak for the signed-in account. */
   access(): ServiceAccess
@@ -20,7 +20,7 @@ export interface SessionContext {
   realtime: RealtimeConnection
 }
 
-/** Of a domain that can never exist: no request leaves the machine while no service is set up. */
+/** This domain can never exist, so no request leaves the machine while no service is set up. */
 const NO_SERVICE = 'https://sync.invalid'
 
 export function sessionContext(

@@ -46,7 +46,7 @@ interface AccountState {
   quotaExceeded: StorageQuota | null
   destructiveActionStatus: DestructiveActionStatus | null
 
-  // Of the blob engine.
+  // Whether the blob engine is syncing.
   syncing: boolean
   /** What the main process knows was read, so that the vault may be switched. */
   syncLifecycleHydrated: boolean
@@ -78,7 +78,7 @@ interface AccountState {
 }
 
 export interface SyncSessionState extends AccountState {
-  /** The service set up for this copy of Yorv; empty when there is none. */
+  /** The service that is set up for this copy of Yorv, or an empty text. */
   serviceOrigin: string
   /** The service of this session, which keeps its own when another is set up. Empty without any. */
   workerUrl: string
@@ -92,11 +92,11 @@ export interface SyncSessionState extends AccountState {
   syncResolutionTarget: SyncResolutionTarget | null
   browserOnline: boolean
 
-  // Of the blob engine.
+  // The state of the blob engine's scheduler.
   schedulerState: SchedulerState
   lastSyncAt: number | null
   lastSyncResult: SyncRunOutcome | null
-  /** Until then a sync asked for by hand is refused. */
+  /** Until this time, a sync that the user starts is refused. */
   manualPullCooldownUntil: number
   wsConnectionState: ConnectionState
   /** The live connection gave up. */
@@ -120,7 +120,7 @@ export const EMPTY_CONFLICT_CENTER = {
   conflictCenterError: null,
 } satisfies Partial<AccountState>
 
-/** After a sign-out or the deletion of the account. */
+/** The state after a sign-out or after the account was deleted. */
 export const initialSyncSessionState: AccountState = {
   authStatus: 'logged_out',
   session: null,

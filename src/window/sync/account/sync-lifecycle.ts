@@ -64,7 +64,7 @@ function followOpenVault() {
     if (ready === resumed) return
     resumed = ready
     if (!ready) return
-    // They tell of the vault that was open before.
+    // These values belong to the vault that was open before.
     syncSessionStore.setState({ lastSyncResult: null, lastSyncAt: null })
     // With the name under which this one was opened.
     await state().refreshVaultConnections()

@@ -55,7 +55,7 @@ export function createSyncScheduler({
   const queueListeners = createListeners<SyncRunTrigger>()
   let state: SchedulerState = 'idle'
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Asked for during a sync or right after it. */
+  /** A sync that was requested during another one or directly after it. */
   let queued: SyncRunTrigger | null = null
   let lastEnd = 0
   let isDirty = false

@@ -4,7 +4,7 @@ import { openEnvelopeInPieces, syncCrypto, unwrapVaultKey, wrapVaultKey } from '
 
 const key = new Uint8Array(32).fill(7)
 
-/** As the main process seals it. */
+/** Encrypts a text as the main process does. */
 function sealed(text: Uint8Array) {
   const nonce = new Uint8Array(12).fill(9)
   const cipher = createCipheriv('aes-256-gcm', key, nonce)

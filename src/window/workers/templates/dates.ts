@@ -12,14 +12,14 @@ function ordinal(value: number): string {
   return value + (ending && Math.floor((value % 100) / 10) !== 1 ? ending : 'th')
 }
 
-/** By ISO 8601: weeks begin on Monday, and the first one holds 4 January. */
+/** Returns the week by ISO 8601: weeks begin on Monday, and the first one contains 4 January. */
 function weekNumber(date: Date): number {
   const day = new Date(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()))
   day.setUTCDate(day.getUTCDate() + 4 - (day.getUTCDay() || 7))
   return 1 + Math.round((+day - Date.UTC(day.getUTCFullYear(), 0, 4)) / (7 * DAY_MS))
 }
 
-/** By calendar days: a day is not always 24 hours long. */
+/** Counts calendar days, since a day doesn't always have 24 hours. */
 const dayOfYear = (date: Date) =>
   (Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) - Date.UTC(date.getFullYear(), 0, 0)) / DAY_MS
 

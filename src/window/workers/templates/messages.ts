@@ -68,7 +68,7 @@ export interface TemplateChanges {
 export interface TemplateRunResult extends TemplateChanges {
   output: string
   cursors: TemplateCursor[]
-  /** Also shows whether the run failed, see `templateRunError`. */
+  /** These lines also show whether the run failed, see `templateRunError`. */
   logs: string[]
 }
 
@@ -84,7 +84,7 @@ export interface TemplateWorkerContext {
   activeNoteContent: string | null
   selection: string
   vaultPath: string | null
-  /** Only those that the user allows to run. */
+  /** Only the scripts that the user allows to run. */
   userScripts: readonly TemplateUserScript[]
 }
 

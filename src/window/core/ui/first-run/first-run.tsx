@@ -99,7 +99,7 @@ export const OnboardingButton = ({ kind = 'primary', full, disabled, onClick, ch
 
 interface OnboardingHeadingProps {
   kicker?: string
-  /** Its second part stands in the accent's colour. */
+  /** The emphasized part has the accent's colour. */
   title: ReactNode
   text?: string
 }

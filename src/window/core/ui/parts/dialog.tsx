@@ -18,7 +18,7 @@ export interface DialogProps {
   style?: CSSProperties
 }
 
-/** Only the card, for the gallery. */
+/** The card of a dialog by itself, for the page with all components. */
 export const DialogCard = ({
   title,
   onClose,

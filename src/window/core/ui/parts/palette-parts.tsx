@@ -10,7 +10,7 @@ interface PaletteFieldProps {
   label: string
   placeholder: string
   value: string
-  /** The row that Enter chooses; -1 when there is none. */
+  /** The index of the row that Enter chooses, or -1. */
   selected: number
   onChange(text: string): void
   onKeyDown(event: KeyboardEvent): void
@@ -45,7 +45,7 @@ export const PaletteField = (props: PaletteFieldProps) => (
 
 interface PaletteRowProps {
   id: string
-  /** Its place among all rows. */
+  /** The row's index among all rows. */
   index: number
   isSelected: boolean
   /** Text only, with a sign before the selected row. */

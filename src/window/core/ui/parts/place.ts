@@ -5,7 +5,10 @@ export interface Spot {
   bottom: number
 }
 
-/** Where to place a floating element: below or above its anchor, aligned to its start or end; beside it; at a point. */
+/**
+ * The position of a floating element: below or above its anchor and aligned to its start or end, beside it, or at a
+ * point.
+ */
 export type Side = 'below' | 'below-end' | 'middle' | 'beside'
 
 export const pointSpot = (x: number, y: number): Spot => ({ left: x, right: x, top: y, bottom: y })

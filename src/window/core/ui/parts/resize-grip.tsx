@@ -6,7 +6,7 @@ const STEP = 16
 interface ResizeGripProps {
   className: string
   label: string
-  /** Where the resized area is, seen from the grip. */
+  /** On which side of the grip the resized area is. */
   area: 'before' | 'after' | 'above'
   size: number
   min: number

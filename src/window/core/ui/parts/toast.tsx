@@ -23,7 +23,10 @@ let lastId = 0
 const drop = (id: number) =>
   useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
-/** Only for the toast host and the gallery: everything else calls `uiController.showToast`. */
+/**
+ * Shows a message. Only the toast host and the page with all components use this; other code calls
+ * `uiController.showToast`.
+ */
 export function showMessage(tone: Tone, text: string, action?: Message['action']): () => void {
   const id = ++lastId
   useMessages.setState(({ messages }) => ({

@@ -42,7 +42,7 @@ export function useFocusInList(list: RefObject<HTMLElement | null>, { items, par
       order.current = [...(list.current?.querySelectorAll<HTMLElement>(items) ?? [])]
     },
     onBlur({ target }: FocusEvent<HTMLElement>) {
-      // It stays where it is while another window is in front.
+      // The list keeps its focus while another window is in front.
       if (last.current && document.activeElement !== target) last.current.isIn = false
     },
   }

@@ -15,7 +15,7 @@ interface Read {
 const reads = new Map<string, Read>()
 let isFollowing = false
 
-/** The text of another note for showing, read once for all that show it; null when there is none. */
+/** Returns the text of another note, or null if the note doesn't exist. All embeds of the note share one read. */
 export function readNoteCached(path: string): Promise<Text | null> {
   if (!isFollowing) {
     isFollowing = true

@@ -63,7 +63,7 @@ function isUntouched(folds: CalloutFolds, { state, changes }: Transaction): bool
 const moved = (flags: ReadonlyMap<number, boolean>, changes: ChangeDesc) =>
   new Map(Array.from(flags, ([from, flag]) => [changes.mapPos(from, 1), flag]))
 
-/** Whoever gets into a folded callout, by search or by writing its first line, has to see it. */
+/** Unfolds a callout when the cursor enters it, by a search or because the user writes in its first line. */
 function openedAt(folds: CalloutFolds, doc: Text, { ranges }: EditorSelection): CalloutFolds {
   const inside = ranges.filter(({ from }) => {
     let isHidden = false

@@ -1,6 +1,6 @@
 export interface QuotePrefix {
   depth: number
-  /** Where the text begins behind the ">" signs. */
+  /** The start of the text after the ">" signs. */
   contentFrom: number
 }
 

@@ -76,7 +76,10 @@ class ListWatch {
 }
 const listWatch = ViewPlugin.fromClass(ListWatch)
 
-/** Who types quickly presses a key before the list is there, or before it has followed the last letter. */
+/**
+ * Holds a key until the list of suggestions is up to date, since fast typists press it before the list has followed the
+ * last letters.
+ */
 const waitForList = (key: string, sources: (CompletionSource | undefined)[]): Command => {
   return (view) => {
     const { state } = view

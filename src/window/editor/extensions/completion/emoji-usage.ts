@@ -32,7 +32,7 @@ function readUsage(text: string | null): EmojiUsage {
 export function createEmojiUsageStore(storage: TextStorage = localTextStorage) {
   let usage = readUsage(storage.get(KEY))
 
-  /** Those used last stay, then those used most. */
+  /** Keeps the emoji that were used last, and then those used most. */
   function trim(frequency: EmojiUsage['frequency'], recents: readonly string[]): EmojiUsage['frequency'] {
     const counts = Object.entries(frequency)
     if (counts.length <= EMOJI_FREQUENCY_LIMIT) return frequency

@@ -7,7 +7,10 @@ const compareNames = (one: string, other: string) => one.localeCompare(other)
 
 const ACCENTED = /[\u00c0-\u024f\u1e00-\u1eff]/
 
-/** By the list of all names, which stays the same until one is added: folding thousands would be felt at each key. */
+/**
+ * Names without accents, by the list of all names, which stays the same until a name is added. Converting thousands of
+ * names at each key would be noticeable.
+ */
 const plainNames = new WeakMap<readonly string[], readonly string[]>()
 
 function plainNamesOf(names: readonly string[]): readonly string[] {
@@ -25,7 +28,7 @@ export function findNoteNames(known: NoteNames, text: string, limit: number): st
   const beginning: string[] = []
   const holding: string[] = []
   const names = known.all()
-  // Who writes an accent means it.
+  // If the user types an accent, only names with this accent match.
   const searched = ACCENTED.test(query) ? names : plainNamesOf(names)
   for (let index = 0; index < names.length; index++) {
     const name = names[index]!

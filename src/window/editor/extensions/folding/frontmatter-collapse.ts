@@ -36,7 +36,7 @@ const collapsed = Decoration.replace({ widget: new FrontmatterCollapsedWidget(),
 
 interface FrontmatterCollapse {
   expanded: boolean
-  /** Where the text behind the hidden front matter begins, 0 when none is hidden. */
+  /** The end of the hidden front matter, or 0 if none is hidden. */
   hiddenTo: number
   decorations: DecorationSet
 }

@@ -3,9 +3,9 @@ import { EditorView } from '@codemirror/view'
 import { getDocText } from '#editor/dialect/index.ts'
 
 interface AddedFence {
-  /** Where the block begins. */
+  /** The start of the code block. */
   from: number
-  /** Where the line begins that closes it. */
+  /** The start of its closing line. */
   end: number
 }
 
@@ -25,7 +25,10 @@ const addedFenceField = StateField.define<AddedFence | null>({
   },
 })
 
-/** Who types the end of a block wants no other, and no indentation that came with the code above. */
+/**
+ * If the user types the closing line of a block, this removes the one that was added, and the indentation that the code
+ * above has caused.
+ */
 const closeByHand = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
   const fence = state.field(addedFenceField)

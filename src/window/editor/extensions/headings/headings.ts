@@ -13,7 +13,10 @@ const headingMarks = [1, 2, 3, 4, 5, 6].map((level) =>
   Decoration.mark({ class: `cm-md-heading cm-md-heading-${level}` }),
 )
 
-/** A dash or two under a paragraph underline it, but whoever has just typed them is on the way to a list or a rule. */
+/**
+ * Whether the user is typing dashes below a paragraph. These would turn the paragraph into a heading, but are probably
+ * the beginning of a list or a rule.
+ */
 export const isUnderlineBegun = ({ from, to, text }: Line, { hasFocus, selection }: LineContext): boolean =>
   hasFocus && from <= selection.head && selection.head <= to && /^[\s>]*--?\s*$/.test(text)
 

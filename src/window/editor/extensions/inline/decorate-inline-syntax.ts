@@ -20,7 +20,7 @@ export interface InlineSyntaxInput {
   /** The nodes, whose positions count from `offset`. */
   tree: Tree
   offset: number
-  /** Only what touches this range of the document is decorated. */
+  /** Only syntax that touches this range of the document is decorated. */
   from: number
   to: number
   selections: readonly SelectionRange[]

@@ -9,14 +9,14 @@ export interface InlineSpan extends TextRange {
   content: string
   /** An HTML block, or math between "$$". */
   display: boolean
-  /** Of footnote definitions and references. */
+  /** The label of a footnote's definition or reference. */
   label: string
-  /** Where a definition's label begins. */
+  /** The start of the label in a definition. */
   labelFrom: number
 }
 
 export interface FoundSpans {
-  /** Also references whose label is not defined. */
+  /** Includes references whose label is not defined. */
   spans: InlineSpan[]
   /** Math over several lines that was dropped, but whose text begins no other math. */
   consumed: TextRange[]
@@ -95,7 +95,7 @@ export function matchMath(text: string, from: number, to: number, found: (math: 
   return open
 }
 
-/** Where inline math closes, or else where the search for the next one goes on. */
+/** Returns the end of inline math. If it isn't closed, returns where the search for the next one continues. */
 function inlineMathEnd(text: string, open: number): { found: boolean; at: number } {
   const first = text[open + 1]
   if (first === undefined || first === '$' || /\s/.test(first)) return { found: false, at: open + 1 }

@@ -70,7 +70,7 @@ class Consumed extends RangeValue {}
 const consumedMath = new Consumed()
 
 interface Findings {
-  /** Also references that nothing defines. */
+  /** Includes references whose label is not defined. */
   spans: RangeSet<PlacedSpan>
   consumed: RangeSet<Consumed>
   openMath: number | null
@@ -80,9 +80,9 @@ interface Findings {
 /** What the parser does not give as nodes in one version of a document, and the text without it. */
 export class InlineAnalysis {
   readonly doc: Text
-  /** As far as the document is parsed, this is analysed. */
+  /** The tree of the parsed part of the document, which this analysis covers. */
   readonly documentTree: Tree
-  /** Where the spans may differ from those of the version before; null when all may. */
+  /** The range in which the spans may differ from the previous version, or null if all of them may. */
   readonly renewed: TextRange | null
   readonly findings: Findings
   #spans: readonly InlineSpan[] | undefined
@@ -92,7 +92,7 @@ export class InlineAnalysis {
   #tree: Tree | undefined
   #nodes: PlainSyntaxNode[] | undefined
   #part: ParsedPart | undefined
-  /** Of the version before: most of it still holds. */
+  /** The last part of the previous version, most of which is still valid. */
   readonly #lastPart: ParsedPart | undefined
 
   constructor(doc: Text, documentTree: Tree, findings: Findings, renewed: TextRange | null, before?: InlineAnalysis) {
@@ -235,7 +235,10 @@ function findSpansIn(doc: Text, tree: Tree, from: number, to: number, metadataEn
 /** A part of the version before, and what stands in its place now. */
 type Change = ChangedRange
 
-/** Where both versions begin a unit of the same kind, from there on they are the same up to the next change. */
+/**
+ * Extends a change to whole units. Once both versions begin a unit of the same kind at the same place, they are equal
+ * up to the next change.
+ */
 function unitsOfChange(before: InlineAnalysis, doc: Text, tree: Tree, change: Change): Change {
   let from = Math.min(change.fromA, change.fromB)
   for (;;) {

@@ -41,7 +41,7 @@ export function picturePlaces(notePath: string | null, url: string): string[] {
   return picturePlacesFrom(pathDirName(inVault ?? ''), url)
 }
 
-/** Where else a picture may be found. */
+/** The other addresses at which a picture may be found. */
 const otherPlaces = new WeakMap<HTMLImageElement, string[]>()
 
 /** Shows a picture of a note from the first of its places that has it. */
@@ -55,7 +55,7 @@ export const picturesBesideNote = ViewPlugin.define((view) => {
   const { contentDOM } = view
   function showNext({ target: image }: Event) {
     if (!(image instanceof HTMLImageElement) || image.closest('.cm-content') !== contentDOM) return
-    // It looks after itself.
+    // This image handles its errors itself.
     if (image.onerror) return
     const source = image.getAttribute('src') ?? ''
     const others = otherPlaces.get(image)

@@ -12,7 +12,7 @@ interface LinkKeyOptions {
 
 const linkKeyOptions = Facet.define<LinkKeyOptions>()
 
-/** Follows the link at a position; false if there is none. The text may be that of a table's cell. */
+/** Follows the link at a position, and returns false if there is none. `doc` can also be the text of a table's cell. */
 export function followLinkAt(view: EditorView, position: number, doc: Text = view.state.doc): boolean {
   const [options] = view.state.facet(linkKeyOptions)
   if (!options) return false

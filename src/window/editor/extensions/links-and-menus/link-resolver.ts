@@ -1,6 +1,6 @@
 import { Facet } from '@codemirror/state'
 
-/** Where a note link leads. */
+/** The note or file to which a link leads. */
 export interface LinkPlace {
   path: string
   /** A heading, or "^" and the mark of a block; empty for the whole note. */
@@ -15,7 +15,9 @@ export type LinkResolver = (target: string, notePath?: string) => LinkPlace | nu
 
 const cannotTell: LinkResolver = () => undefined
 
-/** Asked by all that draws or follows a note link, also for each drawing. */
+/**
+ * Finds the target of a note link. All code that draws or follows such links uses this, so it runs for each drawing.
+ */
 export const linkResolver = Facet.define<LinkResolver, LinkResolver>({
   combine: ([resolve = cannotTell]) => resolve,
 })

@@ -106,7 +106,7 @@ test.each([
     ['/tests/editor-bench/setups.ts', 'linksEditor'],
     ['embeds/attachments/index.ts', 'attachmentEmbeds'],
   ])
-  // There is no such file.
+  // The linked file doesn't exist.
   await bench.page
     .getByText(/^(Failed to load image|File not found: boat.png)$/)
     .last()

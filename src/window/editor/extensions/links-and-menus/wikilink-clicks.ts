@@ -37,7 +37,7 @@ export function followWikilink(
 ): void {
   const place = view.state.facet(linkResolver)(target)
   if (place) open(place, newTab)
-  // As long as that is unknown, the note may well be there.
+  // If the target is still unknown, no note is created, since it may exist.
   else if (place === null) create?.(target)
 }
 
@@ -46,7 +46,7 @@ export function wikilinkClickHandler({ rawMode = false, ...links }: WikilinkOpti
   function follow(event: MouseEvent, view: EditorView): boolean {
     const target = followedTarget(event, view, rawMode)
     if (!target) return false
-    // The press has put the cursor into the link. Whoever comes back goes on writing, or follows it again.
+    // The click has put the cursor into the link. It returns to its old position, where the user will go on writing.
     if (before?.doc === view.state.doc) view.dispatch({ selection: before.selection })
     before = undefined
     followWikilink(view, target, links, event.button === 1 || (rawMode ? event.shiftKey : isModClick(event)))

@@ -118,8 +118,8 @@ export function exitEmptyItemLine(view: EditorView): boolean {
 }
 
 /**
- * Text right under a list belongs to its last item as far as Markdown goes, which would indent the next line. Whoever
- * wrote it at the edge of the page has left the list.
+ * Begins an unindented line below text that directly follows a list. Markdown counts this text as part of the last
+ * item, but a user who wrote it without indentation has left the list.
  */
 export function newlineUnderList(view: EditorView): boolean {
   const { state } = view

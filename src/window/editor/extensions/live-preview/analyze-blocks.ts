@@ -20,7 +20,7 @@ export interface CalloutRange extends CalloutHeader {
 
 /** What a fenced block's own nodes say, counted from its start. Stays with the node through edits elsewhere. */
 interface FenceShape {
-  /** Where the closing fence stands, null without one. */
+  /** The position of the closing fence, or null. */
   closingMark: number | null
   info: CodeFenceInfo
 }
@@ -206,7 +206,7 @@ export function analyzeBlocks(doc: Text, tree: Tree = parseMarkdownDocument(doc)
   return analysis
 }
 
-/** Only of what touches a range. */
+/** Analyses only the blocks that touch a range. */
 export function analyzeBlocksIn(doc: Text, tree: Tree, from: number, to: number): BlockAnalysis {
   const nodes = blockNodesIn(tree, from, to)
   const named = new Map<string, BlockNode[]>()

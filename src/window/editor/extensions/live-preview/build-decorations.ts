@@ -102,7 +102,7 @@ function stateBefore(window: LineWindow, blocks: BlockAnalysis, view: EditorView
   return state
 }
 
-/** Those of the visible lines, or of the lines among them that lie in a range of whole blocks. */
+/** Returns the decorations of the visible lines, or only of those within a range of whole blocks. */
 export function buildLivePreviewDecorations(view: EditorView, within?: TextRange): SortedDecorations {
   const { state } = view
   const { doc, selection } = state

@@ -1,7 +1,7 @@
 import type { SelectionRange } from '@codemirror/state'
 import type { Decoration, EditorView } from '@codemirror/view'
 
-/** One decoration on its way into the editor. */
+/** A decoration before it is sorted and passed to the editor. */
 export interface PendingDecoration {
   from: number
   to: number
@@ -17,7 +17,7 @@ export interface PendingDecoration {
 /** What a line decorator is given. For text behind a prefix (a quote's ">") lineStart and text begin after it. */
 export interface LineContext {
   lineStart: number
-  /** Before the line break. */
+  /** The end of the line, before its line break. */
   lineEnd: number
   text: string
   selection: SelectionRange

@@ -10,7 +10,7 @@ import { decorateImageLine } from '../media/image-line.ts'
 import { decorateYouTubeLine } from '../media/youtube.ts'
 import { decorateTaskLine } from '../tasks/task-line.ts'
 
-/** Asked in this order for each visible line outside of code; the first that knows the line has it. */
+/** Called in this order for each visible line outside of code, until one of them handles the line. */
 export const lineDecorators: readonly LineDecorator[] = [
   decorateCalloutHeaderLine,
   decorateCalloutBodyLine,

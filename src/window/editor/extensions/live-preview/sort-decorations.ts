@@ -7,7 +7,7 @@ export interface SortedDecorations {
   atomic: Range<Decoration>[]
 }
 
-/** Of hiding ranges and widgets that lie over each other the first, or the most important one, stays. */
+/** Sorts decorations. If hiding ranges or widgets overlap, only the most important or the first one stays. */
 export function sortDecorations(pending: readonly PendingDecoration[]): SortedDecorations {
   const sorted = pending.toSorted((a, b) => a.from - b.from || a.to - b.to || b.priority - a.priority)
   const ranges: Range<Decoration>[] = []

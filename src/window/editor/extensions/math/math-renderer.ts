@@ -40,7 +40,7 @@ const output = new SVG({ fontCache: 'none', linebreaks: { inline: false } })
 output.font.addExtension(MathJaxMhchemFontExtension)
 const page = mathjax.document('', { InputJax: input, OutputJax: output })
 
-/** So long may a batch hold up the window at a time. */
+/** In milliseconds. A batch may block the window for this long at a time. */
 const longestPause = 12
 
 /** Each expression as SVG markup, in order. */

@@ -4,7 +4,9 @@ import type { MathExpression } from './math-renderer.ts'
 const mostKept = 3000
 const failedMark = 'data-mjx-error'
 
-/** By expression, ready to be copied. An edit then costs no more than the expressions it changed. */
+/**
+ * Drawn formulas by their expression, ready to be copied. After an edit, only the changed expressions have to be drawn.
+ */
 const typeset = new Map<string, DocumentFragment>()
 
 interface Waiting {
@@ -39,7 +41,10 @@ async function typesetMathBatch() {
   }
 }
 
-/** All that is asked for at once is typeset together, by a module that is loaded when the first math shows. */
+/**
+ * Draws a formula. All formulas that are requested at once are drawn together, by a module that is loaded with the
+ * first one.
+ */
 function typesetMath(expression: MathExpression): Promise<DocumentFragment> {
   return new Promise((resolve, reject) => {
     if (!waiting.length) queueMicrotask(() => void typesetMathBatch())

@@ -26,7 +26,7 @@ export type FindOptions = Partial<Pick<SearchQuery, 'search' | 'replace' | 'case
 const endsWithLetter = (_match: string, state: EditorState, _from: number, to: number) =>
   !/^[\u0300-\u036f]/.test(state.sliceDoc(to, to + 1))
 
-/** Only an expression gives a backslash a meaning: "C:\new" is found as it stands. */
+/** A backslash has a meaning only in regular expressions, so "C:\new" is found as it is typed. */
 export const findQuery = (options: FindOptions): SearchQuery =>
   new SearchQuery({ search: '', ...options, literal: !options.regexp, test: endsWithLetter })
 
@@ -36,7 +36,7 @@ export const typedSearch = 'select.search.typed'
 /** The lines around a match matter as much as the match. */
 export const searchMatchCentering = (range: SelectionRange) => EditorView.scrollIntoView(range, { y: 'center' })
 
-/** Where the reader was before a word was typed into the panel. */
+/** The reader's position before they typed into the find panel. */
 export interface SearchStart {
   selection: SelectionRange
   scroll: StateEffect<unknown>

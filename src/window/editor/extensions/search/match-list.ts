@@ -4,7 +4,7 @@ import type { EditorState } from '@codemirror/state'
 /** Longer work at once would be felt while typing. */
 const sliceTime = 6
 
-/** All matches of a query, found bit by bit so that a long note never has to wait. */
+/** Finds all matches of a query in short turns, so that a long note never blocks the window. */
 export class MatchList {
   readonly #found: { from: number; to: number }[] = []
   readonly #cursor: Iterator<{ from: number; to: number }>

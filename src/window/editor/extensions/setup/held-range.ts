@@ -1,7 +1,7 @@
 import { ViewPlugin, type EditorView, type PluginValue, type ViewUpdate } from '@codemirror/view'
 
 export interface HeldRange {
-  /** Where the text stands now; null once the editor shows another note. */
+  /** Returns the text's current position, or null once the editor shows another note. */
   get(): { from: number; to: number } | null
   release(): void
 }

@@ -19,7 +19,7 @@ interface ActiveBlock {
   column: number
 }
 
-/** So far up an item is looked for: behind pages of indented text lies none. */
+/** The search for the item above ends after this many lines, since pages of indented text contain none. */
 const longestItem = 500
 
 function activeBlock(state: EditorState, lastVisible: number): ActiveBlock | null {
@@ -110,7 +110,7 @@ const guidePlugin = ViewPlugin.fromClass(
 )
 
 const guideTheme = EditorView.baseTheme({
-  // As high as the line, however often that wraps.
+  // Makes the guide as high as its line, however often the line wraps.
   '.cm-line:has(.cm-indent-guide)': { position: 'relative' },
   '.cm-indent-guide::before': {
     content: '""',

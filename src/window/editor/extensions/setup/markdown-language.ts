@@ -13,7 +13,7 @@ import { dropPendingPairs } from './pending-pairs.ts'
 
 const base = new Language(markdownLanguage.data, sharedDocumentParser, [], 'markdown')
 
-/** As they come, except that an empty item ends a list in a quote as it ends any other. */
+/** The default Markdown keys, except that Enter in an empty item also ends a list within a quote. */
 const markdownKeys = Prec.high(
   keymap.of([
     { key: 'Enter', run: dropPendingPairs, shift: dropPendingPairs },

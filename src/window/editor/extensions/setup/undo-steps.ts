@@ -1,7 +1,7 @@
 import { history } from '@codemirror/commands'
 import type { Extension, Transaction } from '@codemirror/state'
 
-/** Some five words. */
+/** In characters, about five words. */
 const LONGEST_STEP = 30
 const LAST_WORD = /\S*\s*$/
 const SENTENCE_END = /[.!?…]["'”’»)\]]*\s+$|[。！？]$/

@@ -21,7 +21,7 @@ export function unspacedWordAt(state: EditorState, position: number, side: numbe
   return { from: start + found.index, to: start + found.index + found.segment.length }
 }
 
-/** Where the next such word begins or ends, beyond the blanks at the cursor. */
+/** Returns where the next such word begins or ends, after any spaces at the cursor. */
 function nextWordEdge(state: EditorState, forward: boolean): number | null {
   const { head } = state.selection.main
   const line = state.doc.lineAt(head)

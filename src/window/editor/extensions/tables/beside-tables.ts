@@ -58,7 +58,7 @@ const pageInto =
   (view) => {
     const { readOnly, selection } = view.state
     if (readOnly) {
-      // There is no cursor in its cells: who only reads scrolls.
+      // In a read-only note the cursor can't enter the table, so the page scrolls.
       view.scrollDOM.scrollTop += pageOf(view, down)
       return true
     }

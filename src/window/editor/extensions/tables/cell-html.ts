@@ -115,7 +115,10 @@ function renderNodes(text: string, nodes: readonly PlainSyntaxNode[], from: numb
   return html + escapeHtmlText(text.slice(at, to))
 }
 
-/** One line of inline Markdown, as a table cell or a callout's title shows it. Its links lead nowhere by themselves. */
+/**
+ * Renders a line of inline Markdown for a table's cell or a callout's title. Clicks on its links do nothing by
+ * themselves.
+ */
 export function renderTableCellHtml(cell: string): string {
   const text = cell.replaceAll('\\|', '|')
   return renderNodes(text, parseInlineFragment(text), 0, text.length)

@@ -1,7 +1,10 @@
 import { renderTableCellHtml } from './cell-html.ts'
 import { normalizeTableCell } from './table-model.ts'
 
-/** Most cells of a large table are plain words and numbers, which nobody has to parse. */
+/**
+ * Whether a cell may contain Markdown. Most cells of a large table are plain words and numbers, which needn't be
+ * parsed.
+ */
 const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
 
 /** What a cell shows while nobody writes in it. */
@@ -49,7 +52,7 @@ export function closeCell(cell: HTMLElement) {
   render(cell)
 }
 
-/** Remembers what has been typed; answers whether it is anything new. */
+/** Stores the typed text of a cell, and returns whether it has changed. */
 export function readCell(cell: HTMLElement): boolean {
   const text = cell.textContent
   if (text === cell.dataset.raw) return false

@@ -1,6 +1,6 @@
 /**
- * What to compare a cell by; null if it is of another kind. Where one may be read in two ways, the other filled cells
- * decide, or else the user's language.
+ * Returns the value by which a cell is sorted, or null if the cell is of another kind. If a value is ambiguous, the
+ * other cells of the column decide, and otherwise the user's language.
  */
 type Reader = (filled: readonly string[], language: string | undefined) => ((text: string) => number | null) | null
 
@@ -24,7 +24,7 @@ function decimalSign(number: string): string | undefined {
 
 const readNumbers: Reader = (filled, language) => {
   const numbers = new Set(filled.map(withoutUnit))
-  // Only chapters go on from 1.9 to 1.10.
+  // If 1.9 is followed by 1.10, these are chapters and no numbers.
   for (const number of numbers) if (/^\d+\.9$/.test(number) && numbers.has(number.replace(/9$/, '10'))) return null
   const told = [...numbers].map(decimalSign).find(Boolean)
   const usual = told ?? new Intl.NumberFormat(language).formatToParts(0.5).find(({ type }) => type === 'decimal')?.value
@@ -75,7 +75,7 @@ const readDates: Reader = (filled, language) => {
     const numbers = YEAR_LAST.exec(text)
     if (numbers) {
       const [, first, sign, second, year] = numbers
-      // "24.12." is a day, "1/2/" is none.
+      // "24.12." is a date, but "1/2/" isn't.
       if (!year && sign !== '.') return null
       const [a, b] = [Number(first), Number(second)]
       const dayLeads = b <= 12 && (a > 12 || sign === '.' || isDayFirst)

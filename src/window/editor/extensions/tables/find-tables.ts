@@ -61,7 +61,7 @@ export function findMarkdownTables(doc: Text, tree: Tree = parseMarkdownDocument
   return found
 }
 
-/** Only those that touch a range. */
+/** Returns only the tables that touch a range. */
 export const findTablesIn = (doc: Text, tree: Tree, from: number, to: number): FoundTable[] =>
   tablesOf(
     doc,

@@ -40,7 +40,7 @@ const typeInCell = EditorView.domEventHandlers({
   keydown(event, view) {
     const found = !view.state.readOnly && isCharacter(event) && selectedCell(view)
     if (!found) return
-    // Whoever leaves the cell finds the cursor where it can be seen.
+    // When the user leaves the cell, the cursor is then at a visible place.
     view.dispatch({ selection: { anchor: found.tableEnd } })
     // The browser writes the character where the focus is by then.
     found.cell.focus()

@@ -39,7 +39,10 @@ const deleteLastColumn: Action = (view, start) => {
   if (table) deleteTableColumn(view, start, tableColumnCount(table) - 1)
 }
 
-/** They show when the pointer is over the table, in room that is kept for them. */
+/**
+ * Adds the buttons of a table. They appear when the pointer is over the table, in space that is always reserved for
+ * them.
+ */
 export function addTableButtons(container: HTMLElement, view: EditorView) {
   const button = (text: string, label: string, name: string, action: Action) => {
     const element = document.createElement('button')

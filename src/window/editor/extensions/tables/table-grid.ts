@@ -188,7 +188,7 @@ export class DrawnGrid {
     return part.element.rows[offset]!
   }
 
-  /** Where a row stands, without drawing it. */
+  /** Returns the position of a row without drawing the row. */
   rowRect(index: number): DOMRect {
     if (index === 0) return this.row(0).getBoundingClientRect()
     const { part, offset } = this.#partOf(index)

@@ -4,7 +4,7 @@ import { findTableAt, type FoundTable } from './find-tables.ts'
 export type TableAlignment = 'left' | 'center' | 'right' | null
 
 export interface TableContent {
-  /** One for each cell of the separator line. */
+  /** One alignment for each cell of the separator line. */
   alignments: TableAlignment[]
   /** The header first. Cells as they are written, without the space around them. */
   rows: string[][]
@@ -42,7 +42,7 @@ export const parseTableAlignments = (separatorLine: string): TableAlignment[] =>
     return cell.startsWith(':') ? 'left' : null
   })
 
-/** Of lines without what stands before their rows. */
+/** Parses the lines of a table, without the text before its rows. */
 export function parseTableLines([header = '', separator = '', ...body]: readonly string[]): TableContent {
   const alignments = parseTableAlignments(separator)
   const rows = [header, ...body].map((line) => padded(splitTableRow(line), alignments.length, ''))

@@ -33,8 +33,8 @@ const isValidTableIndex = (index: number, count: number, mayBeEnd = false): bool
   Number.isInteger(index) && index >= 0 && index < count + (mayBeEnd ? 1 : 0)
 
 /**
- * Writes a whole table anew. Like all that follows it works at the main cursor when no position is given, and answers
- * false when nothing could be done: in a read-only editor, outside of tables, or for a row or column that isn't there.
+ * Writes a whole table again. Without a position, this and the following functions use the main cursor. They return
+ * false if they could do nothing: in a read-only editor, outside tables, or if the row or column doesn't exist.
  */
 export function applyTableEdit(editor: TableEditor, position: number | undefined, mutation: TableMutation): boolean {
   const { state } = editor
@@ -65,7 +65,7 @@ export function setTableCell(
   if (!range || !isValidTableIndex(row, range.prefixes.length - 1)) return false
   const cellsOf = (index: number) =>
     splitTableRow(doc.line(range.startLine + index).text.slice(range.prefixes[index]!.length))
-  // Only a cell beyond the separator's needs a look at all rows.
+  // All rows are counted only if the separator line has fewer cells than this column needs.
   if (!isValidTableIndex(column, cellsOf(1).length)) {
     const table = tableAtPosition(editor, position)
     if (!table || !isValidTableIndex(column, tableColumnCount(table))) return false

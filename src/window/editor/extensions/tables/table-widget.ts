@@ -119,7 +119,7 @@ export class TableWidget extends WidgetType {
     return !(isPress && isFollowed && event.target.closest('.cm-wikilink'))
   }
 
-  /** So that a match of the search is scrolled to where its row is. */
+  /** Returns the position of the match's row, so that a search scrolls to it. */
   override coordsAt(container: HTMLElement, position: number) {
     const line = this.source.text.slice(0, position).split('\n').length - 1
     const { top, bottom, left, right } = gridOf(container).rowRect(Math.max(0, line - 1))

@@ -42,7 +42,7 @@ export interface TimelineBlock {
   from: number
   to: number
   items: TimelineItem[]
-  /** Of the opening line. */
+  /** The number of the opening line. */
   lineNumber: number
 }
 

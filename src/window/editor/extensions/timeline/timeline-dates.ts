@@ -10,7 +10,7 @@ export interface DateRange {
   days: number
 }
 
-/** By the calendar: a day is not always 24 hours long. */
+/** Adds calendar days, since a day doesn't always have 24 hours. */
 export function addDays(date: Date, days: number): Date {
   const moved = new Date(date)
   moved.setDate(moved.getDate() + days)

@@ -22,7 +22,7 @@ export function answerBlocks(answer: string): string[] {
   return blocks.map((block) => block.replace(/^\n+|\s+$/g, ''))
 }
 
-/** One block as HTML, its items in a list, and what follows a list, heading or code in a paragraph of its own. */
+/** Renders one block as HTML. Text that directly follows a list, heading or code becomes a paragraph of its own. */
 export const answerBlockHtml = (block: string, sourceIds?: readonly string[]): string =>
   renderAskBrainAnswer(block, sourceIds, (html) =>
     html.replace(/(?:<li.*?<\/li>)+/gs, '<ul>$&</ul>').replace(/(<\/(?:ul|h[123])>|__YORVCB__\d+__)<br>/g, '$1<p>'),

@@ -16,7 +16,7 @@ function followLink(event: MouseEvent) {
 
 interface BlockProps {
   text: string
-  /** As one text, so that equal ones are known as such; empty as long as nobody knows them. */
+  /** The ids joined into one text, so that equal lists can be compared. Empty until the sources are known. */
   sourceIds: string
   hasCaret: boolean
 }

@@ -6,11 +6,11 @@ import styles from './messages.module.css'
 interface MessageListProps extends MessageActions {
   messages: readonly ShownMessage[]
   loading: boolean
-  /** Also scrolls along with the text of an answer. */
+  /** Whether the list also scrolls along with the text of an answer. */
   followsText?: boolean
 }
 
-/** So far from the end, somebody reads what stands further up. */
+/** In pixels. If the end is further away than this, the user is reading earlier messages. */
 const READING_DISTANCE = 300
 
 export function AskBrainMessageList({ messages, loading, followsText, ...actions }: MessageListProps) {

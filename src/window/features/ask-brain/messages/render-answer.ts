@@ -8,7 +8,7 @@ const BLOCK_MARK = '__YORVCB__'
 
 const escapeText = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** Both are HTML already. */
+/** Address and label are already escaped for HTML. */
 const link = (address: string, label: string) =>
   `<a href="${address.replaceAll('"', '&quot;')}" target="_blank" rel="noopener noreferrer">${label}</a>`
 

@@ -15,7 +15,7 @@ function snippetOf({ title, snippet }: AskBrainSource): string {
   return `${text}\n`.startsWith(`${heading}\n`) ? text.slice(heading.length).trim() : text
 }
 
-/** By which the answer cites it. */
+/** Returns the id by which the answer cites the source. */
 export const sourceIdOf = ({ sourceId }: AskBrainSource, index: number): string => sourceId ?? `S${index + 1}`
 
 export const SourceCards = ({ sources }: { sources: readonly AskBrainSource[] }) => (

@@ -3,7 +3,7 @@ import { formatDuration } from '#core/lib/index.ts'
 import { AskBrainOrb } from './orb.tsx'
 import styles from './messages.module.css'
 
-/** By then somebody may wonder whether an answer will come. */
+/** In milliseconds. After this time, the user may wonder whether an answer will come. */
 const LONG_MS = 10_000
 
 function useLongWait(since = Infinity): string | null {

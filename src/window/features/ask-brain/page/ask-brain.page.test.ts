@@ -15,7 +15,7 @@ const SOURCE = {
 }
 const answered = (answer: string): AskBrainResult => ({ answer, sources: [SOURCE] })
 
-/** The main process, whose answers the test gives. */
+/** Shows the page with a main process whose answers come from the test. */
 async function showPage(quota?: Partial<ManagedQuotaSnapshot>) {
   const asked: {
     question: string

@@ -38,7 +38,7 @@ function useQuota(isLoading: boolean): ManagedQuotaSnapshot | null {
   return quota
 }
 
-/** By itself, since an answer that arrives draws it again for each frame. */
+/** A component of its own, since an arriving answer renders it again for each frame. */
 function Messages({ onRegenerate }: { onRegenerate(): void }) {
   const { messages, isLoading } = useStore(conversation.store)
   return (

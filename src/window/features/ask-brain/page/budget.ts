@@ -20,7 +20,7 @@ export const QUOTA_FEATURE_LABELS: Partial<Record<keyof Features, string>> = {
 
 const FEATURES = ['ask_brain', 'summarize', 'autotag', 'transcription', 'voice_insights'] as const
 
-/** Of several that cost the same, the first. */
+/** Returns the most expensive feature, or the first of several with the same cost. */
 export function dearestFeature(features: Partial<Features>): keyof Features {
   const cents = (name: keyof Features) => features[name]?.cents ?? -1
   return FEATURES.reduce((most, name) => (cents(name) > cents(most) ? name : most))

@@ -3,7 +3,7 @@ import type { FileOperationResult } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 
-/** Shows the note that was made, or says why there is none. */
+/** Opens the created note, or shows why there is none. */
 function showNote({ success, path, error }: FileOperationResult, saved: string, failed: string): boolean {
   if (!success || !path) {
     uiController.showToast(error || failed, 'error')

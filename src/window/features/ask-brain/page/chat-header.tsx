@@ -12,7 +12,7 @@ interface ChatHeaderProps {
   chats: readonly AskBrainChatEntry[]
   chatId: string | null
   hasMessages: boolean
-  /** Its list of chats replaces the menu. */
+  /** Whether a list of chats is visible, which replaces the menu. */
   hasRail: boolean
   quota: ManagedQuotaSnapshot | null
   onNewChat(): void

@@ -16,7 +16,7 @@ const BrainstormNoteEditor = lazyComponent(() => import('#editor/cards/note-card
 interface CardBodyProps {
   node: BrainstormNode
   title: string
-  /** Of the file that the card points at. */
+  /** The path of the card's file. */
   path: string | null
   vaultPath: string | null
   address: string | undefined
@@ -27,7 +27,7 @@ interface CardBodyProps {
 
 const Preview = ({ children }: { children: string }) => <p className={styles.preview}>{children}</p>
 
-/** Of text in a card, in pixels. */
+/** The size of text in a card, in pixels. */
 const LINE_HEIGHT = 21
 const LETTER_WIDTH = 8.4
 

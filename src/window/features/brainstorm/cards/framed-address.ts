@@ -1,4 +1,7 @@
-/** An address that a board may show; null for files, for our own pages and for whatever is none. */
+/**
+ * Returns the address if a board may show its page in a frame. Returns null for files, for Yorv's own pages and for
+ * invalid addresses.
+ */
 export function framedAddress(address: string, ownHost = location.hostname): string | null {
   if (!URL.canParse(address)) return null
   const { protocol, hostname, href } = new URL(address)

@@ -26,7 +26,7 @@ export interface CardActions {
 interface BrainstormNodeCardProps {
   node: BrainstormNode
   isSelected: boolean
-  /** Of a frame: how many cards lie in it. */
+  /** For a frame, the number of cards in it. */
   childCount: number
   vaultPath: string | null
   /** False when the board is so small that no text can be read. */

@@ -11,11 +11,11 @@ export type BoardSaveState = 'saved' | 'saving' | 'error'
 
 const MISSING = 'Board could not be read.'
 
-/** Of a large board most cards are still the same objects, and only the others take time. */
+/** Compares lists of cards. In a large board most cards are still the same objects, and only the others take time. */
 const hasSameItems = (ours: readonly unknown[], stored: readonly unknown[]): boolean =>
   ours.length === stored.length && ours.every((item, at) => isSame(item, stored[at]))
 
-/** One open board, shared by all its editors. What others write into the file is merged card by card. */
+/** An open board, which all its editors share. Changes by others in the file are merged card by card. */
 export class BoardDocument extends FileSession<BrainstormBoard> {
   /** Resolves when the file has been read, successfully or not. */
   readonly ready: Promise<void>

@@ -78,7 +78,7 @@ const Edge = memo(function Edge({ edge, source, target, isSelected, movedEnd, mo
   )
 })
 
-/** One for all cards on a line: beside the cards of a large board there are more than a hundred guides. */
+/** Joins all guides on the same line, since a large board would have more than a hundred. */
 function joinGuides(guides: readonly SnapGuide[]): SnapGuide[] {
   const lines = new Map<string, SnapGuide>()
   for (const guide of guides) {

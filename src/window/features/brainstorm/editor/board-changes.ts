@@ -58,7 +58,7 @@ export function withMoved(board: BrainstormBoard, members: readonly DragMember[]
   })
 }
 
-/** After a drag: cards join the frame that they lie in, unless they came with theirs. */
+/** Assigns cards to the frames in which they are after a drag, except those that were dragged with their frame. */
 export function withFramesAssigned(board: BrainstormBoard, movedIds: ReadonlySet<string>): BrainstormBoard {
   return changeCards(board, (node) =>
     movedIds.has(node.id) && !(node.parentFrameId && movedIds.has(node.parentFrameId))

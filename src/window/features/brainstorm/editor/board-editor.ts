@@ -158,7 +158,10 @@ export class BoardEditor implements EdgeHost {
     return true
   }
 
-  /** Who has just added a card types without a click into it. The key that is pressed is the first letter. */
+  /**
+   * Moves the focus into a card that was just added, so that the user can type without a click. The pressed key becomes
+   * the first letter.
+   */
   #writeInNewCard(): void {
     const [id, ...others] = this.store.getState().selectedCards
     if (!id || others.length) return

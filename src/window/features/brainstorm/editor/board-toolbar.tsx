@@ -68,7 +68,7 @@ export const BoardToolbar = memo(function BoardToolbar({ editor, saveState }: Bo
         {cardCount > 0 && <b>{cardCount} selected</b>}
         <span data-tip={BRAINSTORM_TOOL_HINTS[tool]}>{BRAINSTORM_TOOL_LABELS[tool]}</span>
         <span>{saveLabel}</span>
-        {/* By ear, each change would be followed by words. */}
+        {/* Screen readers hear only about problems, since they would otherwise speak after each change. */}
         <span className="hidden" role="status">
           {!['saved', 'saving'].includes(saveState ?? '') && saveLabel}
         </span>

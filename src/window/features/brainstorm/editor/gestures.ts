@@ -111,7 +111,7 @@ export function createGestures(editor: BoardEditor) {
     const { selectedCards } = store.getState()
     const isSelected = selectedCards.has(card.id)
     const text = target.closest('textarea, .cm-editor')
-    // Where the user writes, the pointer selects text.
+    // In a text field that the user is editing, the pointer selects text.
     if (text && (text === document.activeElement || !(text instanceof HTMLTextAreaElement))) {
       if (!isSelected) editor.selectCards([card.id])
       return

@@ -22,7 +22,7 @@ export interface ConnectTarget {
 /** An end is drawn to a card from so far, in units of the board. */
 const CONNECT_SNAP_DISTANCE = 44
 
-/** Only then was the end of an edge dragged, and not clicked. */
+/** In pixels. A shorter movement of an edge's end is a click and no drag. */
 export const EDGE_DRAG_THRESHOLD = 4
 
 const squaredDistance = (one: Point, other: Point) => (one.x - other.x) ** 2 + (one.y - other.y) ** 2

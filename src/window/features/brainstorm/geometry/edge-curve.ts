@@ -9,7 +9,7 @@ export interface EdgeRoute {
   end: AnchorPoint
 }
 
-/** Where an edge begins and ends; null for one that lacks an end. */
+/** Returns where an edge begins and ends, or null if one of its ends is missing. */
 export function routeBrainstormEdge(
   { from, to, fromPoint, toPoint, fromAnchor, toAnchor }: BrainstormEdge,
   cards: ReadonlyMap<string, BrainstormNode>,

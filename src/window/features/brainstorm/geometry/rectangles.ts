@@ -14,7 +14,7 @@ export const rectsIntersect = (one: Rectangle, other: Rectangle): boolean =>
   other.y < one.y + one.height &&
   other.y + other.height > one.y
 
-/** Its border is part of it. */
+/** Whether the point is in the rectangle or on its border. */
 export const rectContainsPoint = ({ x, y, width, height }: Rectangle, point: Point): boolean =>
   x <= point.x && point.x <= x + width && y <= point.y && point.y <= y + height
 

@@ -25,7 +25,7 @@ export function nodeFromPath(path: string, x: number, y: number, vaultPath: stri
   return { type, title, ref: type === 'link' ? { url: path } : vaultPathRef(path, vaultPath), x, y }
 }
 
-/** As the board names the file. */
+/** Returns the path of the card's file as the board stores it. */
 export const nodeVaultPath = ({ ref }: Pick<BrainstormNode, 'ref'>): string | null =>
   ref?.vaultPath ?? ref?.path ?? null
 

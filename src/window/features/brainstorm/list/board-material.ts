@@ -47,7 +47,7 @@ async function findAll(notes: Notes, isWanted: () => boolean): Promise<BoardMate
     if (note.isDirectory) return
     if (isBoard(note)) return void boards.push(note)
     for (const { limit, fits, newest } of lists) {
-      // Most notes are older than those found, so their paths need no look.
+      // Most notes are older than those found so far, so their paths needn't be checked.
       const { entries } = newest
       if ((entries.length < limit || +note.modified > +entries.at(-1)!.modified) && fits(note)) newest.take(note)
     }

@@ -34,7 +34,7 @@ export interface BrainstormBoardSummary extends BoardContents {
   isConflict: boolean
 }
 
-/** More can't be told apart in a small picture. */
+/** In a small picture, more shapes can't be told apart. */
 const MOST_SHAPES = 200
 
 const isSyncConflictBoard = (path: string): boolean => /sync conflict/i.test(pathBaseName(path))
@@ -54,7 +54,10 @@ function contentsOf({ nodes, edges }: BrainstormBoard): BoardContents {
   }
 }
 
-/** By path, as long as the file has the same date. No words of the boards: a protected one may be locked meanwhile. */
+/**
+ * Board contents by path, valid while the file has the same date. They contain no words, since the user may lock a
+ * protected board meanwhile.
+ */
 let known = new Map<string, { modified: number; contents: BoardContents }>()
 
 async function readBoards(notes: readonly NoteRecord[]): Promise<typeof known> {
@@ -73,7 +76,7 @@ async function readBoards(notes: readonly NoteRecord[]): Promise<typeof known> {
 }
 
 export interface BoardSummaries {
-  /** Also when it is still to be created. */
+  /** Also set if the home board doesn't exist yet. */
   home: BrainstormBoardSummary
   /** The newest first. */
   others: BrainstormBoardSummary[]

@@ -3,7 +3,7 @@ import type { CSSProperties } from 'react'
 import { Icon } from '#core/ui/index.ts'
 import styles from './parts.module.css'
 
-/** One star: full from a part of 1, half from 0.5. */
+/** Shows one star: a full one if `part` is at least 1, half of one from 0.5. */
 export const RatingStar = ({ part }: { part: number }) => (
   <>
     {part < 1 && <Icon of={Star} />}

@@ -10,11 +10,11 @@ import styles from './settings.module.css'
 
 interface CollectionSettingsDialogProps {
   definition: CollectionDefinition
-  /** All collections. */
+  /** The definitions of all collections. */
   definitions: readonly CollectionDefinition[]
   entries: readonly CollectionEntry[]
   onClose(): void
-  /** Also when it was deleted. */
+  /** Also called after the collection was deleted. */
   onChanged(): void
 }
 
@@ -40,7 +40,7 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
   const { id, name, unique } = definition
   const shown = widgets.filter((widget) => collectionOf(widget) === id).length
 
-  // One after the other, each on what the last one has saved.
+  // Saves run one after the other, and each one begins with the result of the last.
   const saved = useRef(Promise.resolve(props.definition))
   function save(changes: { name?: string; unique?: boolean }) {
     const saving: Promise<CollectionDefinition> = saved.current.then(async (last) => {

@@ -12,7 +12,7 @@ interface CollectionTemplatePickerProps {
   onCreated(): void
 }
 
-/** One button for each kind of collection, which creates one. */
+/** Shows a button for each kind of collection, which creates a collection of this kind. */
 export function CollectionTemplatePicker({ takenNames, onCreated }: CollectionTemplatePickerProps) {
   const [isBusy, setBusy] = useState(false)
 

@@ -13,7 +13,7 @@ import { CollectionStars } from '../parts/collection-stars.tsx'
 import { useCoverflow } from './use-coverflow.ts'
 import styles from './views.module.css'
 
-/** The rating, or else the status. */
+/** Shows the rating, or the status if there is no rating. */
 function MetaLine({ definition: { fields }, entry }: { definition: CollectionDefinition; entry: CollectionEntry }) {
   const rating = fields.find(({ type }) => type === 'rating')
   const stars = rating && entry.values[rating.key]?.value

@@ -94,7 +94,7 @@ export function CollectionShelves({ where, only }: CollectionShelvesProps) {
         <CollectionEntryCard
           key={opened.entry.path}
           definition={opened.definition}
-          // As the note is now.
+          // The entry with the note's current content
           entry={entriesOf(opened.definition).find(({ path }) => path === opened.entry.path) ?? opened.entry}
           entries={entriesOf(opened.definition)}
           onClose={() => setOpened(null)}

@@ -81,7 +81,7 @@ interface DailyNoteScrollProps {
   onShowText(): void
 }
 
-/** All daily notes on one long page, with the open one being written in. */
+/** Shows all daily notes on one long page. The open note can be edited there. */
 export default function DailyNoteScroll({ editor, path: openPath, onShowText }: DailyNoteScrollProps) {
   const box = useRef<HTMLDivElement>(null)
   const listed = useDailyNoteEntries('DailyNoteScroll')
@@ -93,9 +93,9 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
   const current = useRef(openPath)
   /** The day that was opened from here; any other that opens is looked for. */
   const opened = useRef(openPath)
-  /** Where to scroll once it is on the page; at first to the open day. */
+  /** The day to which the page scrolls once the day is rendered. At first, this is the open day. */
   const target = useRef<string | null>(openPath)
-  /** Where the page is scrolling to just now. */
+  /** The day to which the page is scrolling at the moment. */
   const heading = useRef<string | null>(null)
   /** A day and its place on the screen, which days that are added above it must not change. */
   const held = useRef<{ path: string; top: number } | null>(null)

@@ -173,7 +173,7 @@ export function renderMarkdownNode(given: Token, key: Key): ReactNode {
       return renderTable(node, key)
     case 'html':
       return node.block ? <pre key={key}>{node.raw}</pre> : <code key={key}>{node.raw}</code>
-    // Where a link leads is told at the link.
+    // The link itself contains its resolved address.
     case 'def':
     case 'space':
       return null

@@ -5,7 +5,7 @@ import { DAY_MS, daysBetween, todayDateString } from '#shared/paths/index.ts'
 export const SCROLL_GROW_STEP = 8
 const AFTER_OPEN = 4
 
-/** Of the entries from `start` up to `end`, which is not shown itself. */
+/** The shown entries, from `start` up to but not including `end`. */
 export interface ScrollWindow {
   start: number
   end: number

@@ -45,7 +45,7 @@ const Option = ({ icon, name, detail, count = 0, children }: OptionProps) => (
 export interface WidgetPickerProps {
   definitions: readonly Shelf[]
   entries: ShelfEntries
-  /** Those on the dashboard. */
+  /** The widgets on the dashboard. */
   widgets: readonly DashboardWidget[]
   onClose(): void
 }

@@ -7,7 +7,7 @@ import { DashboardCover } from '../cover/dashboard-cover.tsx'
 import { DashboardGreeting } from './dashboard-greeting.tsx'
 import styles from './dashboard-root.module.css'
 
-/** As long as the animation. */
+/** In milliseconds, the length of the closing animation. */
 const LEAVE_MS = 180
 
 /** The old lens fades out before the new one is rendered. */

@@ -20,7 +20,7 @@ export async function findRecentNotes(notes: Notes, limit: number, isWanted?: ()
   const newest = createBestFew<NoteRecord>(limit, (one, other) => timeOf(other) - timeOf(one))
   const { entries } = newest
   function take(note: NoteRecord) {
-    // Most notes are older than those found, so their paths need no look.
+    // Most notes are older than those found so far, so their paths needn't be checked.
     if (note.isDirectory || (entries.length === limit && timeOf(note) <= timeOf(entries.at(-1)!))) return
     if (isNoteLikePath(note.path) && !note.path.includes('/.yorv/')) newest.take(note)
   }
@@ -28,7 +28,7 @@ export async function findRecentNotes(notes: Notes, limit: number, isWanted?: ()
   return entries
 }
 
-/** Kept while other views are shown, so that the dashboard comes back with its rows. */
+/** Kept while other views are open, so that the dashboard reappears with its rows. */
 const found = create<{ vaultPath: string | null; recent: Notes }>(() => ({ vaultPath: null, recent: [] }))
 
 const isSameList = (one: Notes, other: Notes) =>

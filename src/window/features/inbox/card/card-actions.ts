@@ -33,7 +33,10 @@ export const isMediaCapture = ({ preview }: InboxCapture): boolean =>
 const COPY_LABELS = { url: 'Copy URL', code: 'Copy code', text: 'Copy text', image: 'Copy source', pdf: 'Copy source' }
 export const copyActionLabel = ({ kind }: InboxCapture): string => COPY_LABELS[kind]
 
-/** Those that are stored, without what a desktop can't do and with what came later. */
+/**
+ * Returns the stored actions of a capture, without sharing, which a desktop can't do. Older captures lack the newer
+ * actions, which are added.
+ */
 export function cardActionsFor(item: InboxCapture): { buttons: CaptureAction[]; menu: CaptureAction[] } {
   const actions = item.actions.filter(({ id }) => id !== 'share')
   const has = (wanted: string) => actions.some(({ id }) => id === wanted)

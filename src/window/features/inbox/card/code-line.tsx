@@ -20,7 +20,7 @@ const KEYWORDS = new Set(
   ).split(' '),
 )
 
-/** More never fits into a card. */
+/** A card never has room for more characters. */
 const LONGEST_LINE = 120
 
 /** A rough guess that suits every language; the note of the code is coloured exactly. */

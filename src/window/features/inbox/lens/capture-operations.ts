@@ -17,7 +17,7 @@ import { promotionNoteContent, promotionTaskText } from '../promotion.ts'
 import { brainstormCardFor } from './brainstorm-card-for.ts'
 import { findCaptureFile } from './capture-file.ts'
 
-/** Called as soon as the note or task exists, so that no second one is made, whatever fails afterwards. */
+/** Called as soon as the note or task exists, so that a later failure never leads to a second one. */
 type MarkUsed = (kind: PromotedKind) => void
 
 interface Operation {

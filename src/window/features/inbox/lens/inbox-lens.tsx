@@ -22,7 +22,7 @@ const CAPTURE_KIND_FILTERS: [kind: CaptureKind, label: string][] = [
 /** Time to see what became of a capture before its card leaves. */
 const PROMOTED_CARD_DELAY_MS = 1600
 
-/** Also when the lens is closed meanwhile. */
+/** Removes the capture after a moment, even if the user closes the lens before that. */
 function leaveSoon({ id }: InboxCapture): void {
   setTimeout(() => {
     moveCaptureToBackground(id).catch((error) => {

@@ -6,7 +6,7 @@ import { CheckedPart, SelectAll, SortToggle } from '../list-tools.tsx'
 import type { LifecycleList } from '../use-lifecycle-list.ts'
 import styles from './themes.module.css'
 
-/** One line, for themes whose list is what one should look at. */
+/** A header of one line, for themes in which the list itself matters most. */
 export function CompactHeader({ list }: { list: LifecycleList }) {
   const { bucket, stats, notes, empty } = list
   const { count, newestDays, oldestDays } = stats

@@ -21,7 +21,7 @@ interface NoteOnDeskProps {
 interface SheetProps extends NoteOnDeskProps {
   className: string
   tilt: number
-  /** More buttons in the corners. */
+  /** Additional buttons in the corners. */
   corner?: ReactNode
   children: ReactNode
 }

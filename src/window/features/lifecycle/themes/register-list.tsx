@@ -142,7 +142,7 @@ function RegisterLine({ note, place, isLeaving, list, register }: RegisterLinePr
   )
 }
 
-/** One line for each note, as the theme would list files, levels or drawings. */
+/** Shows one line for each note, in the style of the theme: as a file, a level or a drawing. */
 export function RegisterList({ list, theme }: { list: LifecycleList; theme: RegisterTheme }) {
   const register = REGISTERS[theme]
   const entries = useFadingNotes(list.notes)

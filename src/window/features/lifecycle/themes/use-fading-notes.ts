@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { NoteRecord } from '#core/note-files/index.ts'
 
-/** As long as the animation in the style sheet. */
+/** In milliseconds, the length of the animation in the style sheet. */
 const FADE_MS = 200
 
 interface Entry {

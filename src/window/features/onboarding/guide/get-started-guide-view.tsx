@@ -45,7 +45,7 @@ export const GUIDE_STEPS: readonly GuideStep[] = [
   },
 ]
 
-/** As one text, so that only a new step counts as a change. */
+/** Joins the steps into one text, so that only a new step counts as a change. */
 const doneSteps = () => onboardingExperiment.read()?.steps.join(' ') ?? ''
 
 function Steps() {
@@ -80,7 +80,7 @@ function Steps() {
   )
 }
 
-/** Where the notes are, and the way to those that one has already. */
+/** Shows where the notes are, and how to open a folder that the user already has. */
 function NotesPlace() {
   const path = appStore((state) => state.vaultPath)
   return (

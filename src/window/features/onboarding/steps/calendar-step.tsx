@@ -3,7 +3,7 @@ import { OnboardingButton, OnboardingHeading, OnboardingIcon, OnboardingStepLayo
 import { connectCalendar } from '../wizard/calendar-connection.ts'
 import './steps.css'
 
-/** Long enough to read that it worked. */
+/** In milliseconds, long enough to read that the connection works. */
 const LEAVES_AFTER = 1200
 
 interface CalendarStepProps {

@@ -13,7 +13,7 @@ const KINDS = {
 type Kind = keyof typeof KINDS
 
 interface CaptureStepProps {
-  /** Both answer what went wrong, or null. */
+  /** Both functions return an error message, or null. */
   onCommit(kind: Kind, text: string): Promise<string | null>
   onSkip(): Promise<string | null>
 }

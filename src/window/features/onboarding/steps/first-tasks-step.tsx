@@ -14,7 +14,7 @@ export function FirstTasksStep({ onNext, onSkip }: FirstTasksStepProps) {
   const fields = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const timer = setTimeout(() => {
-      // Who is typing into another field already stays there.
+      // If the user is already typing into another field, the focus stays there.
       if (!fields.current?.contains(document.activeElement)) fields.current?.querySelector('input')?.focus()
     }, 400)
     return () => clearTimeout(timer)

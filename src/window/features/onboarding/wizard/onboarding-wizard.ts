@@ -20,7 +20,7 @@ type AccentId = (typeof ACCENT_CHOICES)[number]['id']
 
 export interface WizardState {
   step: WizardStep
-  /** Of the folder that was chosen. */
+  /** Describes the chosen folder. */
   stats: VaultPreviewStats | null
   theme: 'light' | 'dark'
   accent: AccentId

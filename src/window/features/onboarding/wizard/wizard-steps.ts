@@ -13,7 +13,7 @@ export const WIZARD_STEPS = {
 
 export type WizardStep = keyof typeof WIZARD_STEPS
 
-/** Where the phone's back button leads. */
+/** The steps to which the phone's back button leads. */
 export const STEP_BEFORE: Partial<Record<WizardStep, WizardStep>> = {
   'mobile-first-value': 'welcome',
   'sync-connect': 'welcome',

@@ -35,7 +35,7 @@ function Tooltip({ cell, scrolled }: Hovered) {
 function Year({ cells, maxCount, monthLabels, activeDays }: ActivityFigures) {
   const [hovered, setHovered] = useState<Hovered | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
-  // Where the year has no room, its newest weeks count.
+  // If the year doesn't fit, its latest weeks are shown.
   useLayoutEffect(() => void (scroller.current!.scrollLeft = scroller.current!.scrollWidth), [])
   return (
     <section>

@@ -9,7 +9,7 @@ export interface Insight {
   headline: string
   detail: string
   icon: IconShape
-  /** Only trends have a colour. */
+  /** Only a trend has a colour. */
   trend?: 'up' | 'down'
 }
 

@@ -25,7 +25,7 @@ const GRAPH_TAG_PALETTE = [
 const NODE_COLORS = [...Object.values(GRAPH_BUCKET_COLORS), ...GRAPH_TAG_PALETTE]
 const paler = (color: string) => `color-mix(in srgb, ${color} 70%, var(--paper))`
 
-/** All colours that nodes can have, as CSS with the theme's tokens. Those of notes without links come last. */
+/** All colours of nodes, as CSS with the theme's tokens. The colours of notes without links come last. */
 export const GRAPH_COLORS: readonly string[] = [...NODE_COLORS, ...NODE_COLORS.map(paler)]
 const BUCKETS = Object.keys(GRAPH_BUCKET_COLORS)
 

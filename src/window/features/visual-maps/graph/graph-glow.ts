@@ -9,7 +9,10 @@ const STOPS = [
   [1, 0],
 ] as const
 
-/** One for each colour, for all graphs of the window: a gradient for each node would slow down every frame. */
+/**
+ * One picture for each colour, which all graphs of the window share. A gradient for each node would slow down every
+ * frame.
+ */
 const glowSpriteCache = new Map<string, OffscreenCanvas>()
 
 function getGlowSprite(color: string): OffscreenCanvas {

@@ -48,7 +48,7 @@ export interface GraphStats {
 }
 
 export interface GraphFilters {
-  /** All if it is empty. */
+  /** The shown stages. An empty set shows all of them. */
   bucketFilter: ReadonlySet<LifecycleOverride>
   searchQuery: string
   /** Shows only the surroundings of this note. */
@@ -62,7 +62,7 @@ export interface GraphRows {
   noteTags: readonly NoteTag[]
 }
 
-/** Most notes of a large vault share it: so many small lists would hold up the window when their memory is freed. */
+/** Notes without tags share this list. In a large vault, freeing thousands of small lists would block the window. */
 const NO_TAGS: readonly string[] = []
 
 /** The label of the note that a link names, in lower case. */

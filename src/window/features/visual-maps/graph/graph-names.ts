@@ -9,7 +9,7 @@ const NAMED_FROM = 1.6
 const NAMED_AT = 2.4
 const LONGEST_NAME = 28
 const MOST_NAMES = 200
-/** More neighbours would glow as one cloud, and take long to draw. */
+/** More glowing neighbours would look like a single cloud, and take long to draw. */
 const MOST_GLOWS = 200
 const GAP = 5
 /** How far the ring around the focus reaches beyond its node. */

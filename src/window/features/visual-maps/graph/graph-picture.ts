@@ -14,7 +14,7 @@ export interface GraphLook {
 
 export type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
-/** One path with more edges than this takes longer than several. */
+/** Drawing more edges in one path takes longer than drawing several paths. */
 const EDGES_AT_ONCE = 4000
 const BULGE = 0.08
 const MOST_BULGE = 22
@@ -55,7 +55,7 @@ function drawEdges(context: Context, { shape, look, size, k, places, isOverview 
   const { visible } = look
   const isBeside = (one: number, other: number, end: number) => (one < 0 && other < 0) || (one > end && other > end)
   context.strokeStyle = look.edgeColor
-  // So many lie over each other that they would be a solid ground.
+  // The more edges there are, the more transparent they get. Otherwise they would cover the whole background.
   context.globalAlpha = Math.min(1, Math.sqrt(2000 / sources.length))
   context.lineWidth = isOverview ? 0.4 : look.outline ? 1.4 : 0.9
   const trace = (from: number, to: number) => {

@@ -68,7 +68,7 @@ function filled<Numbers extends Uint8Array | Uint32Array | Float32Array>(
   return numbers
 }
 
-/** Where the notes were in the frame before. */
+/** Returns the positions that the notes had in the previous graph. */
 function positionsFrom(old: Shown | null, { allNodes }: GraphData): Float32Array {
   const positions = new Float32Array(2 * allNodes.length).fill(NaN)
   if (!old) return positions
@@ -94,7 +94,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   let ratio = 1
   let camera: Camera = { x: 0, y: 0, k: 1 }
   let transition: Transition | null = null
-  /** All notes stay in view as they spread, until the user moves it. */
+  /** Whether the camera keeps all notes in view while they spread. This ends when the user moves it. */
   let isFollowing = true
 
   let graph: Graph | null = null
@@ -113,7 +113,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   let selected: string | null = null
   let hovered: number | null = null
   let held: { node: number; x: number; y: number } | null = null
-  /** Also what has just lost the focus, as long as it fades. */
+  /** Also set while the last focused note fades. */
   let focus: GraphFocus | null = null
   let isLit = false
   let fade = 0
@@ -292,7 +292,10 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   }
 
   return {
-    /** Also after the filters have changed. A graph with the same notes and links keeps its layout. */
+    /**
+     * Shows other data, for example after the filters have changed. A graph with the same notes and links keeps its
+     * layout.
+     */
     show(next: GraphData): void {
       if (graph && (graph.data === next || isSameGraph(graph.data, next))) graph.data = next
       else {

@@ -12,7 +12,7 @@ export interface FrameRequest {
   ratio: number
   /** Drawn around the picture, so that it can be moved before the next one comes. */
   margin: number
-  /** Also draws the overview. */
+  /** If set, the overview is also drawn. */
   minimap: Size | null
   /** The user looks around: the layout waits if it is slow. */
   isHurried: boolean
@@ -29,16 +29,16 @@ export interface GraphFrame {
   id: number
   positions: Float32Array
   picture: ImageBitmap
-  /** Where the picture shows the graph. */
+  /** The part of the graph that the picture shows. */
   camera: Camera
   margin: number
   minimap: { picture: ImageBitmap; camera: Camera } | null
   isMoving: boolean
-  /** Of the layout, from 0 to 1. */
+  /** The layout's progress, from 0 to 1. */
   progress: number
 }
 
-/** So long may the layout work for a frame that moves smoothly. */
+/** In milliseconds. If the layout takes no longer than this for a frame, the graph moves smoothly. */
 const QUICK_MS = 7
 /** A new graph unfolds in a second, however many frames that has. */
 const TICKS_PER_MS = 0.18

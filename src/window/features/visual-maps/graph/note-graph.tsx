@@ -104,7 +104,7 @@ function Progress({ part }: { part: number | null }) {
   )
 }
 
-/** All notes and the links between them. */
+/** Shows all notes and the links between them. */
 export function NoteGraph(props: NoteGraphProps) {
   const { ref, isShown, showImplicit, colorBy, selectedPath } = props
   const { bucketFilter, searchQuery, focalPath, focalHops, hideOrphans } = props

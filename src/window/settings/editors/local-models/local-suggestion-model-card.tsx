@@ -11,7 +11,7 @@ interface LocalSuggestionModelCardProps {
   onChange(enabled: boolean): void
 }
 
-/** As users read it, in whole megabytes. */
+/** Returns the size in whole megabytes, for the user. */
 const megabytes = (bytes: number) => Math.ceil(bytes / 1_000_000)
 
 /** Suggestions while writing, from a model that runs on this computer. */

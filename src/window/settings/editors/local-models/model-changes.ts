@@ -1,6 +1,9 @@
 const listeners = new Set<() => void>()
 
-/** Called when another suggestion model, or none, is ready: callers that use the model must ask for its state again. */
+/**
+ * Calls the listener when another suggestion model is ready, or none. Code that uses the model must then ask for its
+ * state again.
+ */
 export function onSuggestionModelChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)

@@ -18,7 +18,7 @@ export const TERMS_SECTIONS = [
   },
 ]
 
-/** Whoever has accepted terms before may have switched them off since. */
+/** Users who accepted earlier terms may have switched analytics off since, so they aren't asked again. */
 const offersAnalytics = () => HAS_ANALYTICS && !settingsService.get('advanced.termsAcceptedVersion')
 
 export default function TermsScreen({ onAccept }: { onAccept(): void }) {
@@ -26,7 +26,7 @@ export default function TermsScreen({ onAccept }: { onAccept(): void }) {
   const isNarrow = useIsMobile()
   const [asksForAnalytics] = useState(offersAnalytics)
   const { terms } = PRODUCT_LINKS
-  // Nobody can accept what isn't there to read.
+  // Without terms to read, the user can't accept them.
   const consent = terms ? 'I accept the Terms of Use' : 'I understand'
 
   function accept() {

@@ -17,7 +17,7 @@ interface OpenContext {
   showError?(message: string): void
   /** The vault itself was asked for. */
   showVault?(): void
-  /** As the operating system calls itself. */
+  /** The name of the operating system. */
   platform?: string
 }
 
@@ -72,7 +72,10 @@ export const OpenExternalMarkdownService = {
 
 const WELCOMED = 'yorv.welcomed'
 
-/** Whoever first starts Yorv with a folder meets neither the terms nor a first note, and the guide instead. */
+/**
+ * Shows the guide once to users who started Yorv with a folder for the first time, since they see neither the terms nor
+ * a first note.
+ */
 function welcomeOnce(): void {
   const isKnown = settingsService.get('advanced.termsAcceptedVersion') || onboardingExperiment.read()
   if (isKnown || localTextStorage.get(WELCOMED)) return
@@ -91,7 +94,7 @@ const openFromWorkspace = (paths: readonly string[]) =>
     platform: findAppBridge()?.getPlatform?.(),
   })
 
-/** One batch at a time, and none before the window knows its vault. */
+/** Opens one batch after the other, and none before the window knows its vault. */
 export function createMarkdownQueue(openAll: (paths: string[]) => Promise<void> = openFromWorkspace) {
   let waiting: string[] = []
   let isBlocked = true

@@ -2,7 +2,7 @@ import { findAppBridge } from '#core/runtime/index.ts'
 
 declare global {
   interface Window {
-    /** Only the program's own browser has it. */
+    /** Available only in the program's own browser. */
     gc?(options: { type: 'major'; execution: 'async'; flavor: 'last-resort' }): Promise<void>
   }
 }

@@ -4,7 +4,7 @@ export interface DiffRow {
   operation: 'equal' | 'delete' | 'insert'
   /** The line without its break. */
   content: string
-  /** Both count from 1. */
+  /** Both line numbers begin with 1. */
   oldLine?: number
   newLine?: number
   /** The row stands for so many unchanged lines. */

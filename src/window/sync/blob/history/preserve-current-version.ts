@@ -34,7 +34,7 @@ async function syncWithBlobEngine(path: string): Promise<void> {
     throw new Error(LEFT_OUT)
 }
 
-/** It returns no results, but its state is fresh after each pass that was asked for. */
+/** The engine returns no results, but its state is up to date after each requested pass. */
 async function syncWithLiveEngine(): Promise<void> {
   const [{ foundationSync }, { foundationSyncStore }] = await Promise.all([
     import('../../engine/control/foundation-sync.ts'),

@@ -62,7 +62,10 @@ export const versionHistoryController = {
   loadVersionContent: (item: VersionHistoryItem): Promise<string | null> =>
     withVersion(item, 'failed to load version', (key) => loadVersionContent(client(), key, item)),
 
-  /** Only once the service has what the file holds. False when nothing was restored; the store says why. */
+  /**
+   * Restores a version, once the service has the file's current text. Returns false if nothing was restored, and the
+   * store contains the reason.
+   */
   async restoreVersion(item: VersionHistoryItem, path: string, write: VersionWriter = writeToVault): Promise<boolean> {
     const isRestored = await withVersion(item, 'restore failed', async (key) => {
       const text = await loadVersionContent(client(), key, item)

@@ -33,5 +33,5 @@ export const NO_HISTORY: VersionHistoryState = {
   currentBlobId: null,
 }
 
-/** Of a note or of the look-up in the settings: only one of them shows revisions at a time. */
+/** The shown revisions, either of a note or of the look-up in the settings. Only one of them is open at a time. */
 export const versionHistoryStore = create<VersionHistoryState>(() => NO_HISTORY)

@@ -14,7 +14,7 @@ export const fileNameOfPath = (path: string): string => pathBaseName(withoutClos
 
 interface PlanText {
   impact: string
-  /** Of the button that confirms. */
+  /** The label of the button that confirms. */
   confirm: string
 }
 

@@ -189,7 +189,7 @@ function buildSuccessfulRunRecord(result: SyncRunSuccess) {
   }
 }
 
-/** Of a run that has ended. It still has to take its stored form. */
+/** Builds the record of a run that has ended. It still has to be converted to its stored form. */
 export function buildSyncRunRecord(
   result: SyncRunOutcome,
   { syncStartedAt, finishedAt, platform, appVersion }: RunCircumstances,

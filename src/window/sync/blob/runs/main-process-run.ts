@@ -30,7 +30,7 @@ function waitForSyncRunTerminal(
       if (!isActiveRunState(snapshot.state)) end(() => resolve(snapshot))
     }
     const unsubscribe = port.onSyncRunState(take)
-    // It may have ended before anybody listened.
+    // The run may have ended before this listener was added.
     port.getSyncRunStatus(runId).then(
       (snapshot) => (snapshot ? take(snapshot) : end(() => resolve(null))),
       (error: unknown) => end(() => reject(error as Error)),

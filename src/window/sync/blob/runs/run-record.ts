@@ -53,7 +53,7 @@ const list =
           .filter((item) => item !== undefined)
       : []
 
-/** By token; what becomes the same token is added up. */
+/** Reads numbers by their tokens. Entries that get the same token are added up. */
 const counts: Reader = (value) => {
   const sums: Record<string, number> = {}
   if (!isPlainObject(value)) return sums
@@ -201,6 +201,9 @@ const readRecord = record({
   monitor,
 })
 
-/** The record in its stored form; undefined when the value is none. Whatever could name something is digested. */
+/**
+ * Returns the record in its stored form, or undefined if the value is no record. Texts that could contain names are
+ * replaced by hashes.
+ */
 export const parseSyncRunRecord = (value: unknown): SyncRunRecord | undefined =>
   readRecord(value) as SyncRunRecord | undefined

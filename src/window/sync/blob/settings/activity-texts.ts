@@ -36,7 +36,7 @@ function describeRun({ uploaded, downloaded, deleted, autoMerged, failed, outcom
   return parts.join(', ') || (outcome === 'error' ? 'Sync failed' : 'Checked - no changes')
 }
 
-/** One line for the activity log. */
+/** Returns a line for the activity log. */
 export function describeSyncActivity(entry: SyncActivityEntry): string {
   const { occurrenceCount, pendingDeletionDecisions: decisions, conflicts, recoveryStatus } = entry
   switch (entry.kind) {
@@ -65,7 +65,7 @@ export interface ActivityDay {
   entries: SyncActivityEntry[]
 }
 
-/** By the calendar day in this place, in the order given. */
+/** Groups the entries by the local calendar day, and keeps their order. */
 export function groupActivityByDay(entries: readonly SyncActivityEntry[], now = new Date()): ActivityDay[] {
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
   const days = new Map<string, ActivityDay>()
@@ -110,5 +110,5 @@ const OUTCOME_COLORS: Record<SyncActivityEntry['outcome'], string> = {
   success: 'var(--success)',
 }
 
-/** Of the dot before an entry. */
+/** Returns the colour of the dot before an entry. */
 export const syncActivityOutcomeColor = ({ outcome }: SyncActivityEntry): string => OUTCOME_COLORS[outcome]

@@ -3,7 +3,7 @@ import { Icon, type IconShape } from '#core/ui/index.ts'
 import styles from './settings.module.css'
 
 interface FoldingSectionProps {
-  /** Where others scroll to. */
+  /** Other screens can scroll to this id. */
   id?: string
   icon?: IconShape
   title: string

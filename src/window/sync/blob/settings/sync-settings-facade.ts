@@ -18,7 +18,7 @@ function syncSettingsPort(): SyncSettingsAdapter {
 
 /** What of a vault takes part in sync. */
 function createSyncSettingsFacade({ getAdapter = syncSettingsPort, track = trackEvent } = {}) {
-  /** All of a kind are stored together, so each change begins with what the one before has stored. */
+  /** All settings of a kind are stored together, so each change has to begin with the result of the last one. */
   const afterLast = createSerialQueue()
 
   return {

@@ -24,7 +24,7 @@ export function SyncedFileTypes() {
   async function toggle(kind: keyof SyncTypeToggles) {
     const wanted = !toggles![kind]
     const show = (value: boolean) => setToggles((shown) => ({ ...shown!, [kind]: value }))
-    // Before it is stored, so that the next press turns it back.
+    // Shown before it is stored, so that a second press switches it back.
     show(wanted)
     const answer = await legacySyncUiController.setTypeToggles({ [kind]: wanted }).catch(() => null)
     if (!answer?.ok) show(!wanted)

@@ -134,7 +134,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
             <Button
               kind="main"
               icon={isConnecting ? undefined : Folder}
-              // One of this folder's name may still be on its way.
+              // While the list is loading, it may still lack a cloud vault with this folder's name.
               disabled={isBlocked || isLoading}
               onClick={() => gate({ intent: 'connect', run: createAndConnect })}
             >

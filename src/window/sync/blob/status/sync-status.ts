@@ -28,7 +28,7 @@ export interface SyncStatus extends Pick<SyncHealthReport, 'lastSuccessfulAt' | 
   state: SyncStatusState
   reason: string
   label: string
-  /** Where Settings opens to resolve it. */
+  /** The part of the settings that opens to resolve the problem. */
   resolutionTarget: SyncResolutionTarget | 'reauthenticate' | null
   pendingCount: number
   eligibilityIssues: SkipRecord[]
@@ -114,7 +114,7 @@ function findStatus(input: SyncStatusInput, evidence: SyncHealthReport, issues: 
   return findLiveStatus(input, evidence, work)
 }
 
-/** All is well but for what waits, and for the live connection. */
+/** Returns the status if there is no error: what still waits, and the state of the live connection. */
 function findLiveStatus(input: SyncStatusInput, { lastSuccessfulAt }: SyncHealthReport, work: number): Finding {
   const { scheduled, wsConnectionState, wsReconnectExhausted, wsReconnectExhaustedAt } = input
   if (wsReconnectExhausted) {

@@ -10,7 +10,7 @@ interface WsTransportEvents {
   onBlobChanged?(blobId: string, version: number, encryptedMetadataB64: string): void
   onBlobDeleted?(blobId: string): void
   onStateChanged?(cursor: number): void
-  /** It gave up; only a new `connect` tries again. */
+  /** Called when the transport has given up. Only another `connect` tries again. */
   onReconnectExhausted?(): void
 }
 

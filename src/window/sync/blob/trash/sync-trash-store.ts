@@ -15,7 +15,7 @@ interface UndecryptableItem {
 export interface SyncTrashState {
   status: 'idle' | 'loading' | 'loaded' | 'error'
   items: SyncTrashItem[]
-  /** Their names can't be read with this vault key. */
+  /** Items whose names can't be decrypted with this vault key. */
   undecryptable: UndecryptableItem[]
   errorMessage: string | null
   /** The item that is restored or deleted, or "__all__". */

@@ -108,7 +108,7 @@ function parseRecord(text: string): Record<string, unknown> {
       RECORD_FIELDS.every((field) => Object.hasOwn(stored, field))
     if (isComplete && stored.version === RECORD_VERSION) return stored
   } catch {
-    // As bad as a text of another form.
+    // An unreadable text is refused like one with the wrong form.
   }
   return refuse('invalid-secure-record')
 }

@@ -314,7 +314,7 @@ export class AccountOwner {
     if (this.#closing || epoch !== this.#epoch) refuse('account-transition-replaced')
   }
 
-  /** Also reports a failure to begin as a rejection. */
+  /** This function is async, so that a failure at the beginning also becomes a rejection. */
   async #revoke(): Promise<void> {
     await this.#options.revoke()
   }

@@ -54,7 +54,7 @@ export class ItemVersions {
     return opened
   }
 
-  /** Only a part of the content. */
+  /** Returns only a part of the content. */
   preview(itemId: string, capture: ItemCapture, maxBytes: number, start: number): Uint8Array | null {
     if (capture.kind !== 'put') return null
     const reference = referenceOf(capture)

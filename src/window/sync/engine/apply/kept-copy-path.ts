@@ -1,6 +1,9 @@
 import { fittingStem } from '#shared/paths/index.ts'
 
-/** Where the second version goes when both are kept. A long name loses its end, so that the disk takes it. */
+/**
+ * Returns the path of the second version when the user keeps both. A long name is shortened so that the disk accepts
+ * it.
+ */
 export function keptCopyPath(path: string, copyId: string): string {
   const slash = path.lastIndexOf('/')
   const name = path.slice(slash + 1)

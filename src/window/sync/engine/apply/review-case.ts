@@ -18,7 +18,7 @@ const MOST_GUARDS = 10_000
 export const versionId = (version: VersionMetadata | null) =>
   sha256Hex(version?.kind === 'put' ? version.fingerprint : 'delete')
 
-/** One version of a case and every place where it was found. */
+/** A version in a conflict, with all places where it was found. */
 export interface FoundVersion {
   id: string
   labels: Set<string>
@@ -34,7 +34,7 @@ export interface InspectedCase {
   versions: Map<string, FoundVersion>
   /** What each path holds now that has to do with the case. */
   guards: ResolutionGuard[]
-  /** Where the file is on this device, or was. */
+  /** The file's current or last path on this device. */
   path: string | null
   localVersionId: string | null
   resolving: boolean

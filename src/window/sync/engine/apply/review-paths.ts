@@ -13,7 +13,7 @@ export function placeOf({ metadata: { item }, versions, spelled }: InspectedCase
   return spelled((hasStayed && current) || path)
 }
 
-/** Where files of the item are that the chosen version takes the place of. */
+/** Returns the paths of the item's files that the chosen version replaces. */
 export function pathsToClear({ metadata, versions, guards, spelled }: InspectedCase): string[] {
   const { item, intent, previousResolutions } = metadata
   const holds = (path: string, version: Parameters<typeof versionId>[0]) => {

@@ -110,7 +110,7 @@ test('a choice that was stopped before any of its writes ends when the conflicts
       const where = `${name}, stopped after ${steps} writes`
       expect(device.everyText(), where).toContain('Here.')
       const run = await device.journal.beginRun()
-      // Before the choice is stored, there is nothing to go on with.
+      // If the user's choice was not stored yet, it has to be made again.
       if ((await device.reconciler.list(run)).length > 0) {
         const again = await device.firstConflict()
         await resolve(device, again, given.choose(again))

@@ -21,10 +21,10 @@ import { startOfDifference } from './start-of-difference.ts'
 import type { VaultFiles } from './vault-files.ts'
 import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
 
-/** One version of a file in conflict. */
+/** A version of a file in a conflict. */
 export interface ReviewVersion {
   id: string
-  /** Where it was found. */
+  /** The places where the version was found. */
   labels: string[]
   path: string | null
   bytes: number

@@ -2,7 +2,10 @@ const NEWLINE = 10
 /** How far the text before the difference may reach back to the beginning of its line. */
 const MOST_BEFORE = 200
 
-/** Where to begin to show two texts so that their first difference is seen: 0 when that is near the beginning. */
+/**
+ * Returns from where two texts have to be shown so that their first difference is visible, or 0 if it is near the
+ * beginning.
+ */
 export function startOfDifference(one: Uint8Array, other: Uint8Array): number {
   let difference = 0
   while (difference < one.length && one[difference] === other[difference]) difference += 1

@@ -12,9 +12,9 @@ export interface PublicationChange {
   before: FileMeasure | null
   /** What it will hold. */
   after: NewContent | null
-  /** Where the new file is written first. */
+  /** The path at which the new file is written first. */
   stage: string
-  /** Where the old file stays. */
+  /** The path that keeps the old file. */
   quarantine: string
 }
 
@@ -100,7 +100,7 @@ export class VaultPublisher {
     }
   }
 
-  /** Until the user decides, the folder shows the old file rather than none. */
+  /** Moves the old file back, so that the folder contains it until the user decides. */
   async #putBack({ path, before, quarantine }: PublicationChange): Promise<void> {
     if (!before || (await this.#files.exists(path)) || !(await this.#files.exists(quarantine))) return
     await this.#files.move(quarantine, path)
@@ -146,7 +146,7 @@ export class VaultPublisher {
       step.displaced = await this.#files.measure(quarantine)
       step.current = await this.#files.measure(path)
     }
-    // Somebody may have written to the file just before it was moved away.
+    // Another program may have written to the file just before it was moved away.
     if (!isSameContent(step.displaced, before)) {
       throw new Obstacle('preimage_changed', { path: quarantine, logicalPath: path, location: 'quarantine' })
     }

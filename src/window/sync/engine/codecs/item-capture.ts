@@ -18,7 +18,7 @@ export interface PutCapture {
   pathClaim: PathClaim | null
 }
 
-/** One version of a synced item. */
+/** A version of a synced item. */
 export type ItemCapture = PutCapture | { kind: 'delete' }
 
 /** What a change or a stored capture says about its content. */

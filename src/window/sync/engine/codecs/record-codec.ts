@@ -31,7 +31,7 @@ export class RecordCodec {
     return this.#envelopes.identity(identity)
   }
 
-  /** All devices find the same id, in the form of a random one. */
+  /** Returns the same id on all devices. It has the form of a random id. */
   itemId(kind: RecordKind, key: string): string {
     const bytes = this.#envelopes.sealing.digest('yorv-sync-record-identity-v1', kind, key).slice(0, 16)
     bytes[6] = (bytes[6]! & 0x0f) | 0x40

@@ -90,7 +90,7 @@ export const resolve = (client: EngineClient, { caseId, token }: ReviewView, cho
     const result = await carryOut(lease, decision).catch(async (error: unknown) => {
       const code = failureCode(error)
       if (!SHOWN_WITH_CASE.has(code)) throw error
-      // Only what is shown can be chosen.
+      // The conflict is shown again, since the user can choose only versions that are shown.
       if (isCurrent()) await showCase(client, lease, caseId)
       if (isCurrent()) showStatus({ reviewFailure: code })
       return null

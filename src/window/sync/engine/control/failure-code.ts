@@ -14,7 +14,7 @@ export function failureCode(error: unknown): string {
   return 'sync-unavailable'
 }
 
-/** As the store has it. */
+/** Returns the fields of the store that describe a failure. */
 export const failureOf = (error: unknown) => ({
   error: failureCode(error),
   errorPath: (error instanceof FoundationObservationError && error.path) || null,

@@ -40,10 +40,10 @@ export interface FoundationSyncStatus {
   reviews: ReviewView[]
   /** Why the last choice for the conflict shown was not carried out; a code. */
   reviewFailure: string | null
-  /** One page of the Conflict Center. */
+  /** The current page of the Conflict Center. */
   reviewCases: ReviewCase[]
   reviewOpen: boolean
-  /** One for each page reached: the case after which it starts. */
+  /** For each page that the user has reached, the conflict after which it begins. */
   reviewCursors: string[]
   reviewHasMore: boolean
   conflicts: number

@@ -19,7 +19,7 @@ const mayReopen = (client: EngineClient) =>
   !client.haltCode &&
   (client.lease?.isClosed() || (isFolderLost(client) && foundationSyncStore.getState().error === 'local_storage_full'))
 
-/** What the user asks for begins with opening the folder, if need be. Answers null when it is open. */
+/** Opens the folder if this is needed for an action of the user. Returns null if it is open already. */
 function reopen(client: EngineClient): Promise<void> | null {
   const { lastBind } = client
   client.haltCode = null

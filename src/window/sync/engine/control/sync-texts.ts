@@ -36,7 +36,7 @@ const UNUSABLE_NAME = 'Sync cannot use this name. Nothing was changed. Rename th
 const ROOT_REPLACED =
   'Another folder stands in the place of the connected one. Nothing was changed. Bring the folder back or connect this one, then retry.'
 
-/** By the code in the store. */
+/** Error messages by the code in the store. */
 const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'review-history-limit':
     'This conflict has more saved history than this version can safely review. Every version is preserved and no choice was applied. Contact support to review this case; retrying will not reduce its history.',

@@ -51,7 +51,7 @@ function writePending(pending: PendingFirstSyncs): void {
   try {
     localStorage.setItem(FIRST_SYNC_PENDING_KEY, JSON.stringify(pending))
   } catch {
-    // Only a statistic depends on it.
+    // Errors are ignored, since only a statistic depends on this.
   }
 }
 

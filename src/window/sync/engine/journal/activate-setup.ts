@@ -29,7 +29,7 @@ function remoteState(changes: Iterable<SyncChange>): RemoteState {
 
 const PAGE = 100
 
-/** All changes since the cloud vault was made. */
+/** Checks that the changes are the complete history of the cloud vault. */
 function checkHistory({ binding, limits }: JournalContext, headRevision: number, changes: readonly SyncChange[]): void {
   assertJournal(changes.length === headRevision, 'setup-remote-changed')
   const { scope } = binding

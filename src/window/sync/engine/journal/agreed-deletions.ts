@@ -16,7 +16,7 @@ const AGREED_DELETIONS = `SELECT a.id AS caseId, a.item_id AS itemId, c.revision
     AND NOT EXISTS(SELECT 1 FROM sf_apply_observations o WHERE o.intent_id=a.id AND o.fingerprint<>'delete')
     AND NOT EXISTS(SELECT 1 FROM sf_resolutions r WHERE r.case_id=a.id)`
 
-/** Ends them: whoever deleted the file has seen what it held, so there is nothing to ask. */
+/** Settles these conflicts without a question, since no text can be lost. */
 export async function settleAgreedDeletions(journal: JournalContext, run: RunToken): Promise<void> {
   if ((await queryInRun(journal, run, `${AGREED_DELETIONS} LIMIT 1`)).length === 0) return
   await inRun(journal, run, async (tx) => {

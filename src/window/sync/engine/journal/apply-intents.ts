@@ -26,7 +26,10 @@ const REVIEW_REASONS = [
 export type ReviewReason = (typeof REVIEW_REASONS)[number]
 
 export const LOCATIONS = ['source', 'target', 'quarantine', 'stage'] as const
-/** Where something unexpected was found: at the two paths, among what was moved away, or not yet in place. */
+/**
+ * The place of an unexpected file: at one of the two paths, among the files that were moved away, or among those that
+ * are not in place yet.
+ */
 export type ObservationLocation = (typeof LOCATIONS)[number]
 
 interface ApplyInputs {
@@ -50,7 +53,7 @@ export interface ApplyRequest extends Omit<ApplyInputs, 'merged'> {
   review?: ReviewReason | null
 }
 
-/** All that applying one received change relies on, stored before any file is touched. */
+/** Everything on which applying a received change depends. It is stored before any file is changed. */
 export interface ApplyIntent extends ApplyInputs {
   itemId: string
   state: ApplyIntentRow['state']
@@ -157,7 +160,7 @@ export async function prepareApply(
     const follows = await incomingAncestor(tx, received, expectedBaseRevision)
     const isSameType = item.itemType === null || item.itemType === change.itemType
     assertJournal(follows && isSameType, 'incoming-ancestry-not-applied')
-    // Nobody has seen this local file but its owner, so only they may let it go.
+    // The local file was never sent, so only the user may delete it.
     if (expectedBaseRevision === 0 && change.kind === 'delete' && item.current !== null) review = 'diverged'
     assertJournal(staged.isLater === 0, 'earlier-incoming-not-applied')
     if (review === null) assertJournal(contentOf(request.before) === item.current, 'unrecorded-preimage')

@@ -15,7 +15,10 @@ import type { InboxRow } from './rows.ts'
 const MOST_ITEMS = 10_000
 const LONGEST_METADATA = 16 * 1024 * 1024
 
-/** All changes of a checkpoint: each item's head, and the last content of the deleted ones. */
+/**
+ * Returns all changes of a checkpoint: the latest one of each item, and for deleted items also the last one with a
+ * content.
+ */
 export const checkpointChanges = (items: readonly CheckpointItem[]): SyncChange[] =>
   items.flatMap(({ head, lastPut }) => (lastPut ? [head, lastPut] : [head]))
 

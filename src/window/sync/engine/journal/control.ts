@@ -89,7 +89,7 @@ export function inRun<Result>(
   })
 }
 
-/** One statement that only reads, for which a transaction would only cost time. */
+/** Runs a statement that only reads, and therefore needs no transaction. */
 export async function queryInRun<Row>(
   journal: JournalContext,
   token: RunToken,

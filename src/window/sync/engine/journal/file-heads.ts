@@ -2,14 +2,14 @@ import { inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { hasPendingOperation, IS_CHANGED, ITEMS_WITH_BASE } from './local-changes.ts'
 
-/** Where a file stands, without its content. */
+/** The path and state of a file, without its content. */
 export interface FileHead {
   itemId: string
   /** Null for a deleted file. */
   metadataCiphertext: string | null
   /** The cloud vault has this very version. */
   isSettled: boolean
-  /** Only the user can settle it. */
+  /** Whether the file has a conflict that only the user can settle. */
   needsUser: boolean
 }
 
@@ -20,7 +20,7 @@ interface HeadRow {
   needsUser: 0 | 1
 }
 
-/** All files, or those of the given items. */
+/** Returns all files, or those of the given items. */
 export const fileHeads = (journal: JournalContext, run: RunToken, itemIds?: readonly string[]): Promise<FileHead[]> =>
   inRun(journal, run, async (tx) => {
     const rows = await tx.query<HeadRow>(

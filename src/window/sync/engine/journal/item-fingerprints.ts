@@ -23,7 +23,10 @@ interface ItemSummary extends ItemFingerprints {
   baseMetadata: string | null
 }
 
-/** All but the contents. The steps of applying a change share this statement, and so its answer. */
+/**
+ * Returns an item without its contents. All steps of applying a change use the same statement, so that its result is
+ * cached.
+ */
 export async function itemSummary(tx: Scope, itemId: string): Promise<ItemSummary> {
   const [row] = await tx.query<Omit<ItemSummary, 'pending'> & { pending: 0 | 1 }>(
     `SELECT i.item_type AS itemType, i.generation, i.base_revision AS baseRevision, i.attention,

@@ -28,11 +28,14 @@ export interface ObservedItem {
   kind: 'put' | 'delete'
   fingerprint: string
   metadataCiphertext: string | null
-  /** That of the last version with content. */
+  /** The metadata of the last version with a content. */
   lastMetadataCiphertext: string | null
   /** A received change is being applied to it. */
   blocked: boolean
-  /** It is blocked by a conflict that is not being settled: only a new place of its file is captured. */
+  /**
+   * Whether the item has a conflict that nobody is settling. Until it is settled, only a new path of its file is
+   * captured.
+   */
   isInConflict: boolean
 }
 

@@ -21,7 +21,7 @@ export type ReviewChoice =
 export interface ResolutionDecision {
   id: string
   caseId: string
-  /** Of the view that the user decided on. */
+  /** Identifies the view that the user saw when deciding. */
   token: string
   choice: ReviewChoice
 }

@@ -19,7 +19,7 @@ export const PLAN_CAPTURES: readonly string[] = [
   ...Array.from({ length: 8 }, (_, index) => [`$.changes[${index}].before`, `$.changes[${index}].after`]).flat(),
 ]
 
-/** Where the content of a version is stored. */
+/** Says where the content of a version is stored. */
 export type ReviewCaptureRef =
   | { table: 'incoming'; revision: number }
   | { table: 'version'; itemId: string; generation: number }

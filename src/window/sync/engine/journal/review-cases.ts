@@ -30,7 +30,7 @@ export interface ResolutionMetadata {
   }
 }
 
-/** All versions that a case has gathered, without their contents. */
+/** All versions that belong to a conflict, without their contents. */
 export interface ReviewMetadata {
   /** Changes with everything that the user's decision depends on. */
   journalToken: string

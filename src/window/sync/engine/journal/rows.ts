@@ -21,7 +21,7 @@ export interface ItemRow {
   generation: number
   /** The revision that the local state builds on; 0 when the cloud vault does not have the item. */
   base_revision: number
-  /** One's own version that became the base. */
+  /** The generation of this device's own version that became the base. */
   base_generation: number | null
   /** The received revision that became the base. */
   base_remote_revision: number | null

@@ -25,7 +25,7 @@ export interface JournalStatus {
 
 type Counts = Pick<JournalStatus, 'localPending' | 'transfersPending' | 'attention' | 'conflicts' | 'blockedReason'>
 
-/** Neither sent nor applied until `postpone` is called again; the journal forgets them when it is closed. */
+/** Sets the items that are neither sent nor applied until the next call. The journal forgets them when it is closed. */
 export function postpone(journal: JournalContext, itemIds: readonly string[]): void {
   journal.postponed = itemIds
 }

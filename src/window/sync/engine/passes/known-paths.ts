@@ -12,7 +12,7 @@ export interface KnownFile {
 }
 
 export interface KnownFiles {
-  /** By the key of their paths. A path that only deleted files have held belongs to the first of them. */
+  /** Files by the key of their path. If a path belonged only to deleted files, this contains the first of them. */
   known: Map<string, KnownFile>
   /** Choices in several conflicts can leave two files in one place. */
   rivals: { key: string; file: KnownFile }[]

@@ -46,7 +46,7 @@ export class ObservationStamps {
     this.#scanned = null
     for (const path of paths) {
       const key = pathIdentityKey(path)
-      // Only a folder has stamps below it, and only folders are worth the walk.
+      // If the path had a stamp, it is a file, and nothing can be below it.
       if (this.#stamps.delete(key)) continue
       for (const other of this.#stamps.keys()) if (isBelow(other, key)) this.#stamps.delete(other)
     }

@@ -6,9 +6,9 @@ import type { SettleState } from './settle-state.ts'
 export interface BindingObservation {
   stamps: ObservationStamps
   settle: SettleState
-  /** Looks at all files, and answers how many notes of the index it has moved after their files. */
+  /** Scans all files. `repointed` is the number of index entries that were moved after their files. */
   scan(run: RunToken): Promise<{ result: ObservationResult; repointed: number }>
-  /** Both are told by a text what the state of files and journal is. */
+  /** For both functions, `state` is a text that identifies the state of files and journal. */
   observeAttachments(run: RunToken, state: string): Promise<{ pending: number; projected: number }>
   observeRecords(run: RunToken): Promise<{ pending: number; captured: number }>
   journalState(): Promise<unknown>

@@ -14,7 +14,7 @@ test('a long transfer goes on by itself: small contents pass it, large ones wait
     async fetch(url) {
       const size = Number(/revisions\/(\d+)/.exec(String(url))![1])
       asked.push(`${size}`)
-      // As on a line that carries 25 KB in a second.
+      // Simulates a connection that transfers 25 KB in a second.
       await new Promise((resolve) => void setTimeout(resolve, size / 25))
       return new Response(new Uint8Array(size), { headers: { 'content-type': 'application/octet-stream' } })
     },

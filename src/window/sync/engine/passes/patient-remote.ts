@@ -15,7 +15,7 @@ interface Transfer {
 
 /** Carries large contents beside the passes, one at a time, so that notes don't wait for them on a slow line. */
 export class PatientRemote extends VaultRemote {
-  /** Those that took long, until their result is asked for. */
+  /** Transfers that took long, kept until their result is requested. */
   readonly #transfers = new Map<string, Transfer>()
 
   /** Ends with the long transfer that has the line; null if none has. */

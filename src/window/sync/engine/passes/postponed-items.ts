@@ -3,7 +3,7 @@ import { TRANSFER_UNDERWAY } from './patient-remote.ts'
 
 const FIRST_WAIT_MS = 4000
 const LONGEST_WAIT_MS = 10 * 60_000
-/** Once the line is free, only so many try to get it. */
+/** When the connection is free again, only this many items are tried at once. */
 const TRIED_AT_ONCE = 10
 
 /** Failures that are about the account, the cloud vault or the pass. */
@@ -18,7 +18,7 @@ const GENERAL_CODES = new Set([
   'service_capacity',
 ])
 
-/** Of the failures of one file, those that the user can do something about. */
+/** Errors of a single file about which the user can do something. */
 const TELLING_CODES = new Set(['candidate_unavailable', 'object_unavailable', 'referenced_object_missing'])
 
 export interface WaitingFile {
@@ -55,7 +55,10 @@ export class PostponedItems {
     this.#failed.set(itemId, { code: shown, path, failures, until: Date.now() + wait })
   }
 
-  /** After a whole pass: what could go since its start and has not failed again is through, or no longer wanted. */
+  /**
+   * Call this after a complete pass. Items that could be tried since its start, and have not failed again, are done or
+   * no longer needed.
+   */
   forgetTried(start: number): void {
     for (const [itemId, { until }] of this.#failed) if (until <= start) this.#failed.delete(itemId)
   }
@@ -73,7 +76,7 @@ export class PostponedItems {
     if (isLineFree) for (const itemId of [...this.#queued].slice(0, TRIED_AT_ONCE)) this.#queued.delete(itemId)
   }
 
-  /** Those that wait now. */
+  /** Returns the ids of the items that are waiting now. */
   ids(now = Date.now()): string[] {
     const failed = [...this.#failed].filter(([, { until }]) => until > now).map(([itemId]) => itemId)
     return [...new Set([...failed, ...this.#queued])]

@@ -11,7 +11,7 @@ import { requireBridge } from './journals.ts'
 import { createTurns } from './turns.ts'
 import type { FileAccessHandle } from './types.ts'
 
-/** One line for all folders: the main process refuses more requests than it can execute. */
+/** All folders share this queue, since the main process refuses more requests than it can handle at once. */
 const inTurn = createTurns(FOUNDATION_FILE_LIMITS.maxConcurrentCalls)
 
 export async function openFiles(given: SyncRoot): Promise<FileAccessHandle> {

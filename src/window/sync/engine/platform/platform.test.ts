@@ -180,7 +180,7 @@ test('a recovery folder is removed with what sync has put there, and with nothin
     folderRemoved: false,
   })
   await expect(fs.removeRecoveryFolder!(join(recovery, 'resolutions'))).rejects.toThrow('not_supported')
-  // It ends like one of ours, but lies in a folder of the user's.
+  // This path ends like one of ours, but is in a folder of the user's.
   const copy = join(vault, `Copy/.yorv/sync-foundation/${id(1)}/intents/${id(4)}`)
   mkdirSync(copy, { recursive: true })
   await expect(fs.removeRecoveryFolder!(copy)).rejects.toThrow('file_native_operation_failed')
@@ -198,7 +198,7 @@ test('while sync has the folder to itself, saves wait, and so do its own other r
         .writeFile(note, 'after')
         .then(() => order.push('saved')),
     )
-    // More than the main process executes at once.
+    // These are more requests than the main process handles at once.
     others.push(...Array.from({ length: 8 }, () => fs.readFile(note).then(() => order.push('read'))))
     const read = await Promise.all(Array.from({ length: 8 }, () => files.readFile(note)))
     expect(new Set(read)).toEqual(new Set(['before']))

@@ -34,7 +34,7 @@ export async function repointVanishedNotes(options: RepointOptions): Promise<num
     }),
   )
   const taken = new Set([...Array.from(current.values(), ({ path }) => path), ...reservedPaths])
-  /** As the folder spells it; null when there is none. */
+  /** Returns the path with the spelling of the disk, or null if there is no file. */
   async function fileAt(path: string): Promise<string | null> {
     const absolute = toAbsoluteVaultPath(root, path)
     const spelled = (await files.spelledPath?.(absolute)) ?? absolute

@@ -36,14 +36,14 @@ export interface RegistryHandle {
 
 /** The files of one folder. Nothing can be overwritten, and only empty and recovery folders deleted. */
 export interface FileAccessHandle {
-  /** Others may work on the files between two calls. */
+  /** Other code may change the files between two calls. */
   fs: FileApi
   /** Runs work that has the folder to itself. It must use the files that it is given. */
   exclusive<Result>(work: (files: FileApi) => Result | Promise<Result>): Promise<Result>
   close(): Promise<void>
 }
 
-/** One text, sealed by the system's keyring. */
+/** Stores one text, encrypted with the system's keyring. */
 export interface SecretStore {
   read(): Promise<string | null>
   write(secret: string): Promise<void>
@@ -77,7 +77,7 @@ export interface AppMovePort {
 }
 
 export interface NotePort {
-  /** Of all notes in the index. */
+  /** Returns the paths of all notes in the index. */
   paths(): Promise<string[]>
   prepare(change: NoteTransition): Promise<void>
   cancel(id: string): Promise<void>
@@ -85,7 +85,7 @@ export interface NotePort {
   commit(id: string): Promise<NoteTransition>
 }
 
-/** All that the engine gets from outside the window. */
+/** Everything that the engine needs from outside the window. */
 export interface FoundationPlatform {
   /** The identity is that of a binding, or of the account gate. */
   openDatabase(identity: string): Promise<JournalConnection>

@@ -32,7 +32,7 @@ export type PutChange = ChangeFields & {
   pathClaim: PathClaim | null
 }
 type DeleteChange = ChangeFields & { kind: 'delete' }
-/** One revision of a cloud vault. */
+/** A change of a cloud vault, which creates one revision. */
 export type SyncChange = PutChange | DeleteChange
 
 export interface ChangesPage {

@@ -10,7 +10,7 @@ export interface CheckpointItem {
   lastPut: PutChange | null
 }
 
-/** One page of a cloud vault's items at one revision, in the order of their ids. */
+/** A page of a cloud vault's items at one revision, ordered by their ids. */
 export interface CheckpointPage {
   protocol: typeof SYNC_PROTOCOL_ID
   scope: SyncScope

@@ -17,7 +17,7 @@ export interface IntegrityPage {
   scope: SyncScope
   afterRevision: number
   throughRevision: number
-  /** All such revisions of the vault. */
+  /** The number of all such revisions of the vault. */
   unresolved: number
   hasMore: boolean
   issues: IntegrityIssue[]

@@ -20,7 +20,7 @@ import {
   SYNC_PROTOCOL_ID,
 } from './rules.ts'
 
-/** Where the content of a put is: uploaded for this request, or stored with an earlier revision of the item. */
+/** The content of a put is either uploaded for this request, or stored with an earlier revision of the item. */
 type ObjectReference =
   | { kind: 'candidate'; id: string; ciphertextSha256: string; ciphertextBytes: number }
   | { kind: 'revision'; revision: number }

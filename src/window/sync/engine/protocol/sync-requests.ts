@@ -27,7 +27,7 @@ export interface RequestOptions {
   fetch: typeof fetch
   /** Cancels every request of the client. */
   signal?: AbortSignal
-  /** Asked before and after each request, so that no answer is used for another account. */
+  /** Called before and after each request, so that no response is used for another account. */
   credential: () => Promise<SyncCredential | null> | SyncCredential | null
   timeoutMs?: number
 }
@@ -38,7 +38,7 @@ interface Exchange {
   method?: string
   headers?: Record<string, string>
   body?: string | Uint8Array<ArrayBuffer>
-  /** Of the content that is carried. It gets more time the larger it is. */
+  /** The size of the transferred content. A larger one gets more time. */
   contentBytes?: number
 }
 

@@ -28,7 +28,7 @@ export class VaultCatalogue {
     return parseVaultCatalogue(await this.#requests.json({ path: '', maxBytes: PAGE_BODY_LIMIT }), this.#accountId)
   }
 
-  /** Creating again with the same request answers the same vault. */
+  /** Creates a cloud vault. The same request always returns the same vault. */
   async create(request: VaultCreationRequest): Promise<VaultCreation> {
     const validated = parseVaultCreationRequest(request)
     const answer = await this.#requests.json({

@@ -15,7 +15,10 @@ export interface WorkContext {
   readonly account: AccountContext
 }
 
-/** All that is open for the signed-in account: every change of it closes everything and starts a new epoch. */
+/**
+ * Everything that is open for the signed-in account. If the account changes, all of it is closed and a new epoch
+ * begins.
+ */
 export class RuntimeScope {
   readonly platform: FoundationPlatform
   /** Set once it was opened. */
@@ -97,7 +100,7 @@ export class RuntimeScope {
     return opening
   }
 
-  /** Until it is removed, the work closes with the account. */
+  /** Closes the work together with the account, unless it is removed before. */
   add(work: Closable): void {
     this.#open.add(work)
   }

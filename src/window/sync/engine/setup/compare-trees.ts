@@ -12,7 +12,7 @@ export interface TreeComparison {
   issues: PreviewIssue[]
 }
 
-/** Nobody could see or change a difference of the Unicode form. */
+/** Whether two names look the same. Users can't see a difference in their Unicode form. */
 const isNamedAlike = (one: string, other: string) => pathBaseName(one).normalize() === pathBaseName(other).normalize()
 const isAttachment = (path: string) => !/\.(?:md|markdown)$/i.test(path)
 

@@ -35,7 +35,7 @@ export interface SetupPlan {
   format: typeof PLAN_FORMAT
   binding: SyncBinding
   preview: ConnectionPreviewRecord
-  /** Only in a plan that replaces another one: that one's digest. */
+  /** The digest of the plan that this one replaces, if there is one. */
   previousApprovalDigest?: string
   /** With it, all identities of earlier plans. None is ever given to another file. */
   priorItemIds?: string[]

@@ -6,7 +6,7 @@ import { Busy, ErrorNotice } from '../notices.tsx'
 import { PasswordField } from '../password-field.tsx'
 import styles from '../screens.module.css'
 
-/** Where the link of a password mail leads. */
+/** The form that opens from the link in a password mail. */
 export function NewPasswordForm() {
   const { passwordResetStatus, errorMessage, resetPassword, cancelPasswordReset } = syncSessionStore()
   const [password, setPassword] = useState('')

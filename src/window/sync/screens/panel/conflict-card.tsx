@@ -16,7 +16,7 @@ interface ConflictCardProps {
   act: Act
 }
 
-/** One conflict with its preserved versions. A version can be chosen once its content was shown. */
+/** Shows a conflict with its versions. The user can choose a version once its content was shown. */
 export function ConflictCard({ review, isBusy, act }: ConflictCardProps) {
   const { versions, localVersionId, remoteRevision, path } = review
   const failure = foundationSyncStore((state) => state.reviewFailure)

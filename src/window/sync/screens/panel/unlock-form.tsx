@@ -11,7 +11,7 @@ export function UnlockForm({ isBusy, act }: { isBusy: boolean; act: Act }) {
   const [password, setPassword] = useState('')
   const [isShown, setShown] = useState(false)
   function unlock() {
-    // Before the answer: after a slip, the right password may be typed by then.
+    // Emptied before the answer comes, since the user may already be typing the right password.
     setPassword('')
     const { unlockWithEncryptionPassword } = syncSessionStore.getState()
     void act(() =>

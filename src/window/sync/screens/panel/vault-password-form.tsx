@@ -32,7 +32,7 @@ export function VaultPasswordForm({ gated, onDone }: VaultPasswordFormProps) {
 
   async function openVault(): Promise<string | null> {
     const { session, doSetVaultPassword, unlockWithEncryptionPassword } = syncSessionStore.getState()
-    // It was opened already, and only the action failed.
+    // The vault is already unlocked, and only the action has failed.
     if (session?.vaultKey) return null
     try {
       await (isNew ? doSetVaultPassword(password) : unlockWithEncryptionPassword(password))

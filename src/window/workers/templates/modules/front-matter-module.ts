@@ -19,6 +19,6 @@ export function tpFrontmatterModule({ activeNoteContent }: TemplateWorkerContext
   }
   for (const name of Object.keys(methods))
     Object.defineProperty(values, name, { value: methods[name], configurable: true, writable: true, enumerable: false })
-  // Only through `set` is a value recorded.
+  // Direct assignments do nothing: only `set` records a value.
   return new Proxy(values, { set: () => true })
 }
