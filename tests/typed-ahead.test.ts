@@ -19,6 +19,7 @@ test('what is typed right after the keys that open something stands in it, and n
   const { page } = yorv
   await yorv.openNote('Alpha', 'first')
   for (const [keys, name] of [
+    ['Control+o', 'Search Notes'],
     ['Control+Shift+N', 'Text'],
     ['Control+.', 'Scratchpad'],
     ['Control+Shift+I', 'what needs doing?'],
@@ -26,9 +27,13 @@ test('what is typed right after the keys that open something stands in it, and n
   ] as const) {
     await whileLoading(async () => {
       await yorv.press(keys)
-      await yorv.type('heron')
+      await yorv.type('herons')
+      await yorv.press('Control+Backspace')
+      await yorv.type('eron')
+      await yorv.press('Home')
+      await yorv.type('h')
     })
-    const field = page.getByRole('textbox', { name })
+    const field = page.getByLabel(name, { exact: true }).and(page.locator('input, textarea, [contenteditable]'))
     const text = () => field.evaluate((element) => (element as HTMLInputElement).value ?? element.textContent)
     await expect.poll(text, { message: keys }).toBe('heron')
     await yorv.press('Escape')
@@ -86,6 +91,18 @@ test('what is typed before the window has its note again stands where the user h
     await yorv.type(' heron')
   }, /note-screen/)
   await yorv.untilSaved('Alpha.md', 'first heron\n\nlast\n')
+
+  // Before the program runs at all.
+  await whileLoading(async () => {
+    await page.reload({ waitUntil: 'commit' })
+    await page.waitForFunction(() => document.documentElement.dataset.start)
+    await yorv.type(' ibis')
+    await yorv.press('Control+o')
+    await yorv.type('stork')
+  }, /assets\/index-/)
+  const search = page.getByRole('combobox', { name: 'Search Notes' })
+  await expect.poll(() => search.inputValue()).toBe('stork')
+  await yorv.untilSaved('Alpha.md', 'first heron ibis\n\nlast\n')
 })
 
 test('a capture window takes the first keys of each showing, also while its page is still loading', async () => {
@@ -122,8 +139,8 @@ test('what is typed and pasted after the name of a new note stands in its text, 
     await yorv.press('Control+n')
     await yorv.type(name)
     await yorv.press('Enter', 'Control+v')
-    await yorv.type(', typed')
-    await yorv.press('Enter', 'Control+v')
+    await yorv.type(', typed wrong')
+    await yorv.press('Control+Backspace', 'Backspace', 'Enter', 'Control+v')
     await yorv.type('.')
   }
   const text = 'pasted, typed\npasted.'
@@ -268,4 +285,18 @@ test('what is typed right after a click in the tree stands in that note, and a s
   await yorv.untilWritingIn('ibis', 'primary')
   await yorv.type('crane ')
   await yorv.untilSaved('Alpha.md', 'ibis crane first\n')
+})
+
+test('what is typed right after the selected text was extracted is the name of its new note', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first heron\n' } })
+  await yorv.openNote('Alpha', 'first')
+  await yorv.press('Control+End', 'ArrowUp', 'End', 'Control+Shift+ArrowLeft')
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+Shift+E')
+    await yorv.type('Stork')
+    await yorv.press('Enter')
+    await yorv.type('A ')
+  })
+  await yorv.untilSaved('Stork.md', 'A heron')
+  await yorv.untilSaved('Alpha.md', 'first [[Stork]]\n')
 })

@@ -10,3 +10,15 @@ try {
   const isNarrow = innerWidth < 1024
   root.style.setProperty('--kept-side', isNarrow ? '0px' : sidebarOpen ? `${sidebarWidth}px` : '44px')
 } catch {}
+
+// Keys that are pressed before the program runs are kept for it: typed-ahead.ts takes them over.
+const pressed = []
+const keep = (event) => {
+  pressed.push(event)
+  event.preventDefault()
+}
+addEventListener('keydown', keep, true)
+window.takeEarlyKeys = () => {
+  removeEventListener('keydown', keep, true)
+  return pressed.splice(0)
+}

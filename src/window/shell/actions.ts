@@ -1,6 +1,6 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
-import { notesController } from '#core/notes/index.ts'
-import { appStore, editorPanelsStore, uiController, uiStore } from '#core/workspace/index.ts'
+import { notesController, untilNameIsAsked } from '#core/notes/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
@@ -10,19 +10,6 @@ import { showSection } from './shell-store.ts'
 
 /** An empty note in a tab of its own. */
 type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'targetDirectory' | 'telemetry'>
-
-/** In the head of the note, which zen mode hides. */
-function untilNameIsAsked(): Promise<void> | undefined {
-  const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newlyCreatedNotePath
-  if (isAsked()) return
-  return new Promise((resolve) => {
-    const remove = editorPanelsStore.subscribe(() => {
-      if (!isAsked()) return
-      remove()
-      resolve()
-    })
-  })
-}
 
 /** Opens it, too. Without a folder, it goes where new notes go. */
 export async function createEmptyNote(options: NewNote): Promise<void> {

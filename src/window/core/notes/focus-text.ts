@@ -6,6 +6,7 @@ import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore, type EditorFocusOptions } from '../workspace/editor-panels-store.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
+import { uiStore } from '../workspace/ui-store.ts'
 import { notesController } from './notes-controller.ts'
 
 /** Puts the cursor back into the note of the pane that has the focus. */
@@ -58,6 +59,19 @@ export function writeIn(path: string, goesOn = false, findLine?: EditorFocusOpti
   // Only notes have a text in which the user can write.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
   holdKeysFor(isText ? untilFocusIsTaken(path) : undefined)
+}
+
+/** Ends once a new note shows the field for its name, which stands in the head of the note. Zen mode hides that. */
+export function untilNameIsAsked(): Promise<void> | undefined {
+  const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newlyCreatedNotePath
+  if (isAsked()) return
+  return new Promise((resolve) => {
+    const remove = editorPanelsStore.subscribe(() => {
+      if (!isAsked()) return
+      remove()
+      resolve()
+    })
+  })
 }
 
 /** For what comes and goes beside the note: when it takes the focus along, the user writes on. */

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
-import { isCommandPress, isModifier, shortcutKeyOf, signOf } from '#shared/shortcut-key.ts'
+import { isCommandPress, isModifier, shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { doDefault, takesText } from './key-defaults.ts'
 
 /** Whatever happens, the keys of the window work again. */
 const LONGEST_WAIT = 15_000
@@ -25,25 +26,13 @@ const again = (event: Input): Input =>
     ? new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: copyOf(event.clipboardData) })
     : new KeyboardEvent('keydown', event)
 
-/** What the browser does for a key, and not for an event from a script. */
-const EDITS: Partial<Record<string, string>> = {
-  Backspace: 'delete',
-  Delete: 'forwardDelete',
-  Enter: 'insertLineBreak',
+/** Pressed with Ctrl, these edit the text that has the focus, or move in it. Others may be for the window. */
+const TEXT_KEYS = /^(shift\+)?(backspace|delete|home|end|arrow\w+|[vxz])$|^(enter|[abceiky/])$/
+
+function isForText(event: Input): boolean {
+  if (isPaste(event) || !isCommandPress(event)) return true
+  return !event.altKey && TEXT_KEYS.test((event.shiftKey ? 'shift+' : '') + shortcutKeyOf(event))
 }
-
-const NO_TEXT = '[type="checkbox"], [type="radio"], [type="range"]'
-const takesText = (target: Element) =>
-  (target instanceof HTMLElement && target.isContentEditable) || target.matches(`textarea, input:not(${NO_TEXT})`)
-
-function doDefault(event: Input) {
-  const text = isPaste(event) ? event.clipboardData!.getData('text/plain') : signOf(event)
-  if (text) document.execCommand('insertText', false, text)
-  else if (!isPaste(event) && EDITS[event.key]) document.execCommand(EDITS[event.key]!)
-}
-
-/** Other commands may be for the window. */
-const isEdit = (event: Input) => isPaste(event) || !isCommandPress(event) || /^[vyz]$/.test(shortcutKeyOf(event))
 
 /** Views that are about to be drawn, such as those whose code is still being loaded. */
 const coming = new Set<object>()
@@ -125,7 +114,9 @@ class HeldKeys {
     this.#pressed = event
     // A field without the focus answers to the event, but the browser would write elsewhere: even a text that was left
     // keeps its selection, and would get the words.
-    if (target.dispatchEvent(event) && target === focused && takesText(target)) doDefault(event)
+    if (!target.dispatchEvent(event) || target !== focused || !takesText(target)) return
+    if (isPaste(event)) document.execCommand('insertText', false, event.clipboardData!.getData('text/plain'))
+    else doDefault(event)
   }
 }
 
@@ -143,7 +134,7 @@ function hold(event: Input) {
   // What is replayed has waited for the window already.
   if (forWindow && event.isTrusted) return forWindow.take(event)
   const field = event.isTrusted ? document.activeElement : event.target
-  if (isEdit(event)) forFields.get(field as Element)?.take(event)
+  if (isForText(event)) forFields.get(field as Element)?.take(event)
 }
 
 /** Had the focus when a word began that was not meant for it. */
@@ -180,6 +171,19 @@ export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void
   forWindow = new HeldKeys(null, opening)
   const timeout = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
   void forWindow.replay(() => (forWindow = null), timeout)
+}
+
+declare global {
+  interface Window {
+    /** Ends the keeping of keys by first-look.js, and returns them. */
+    takeEarlyKeys?(): KeyboardEvent[]
+  }
+}
+
+/** For a window that was just drawn: keys that were pressed before count once its first views are there. */
+export function takeEarlyKeys(): void {
+  holdKeysFor()
+  for (const event of window.takeEarlyKeys?.() ?? []) forWindow?.take(event)
 }
 
 /** The same for a field that can't be written in for a moment; the others go on. */

@@ -1,5 +1,6 @@
 import { linkName } from '#core/note-files/note-names.ts'
-import { notesController } from '#core/notes/index.ts'
+import { notesController, untilNameIsAsked } from '#core/notes/index.ts'
+import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { isBelow, isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
@@ -9,8 +10,16 @@ import type { MarkdownEditor } from './markdown-editor.ts'
 
 export type ExtractSource = 'context_menu' | 'shortcut' | 'selection_toolbar' | 'palette'
 
-/** Moves the selected text into a note of its own and leaves a link to it. */
-export async function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
+/** Moves the selected text into a note of its own and leaves a link to it. What is typed next is the new note's name. */
+export function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
+  const extracting = extract(editor, source)
+  const hasSelection = !editor.view.state.selection.main.empty
+  // If nothing was extracted, the next key must not replace the selected text.
+  holdKeysFor(extracting.then((isDone) => (isDone ? untilNameIsAsked() : hasSelection && leaveField())))
+  return extracting
+}
+
+async function extract(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
   const { view, path } = editor
   const { vaultPath, unlockedProtectedRoots } = appStore.getState()
   const { from, to } = view.state.selection.main

@@ -5,7 +5,7 @@ import { fileWatcher } from '#core/vault/index.ts'
 import { startTranslations } from '#core/language/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
-import { holdKeysFor, holdKeysForFirstText } from '#core/registry/typed-ahead.ts'
+import { holdKeysForFirstText, takeEarlyKeys } from '#core/registry/typed-ahead.ts'
 import { fileViewFor } from '#core/registry/views.ts'
 import { setRuntimeVaultDir } from '#core/runtime/index.ts'
 import { captureCrashException, registerCrashReporter } from '#core/telemetry/index.ts'
@@ -68,7 +68,8 @@ export function startWindow(root: HTMLElement) {
   pasteOnlyIntoTexts()
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
-  const draw = () =>
+  // At once, so that the window listens when it gets the keys that were pressed before.
+  flushSync(() =>
     createRoot(root).render(
       <StrictMode>
         <ErrorBoundary>
@@ -77,9 +78,7 @@ export function startWindow(root: HTMLElement) {
           </RuntimeContextProvider>
         </ErrorBoundary>
       </StrictMode>,
-    )
-  if (WINDOW_MODE === 'main') return draw()
-  // A small window is shown before its field is loaded, and the user may already type.
-  flushSync(draw)
-  holdKeysFor()
+    ),
+  )
+  takeEarlyKeys()
 }
