@@ -8,9 +8,9 @@ interface OpenTransaction {
   heard(): void
 }
 
-const BEGIN = /^\s*BEGIN(\s+(DEFERRED|IMMEDIATE|EXCLUSIVE))?(\s+TRANSACTION)?\s*;?\s*$/i
-const COMMIT = /^\s*(COMMIT|END)(\s+TRANSACTION)?\s*;?\s*$/i
-const ROLLBACK = /^\s*ROLLBACK(\s+TRANSACTION)?\s*;?\s*$/i
+const BEGIN = /^\s*BEGIN(\s+(DEFERRED|IMMEDIATE|EXCLUSIVE))?(\s+TRANSACTION)?(?:\s*;)?\s*$/i
+const COMMIT = /^\s*(COMMIT|END)(\s+TRANSACTION)?(?:\s*;)?\s*$/i
+const ROLLBACK = /^\s*ROLLBACK(\s+TRANSACTION)?(?:\s*;)?\s*$/i
 
 /** Everybody else waits while an owner's transaction is open, so a stalled one must not last. */
 const LONGEST_SILENCE_MS = 10_000

@@ -56,14 +56,14 @@ const embed = {
 const reader = new Marked({ extensions: [embed] })
 
 /** For texts that nobody can read. */
-export const withoutAnyEmbed = (text: string) => text.replace(/!+(?=\[)/g, '').replace(/<(?=[a-z!])/gi, '&lt;')
+export const withoutAnyEmbed = (text: string) => text.replace(/(?<!!)!+(?=\[)/g, '').replace(/<(?=[a-z!])/gi, '&lt;')
 
 function embedsOf(token: Token): ForeignEmbed[] {
   const { type, raw } = token
   if (type === 'html') return [...foreignComments(raw), ...foreignTags(raw)]
   if (type === 'text' && !('tokens' in token && token.tokens)) {
     // Pictures whose address stands elsewhere in the note, and tags that only other programs would take for some.
-    const open = raw.match(/!+\[[^\]]*\]?(?:\[[^\]]*\])?|<[a-z][\w:-]*[\s/]/gi) ?? []
+    const open = raw.match(/(?<!!)!+\[[^\]]*(?:\](?:\[[^\]]*\])?)?|<[a-z][\w:-]*[\s/]/gi) ?? []
     return open.map((found) => ({ raw: found, address: found, link: withoutAnyEmbed(found) }))
   }
   if (type !== 'image' && type !== 'embed' && type !== 'def') return []
@@ -72,7 +72,9 @@ function embedsOf(token: Token): ForeignEmbed[] {
   const label = type === 'image' && (token as Tokens.Image).text.trim()
   // Pictures elsewhere in the note might begin to use a new definition.
   const link =
-    type === 'def' ? `${(token as Tokens.Def).tag}: ${autolink(address)}${/\s*$/.exec(raw)![0]}` : autolink(address)
+    type === 'def'
+      ? `${(token as Tokens.Def).tag}: ${autolink(address)}${raw.slice(raw.trimEnd().length)}`
+      : autolink(address)
   return [{ raw, address, link: label ? raw.slice(1) : link }]
 }
 

@@ -60,7 +60,7 @@ export function writeFrontMatterKeys(text: string, entries: FrontMatterLines): s
     const added = writeBlock(entries)
     return added ? `${added}\n`.replaceAll('\n', text.includes('\r\n') ? '\r\n' : '\n') + text : text
   }
-  const [opening = '', ...lines] = block.match(/[^\n]*\n|[^\n]+$/g) ?? []
+  const [opening = '', ...lines] = block.match(/[^\n]+\n?|\n/g) ?? []
   const closing = lines.pop() ?? ''
   const found = findFrontMatterEntries(lines.map((line) => line.trimEnd()))
   const changes = new Map(entries)

@@ -8,10 +8,9 @@ function readList(lines: readonly string[]): string[] | null {
   let indent = 0
   for (const line of lines) {
     const place = line.search(/\S/)
-    const item = /^\s*-(?:\s+(.*))?$/.exec(line)
-    if (item) {
+    if (/^\s*-(?:\s|$)/.test(line)) {
       indent = place
-      items.push(withoutComment(item[1] ?? ''))
+      items.push(withoutComment(line.slice(place + 1).trimStart()))
     } else if (items.length && place > indent) items.push(`${items.pop()} ${withoutComment(line.trim())}`)
     else return null
   }

@@ -82,7 +82,7 @@ const priorityOfEmoji = new Map(
   Object.entries(PRIORITY_EMOJI).map(([priority, emoji]) => [emoji, priority as TaskPriority]),
 )
 
-const TASK_LINE = /^([\s>]*)([-*+]|\d+[.)])( +)\[([^\n\r\u2028\u2029])\]([ \t]*)([^\n]*)$/u
+const TASK_LINE = /^([\s>]*)([-*+]|\d+[.)])( +)\[([^\n\r\u2028\u2029])\]([ \t]*)(?![ \t])([^\n]*)$/u
 const BLOCK_LINK = / \^[A-Za-z0-9-]+$/
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/
 
@@ -200,7 +200,7 @@ const PRIORITY_NUMBERS: [RegExp, TaskPriority][] = [
 
 /** Returns the local day of a value with a time zone, and the written day of any other value. */
 function dayOf(value: string): string {
-  if (/T.*(?:Z|[+-]\d{2}:?\d{2})$/.test(value)) {
+  if (value.includes('T') && /(?:Z|[+-]\d{2}:?\d{2})$/.test(value)) {
     const instant = new Date(value.replace(/([+-]\d{2})(\d{2})$/, '$1:$2'))
     if (!Number.isNaN(instant.getTime())) return localDateKey(instant)
   }

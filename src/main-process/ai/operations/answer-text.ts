@@ -2,11 +2,16 @@ import { extractWikilinks } from '#shared/markdown/index.ts'
 
 /** Returns the code block if the text consists of exactly one, otherwise null. */
 function readOnlyBlock(text: string) {
-  const [, fence, language, code] =
-    /^(`{3,}|~{3,})[ \t]*([^\s`]*)[^\n`]*\n([^]*)\n[ \t]*\1[`~]*$/.exec(text.trim()) ?? []
-  if (fence === undefined || language === undefined || code === undefined) return null
+  const [opening = '', ...lines] = text.trim().split('\n')
+  const closing = lines.pop()?.trim() ?? ''
+  const [fence] = /^(?:`{3,}|~{3,})/.exec(opening) ?? []
+  if (!fence || !lines.length || !closing.startsWith(fence) || /[^`~]/.test(closing)) return null
+  const info = opening.slice(fence.length).trim()
+  if (info.includes('`')) return null
+  const [language = ''] = info.split(/\s/, 1)
+  const code = lines.join('\n')
   const isMarkdown = /^(?:markdown|md)$/i.test(language)
-  const innerFences = code.split('\n').filter((line) => line.trimStart().startsWith(fence)).length
+  const innerFences = lines.filter((line) => line.trimStart().startsWith(fence)).length
   // A fence inside would end the block, but models forget this when they put a note with code into a block.
   if (innerFences > 0 && !(isMarkdown && innerFences % 2 === 0)) return null
   return { language, code, isMarkdown }
@@ -34,7 +39,7 @@ const laterIndents = (text: string) =>
 export function inPlaceOf(original: string, text: string): string {
   const [old, words] = [original.trim(), text.trim()]
   const start = original.indexOf(old)
-  const indent = /[ \t]*$/.exec(original.slice(0, start))![0]
+  const indent = /(?<![ \t])[ \t]*$/.exec(original.slice(0, start))![0]
   const given = laterIndents(old)
   // Some models keep the indentation of a list, others remove it.
   const isShifted = Math.min(...laterIndents(words)) < Math.min(...(given.length ? given : [indent.length]))

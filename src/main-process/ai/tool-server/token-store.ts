@@ -41,7 +41,7 @@ export function createMcpTokenStore(file: string, keystore: Keystore) {
 }
 
 export function hasValidBearerToken(header: string | undefined, token: string): boolean {
-  const presented = Buffer.from(/^Bearer\s+(.+)$/i.exec(header ?? '')?.[1] ?? '')
+  const presented = Buffer.from(/^Bearer\s+(\S.*)$/i.exec(header ?? '')?.[1] ?? '')
   const wanted = Buffer.from(token)
   return presented.length === wanted.length && timingSafeEqual(presented, wanted)
 }

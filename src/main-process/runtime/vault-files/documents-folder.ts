@@ -13,7 +13,7 @@ export function documentsFolder(
   const usual = join(home, 'Documents')
   if (process.platform !== 'linux') return usual
   try {
-    const listed = /^\s*XDG_DOCUMENTS_DIR="(.*)"/m.exec(readFileSync(join(config, 'user-dirs.dirs'), 'utf8'))?.[1]
+    const listed = /^[ \t]*XDG_DOCUMENTS_DIR="(.*)"/m.exec(readFileSync(join(config, 'user-dirs.dirs'), 'utf8'))?.[1]
     const path = listed?.replace(/^\$HOME(?=\/|$)/, () => home).replace(/\\(.)/g, '$1')
     return path && isAbsolute(path) ? join(path) : usual
   } catch {

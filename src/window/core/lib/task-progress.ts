@@ -5,7 +5,8 @@ export interface TaskProgress {
 
 /** Counts the checkboxes in a note's text. Returns null if there are none. */
 export function taskProgressOf(text: string): TaskProgress | null {
-  const checked = text.match(/^[\s>]*- \[x\]/gim)?.length ?? 0
-  const total = checked + (text.match(/^[\s>]*- \[ \]/gm)?.length ?? 0)
+  // Blanks, but no line breaks: from each of many empty lines the search would run to the last one.
+  const checked = text.match(/^[\t\p{Zs}>]*- \[x\]/gimu)?.length ?? 0
+  const total = checked + (text.match(/^[\t\p{Zs}>]*- \[ \]/gmu)?.length ?? 0)
   return total ? { checked, total } : null
 }

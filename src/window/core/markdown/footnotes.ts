@@ -11,7 +11,7 @@ interface Footnote {
 const BLOCK_START = String.raw` {0,3}(?:\[\^|#|>|\x60{3}|~{3}|[-*+] |\d+[.)] |\|)`
 /** Matches the definition of a footnote, with the following lines of its first paragraph and all indented lines. */
 const DEFINITION = new RegExp(
-  String.raw`^ {0,3}\[\^([^\]\s]+)\]:[ \t]*([^\n]*(?:\n(?!${BLOCK_START})[ \t]*\S[^\n]*)*` +
+  String.raw`^ {0,3}\[\^([^\]\s]+)\]:[ \t]*(?![ \t])([^\n]*(?:\n(?!${BLOCK_START})[ \t]*\S[^\n]*)*` +
     String.raw`(?:\n(?:[ \t]*\n)*(?: {4}|\t)[ \t]*\S[^\n]*)*)(?:\n|$)`,
 )
 /** Matches the end of a paragraph: a blank line or the next definition. */

@@ -44,8 +44,8 @@ const clean = (text: string) =>
 export function deriveExtractedNoteTitle(text: string): string {
   const lines = text.split(/\r?\n/)
   for (const line of lines) {
-    const heading = /^#{1,6}\s+(.+?)(?:\s+#+)?$/.exec(line.trim().slice(0, MOST_READ))
-    if (heading) return clean(heading[1]!)
+    const heading = /^#{1,6}\s+(\S.*)$/.exec(line.trim().slice(0, MOST_READ))
+    if (heading) return clean(heading[1]!.replace(/(?<!\s)\s+#+$/, ''))
   }
   return clean(lines.find((line) => line.trim()) ?? '')
 }

@@ -25,14 +25,18 @@ export function awaitFirstName(newPath: string, target: string, notePath: string
   firstLinks.set(newPath, { target, notePath: () => path, stop })
 }
 
-const LINK = /(\[\[\s*)([^[\]|\n]+?)(?=\s*(?:\\?\|[^\]\n]*)?\]\])/g
+/** The length of the words behind the bar is limited: where links are left open, each search for an end would go on. */
+const LINK = /\[\[([^[\]|\n]+)(?=(?:\|[^\]\n]{0,1000})?\]\])/g
 
 /** Links to the target get the new name; folder, heading and shown text stay. */
 export function renameLinks(text: string, target: string, name: string): string {
   const renamed = target.slice(0, target.lastIndexOf('/') + 1) + name
-  return text.replace(LINK, (link, start: string, written: string) =>
-    written === target || written.startsWith(`${target}#`) ? start + renamed + written.slice(target.length) : link,
-  )
+  return text.replace(LINK, (link, written: string) => {
+    const named = written.trimStart()
+    // A heading may follow; in tables, the pipe behind the name has a backslash before it.
+    const isTarget = named.startsWith(target) && /^(?:#|\s*\\?$)/.test(named.slice(target.length))
+    return isTarget ? link.replace(target, () => renamed) : link
+  })
 }
 
 /** The user has named the note, or left it as it is called: then the path is the same. */

@@ -1,6 +1,6 @@
 import type { OutlineHeading } from '#core/workspace/index.ts'
 
-const heading = /^(#{1,6})[^\S\n]+(.+)$/gm
+const heading = /^(#{1,6})[^\S\n](.+)$/gm
 
 export function extractOutlineHeadings(text: string): OutlineHeading[] {
   const headings: OutlineHeading[] = []

@@ -1,6 +1,6 @@
 /** The last part of an address or path as its reader would write it. */
 export function lastSegment(reference: string): string {
-  const path = reference.replace(/#[^]*$/, '').replace(/\?[^]*$/, '')
+  const path = reference.replace(/#[^]*/, '').replace(/\?[^]*/, '')
   const last = path.split(/[/\\]/).findLast(Boolean) ?? ''
   try {
     return decodeURIComponent(last)

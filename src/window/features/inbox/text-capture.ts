@@ -35,10 +35,10 @@ function hashCaptureText(text: string): string {
 /** The code between the first fence and the next one like it. */
 function fencedCode(text: string): { language: string; code: string } | null {
   // Without the last line, where a fence opens nothing.
-  const opening = /(`{3,})([\w+#.-]*)[^\n]*\n/.exec(text.slice(0, text.lastIndexOf('\n') + 1))
+  const opening = /(`{3,})([\w+#.-]*)/.exec(text.slice(0, Math.max(text.lastIndexOf('\n'), 0)))
   if (!opening) return null
-  const [{ length }, fence, language] = opening
-  const from = opening.index + length
+  const [, fence, language] = opening
+  const from = text.indexOf('\n', opening.index) + 1
   const to = text.indexOf(`\n${fence}`, from)
   return to < 0 ? null : { language: language!, code: text.slice(from, to) }
 }

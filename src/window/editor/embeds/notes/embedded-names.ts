@@ -16,7 +16,7 @@ export const findNoteEmbeds = (state: EditorState): readonly EmbedText[] =>
 /** The name above an embedded note: its alias, or what it names. */
 export function embedTitle({ target, alias }: EmbedText): string {
   const name = target.trim()
-  return alias ?? (name.replace(/#.*$/s, '') || name.slice(1))
+  return alias ?? (name.replace(/#.*/s, '') || name.slice(1))
 }
 
 export function titleButton(title: string, place: LinkPlace | null | undefined, view: EditorView): HTMLButtonElement {

@@ -32,7 +32,7 @@ export function wikilinkCompletionSource(getNotes: () => NoteNames): CompletionS
       takenBy: 'Enter',
     }))
     // The name may be followed by a heading or the link's own text.
-    const target = typed.replace(/\|.*$/, '')
+    const target = typed.replace(/\|.*/, '')
     if (target && !target.startsWith('#') && !known.locate(target))
       options.push({
         label: `Create "${typed}"`,

@@ -1,6 +1,8 @@
 import type { EditorState } from '@codemirror/state'
 
-const heading = /^#{1,6}\s+(.*?)(?:\s*\{#([\w-]+)\})?\s*#*\s*$/
+const heading = /^#{1,6}(?=\s)/
+const closingMarks = /(?<!#)#+$/
+const headingId = /\{#([\w-]+)\}$/
 const htmlAnchor = /<a\s[^>]{0,1000}?\b(?:id|name)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
 
 export const slugifyHeading = (text: string): string =>
@@ -12,10 +14,11 @@ export const slugifyHeading = (text: string): string =>
     .replace(/^-|-$/g, '')
 
 function isAnchorLine(line: string, anchor: string, slug: string): boolean {
-  const title = heading.exec(line)
-  if (title) {
-    const [, text = '', id] = title
-    if (id === anchor || text.toLowerCase() === anchor.toLowerCase()) return true
+  const [marks] = heading.exec(line) ?? []
+  if (marks) {
+    const title = line.slice(marks.length).trim().replace(closingMarks, '').trimEnd()
+    const text = title.replace(headingId, '').trimEnd()
+    if (headingId.exec(title)?.[1] === anchor || text.toLowerCase() === anchor.toLowerCase()) return true
     // A heading without Latin letters has no slug, and neither is like another.
     return slug !== '' && slugifyHeading(text) === slug
   }

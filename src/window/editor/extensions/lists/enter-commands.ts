@@ -13,10 +13,10 @@ const taskToken = [
   '!(?:urgent|high|medium|med|low)',
   'p[0-3]',
 ].join('|')
-const taskTokenTail = new RegExp(`^(?:\\s*(?:${taskToken})(?![\\w-]))+\\s*$`, 'i')
+const taskTokens = new RegExp(`(?:${taskToken})(?![\\w-])`, 'gi')
 
 const isBlankItem = (marker: ListMarker, content: string) =>
-  !content.trim() || (marker.isTask && taskTokenTail.test(content))
+  !(marker.isTask ? content.replace(taskTokens, '') : content).trim()
 
 const listMarkerAt = (view: EditorView, line: Line, position: number) =>
   isInCodeBlock(view, position) ? null : parseListMarker(line.text)
@@ -54,7 +54,8 @@ export function continueListOnEnter(view: EditorView): boolean {
     if (marker && head >= contentFrom) {
       const next = marker.isTask ? { ...marker, checkState: ' ' } : marker
       insert = `\n${marker.indent}${listMarkerText(next, marker.number + 1)}`
-      if (marker.isTask && taskTokenTail.test(state.sliceDoc(head, line.to))) from = line.to
+      const rest = state.sliceDoc(head, line.to)
+      if (rest.trim() && isBlankItem(marker, rest)) from = line.to
     }
     return { changes: { from, insert }, range: EditorSelection.cursor(from + insert.length) }
   })

@@ -5,7 +5,7 @@ interface Part {
 
 // Characters with a meaning in Markdown stay inside, since they belong to the text that they mark.
 const leading = /^[^\P{P}!#*<>[\\\]_`~=]+/u
-const trailing = /[^\P{P}#*<>[\\\]_`~=]+$/u
+const trailing = /(?<![^\P{P}#*<>[\\\]_`~=])[^\P{P}#*<>[\\\]_`~=]+$/u
 
 /** Returns the range of a text without the punctuation at its ends. */
 export function withinPunctuation(text: string): Part {

@@ -25,9 +25,10 @@ export function unspacedWordAt(state: EditorState, position: number, side: numbe
 function nextWordEdge(state: EditorState, forward: boolean): number | null {
   const { head } = state.selection.main
   const line = state.doc.lineAt(head)
-  const blanks = forward
-    ? /^\s*/.exec(state.sliceDoc(head, Math.min(line.to, head + REACH)))![0].length
-    : -/\s*$/.exec(state.sliceDoc(Math.max(line.from, head - REACH), head))![0].length
+  const text = forward
+    ? state.sliceDoc(head, Math.min(line.to, head + REACH))
+    : state.sliceDoc(Math.max(line.from, head - REACH), head)
+  const blanks = forward ? text.length - text.trimStart().length : text.trimEnd().length - text.length
   const word = unspacedWordAt(state, head + blanks, forward ? 1 : -1)
   return word && (forward ? word.to : word.from)
 }

@@ -15,7 +15,7 @@ export interface MarkdownTableModel extends TableContent {
 }
 
 /** A pipe behind an odd number of backslashes belongs to the text. */
-const separator = /(?<=(?:^|[^\\])(?:\\\\)*)\|/
+const separator = /\|(?<=(?:^|[^\\])(?:\\\\)*\|)/
 
 export function splitTableRow(line: string): string[] {
   const text = line.trim()

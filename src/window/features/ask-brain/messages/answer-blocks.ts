@@ -5,7 +5,7 @@ const evenList = (list: string) =>
   list
     .replace(/^[*+](?=\s)/gm, '-')
     .replace(/^(\d+)\)(?=\s)/gm, '$1.')
-    .replace(/\n\s*\n(?=\S)/g, '\n')
+    .replace(/(?<=\S)([^\S\n]*\n)\s*\n(?=\S)/g, '$1')
 
 /**
  * The parts of an answer between its blank lines; code, quotes and lists whole. While it is coming only the last one
@@ -17,9 +17,9 @@ export function answerBlocks(answer: string): string[] {
   for (const token of readBlocks(answer)) {
     const { type, raw } = token
     if (type !== 'space') blocks.push((isOpen ? blocks.pop()! : '') + (isPlainList(token) ? evenList(raw) : raw))
-    isOpen = type !== 'space' && !/\n\s*\n$/.test(raw)
+    isOpen = type !== 'space' && !/\n[^\S\n]*\n$/.test(raw)
   }
-  return blocks.map((block) => block.replace(/^\n+|\s+$/g, ''))
+  return blocks.map((block) => block.replace(/^\n+/, '').trimEnd())
 }
 
 /** Renders one block as HTML. Text that directly follows a list, heading or code becomes a paragraph of its own. */

@@ -98,7 +98,7 @@ export function renderAskBrainAnswer(
   const text = readBlocks(answer)
     .map((token) => {
       if (!hasBlocksInside(token)) return token.raw
-      return keep(cite(reader.parser([token]).trim())) + /\n*$/.exec(token.raw)![0]
+      return keep(cite(reader.parser([token]).trim())) + /(?<!\n)\n*$/.exec(token.raw)![0]
     })
     .join('')
   const escaped = escapeText(text).replace(/```\w*(?!\w)\n?([\s\S]*?)```/g, (_run, code: string) =>

@@ -7,7 +7,7 @@ const DAY = 1440
 
 /** The minutes after midnight; null for what is no time of a day. "9.30", "930", "9" and "9:30pm" are times, too. */
 export function readTime(text: string): number | null {
-  const [, hours, minutes = '00', half] = /^\s*(\d{1,2})(?:[:.]?(\d\d))?\s*(?:([ap])m?)?\s*$/i.exec(text) ?? []
+  const [, hours, minutes = '00', half] = /^(\d{1,2})(?:[:.]?(\d\d))?\s*(?:([ap])m?)?$/i.exec(text.trim()) ?? []
   if (!hours || (half && !(Number(hours) >= 1 && Number(hours) <= 12))) return null
   const hour = half ? (Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(hours)
   return parseHHMM(`${String(hour).padStart(2, '0')}:${minutes}`)

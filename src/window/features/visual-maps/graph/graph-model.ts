@@ -69,7 +69,7 @@ const NO_TAGS: readonly string[] = []
 const linkedLabel = (name: string) =>
   withoutNoteSuffix(
     name
-      .replace(/[#^].*$/s, '')
+      .replace(/[#^].*/s, '')
       .trim()
       .replace(/^.*\//s, ''),
   ).toLowerCase()

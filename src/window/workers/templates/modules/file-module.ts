@@ -24,7 +24,7 @@ export function tpFileModule(context: TemplateWorkerContext, output: ScriptOutpu
   }
 
   return {
-    title: activeNoteTitle ?? path.slice(path.search(/[^/\\]*$/)).replace(/\.(?:md|markdown)$/i, ''),
+    title: activeNoteTitle ?? path.slice(path.search(/(?<![^/\\])[^/\\]*$/)).replace(/\.(?:md|markdown)$/i, ''),
     tags: templateTagsOf(activeNoteContent),
     content: activeNoteContent ?? '',
     path: (relative = false) => (relative ? inVault(path) : path),
