@@ -66,7 +66,7 @@ test('another device learns of renamed folders, attachments, captures and settin
   await b.page.getByRole('textbox', { name: 'Search vault' }).fill('green peas')
   await b.page.getByRole('region', { name: 'Matches search results' }).getByText('green peas').last().click()
   await b.untilWritingIn('green peas')
-  // Moved, not deleted and made anew.
+  // The files were moved, and not deleted and created again.
   const later = published().slice(earlier.length)
   const files = earlier.filter(({ itemType }) => itemType === 'file').map(({ itemId }) => itemId)
   expect(files).toHaveLength(2)

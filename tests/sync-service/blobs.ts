@@ -35,7 +35,7 @@ interface BlobVersion {
   createdAt: number
 }
 
-/** What the other devices of a vault are told. */
+/** The events that the other devices of a vault get. */
 export type VaultEvent =
   | { type: 'blob_changed'; blobId: string; version: number; encryptedMetadataB64: string }
   | { type: 'blob_deleted'; blobId: string }

@@ -8,7 +8,7 @@ interface Line {
   socket: WebSocket
   account: string
   vault: string | null
-  /** The device: it is not told of its own changes. */
+  /** The device's id, since a device gets no events about its own changes. */
   device: string | null
 }
 

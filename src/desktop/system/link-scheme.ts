@@ -19,7 +19,7 @@ export async function registerLinkScheme(scheme: string, command: string[], icon
     'StartupNotify=false',
     '',
   ].join('\n')
-  // Set once: a user who has chosen another program since then keeps it.
+  // Written only once, so that a user who has chosen another program since then keeps it.
   if ((await readFile(file, 'utf8').catch(() => '')) === entry) return
   await mkdir(folder, { recursive: true })
   await writeFile(file, entry)

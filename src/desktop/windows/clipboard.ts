@@ -3,7 +3,10 @@ import type { Page } from './page.ts'
 import { isMarkedSecret } from './secret-mark.ts'
 import type { XDisplay } from './x-display.ts'
 
-/** Text goes by a page that nobody sees and that always believes to have the focus, which browsers ask for. */
+/**
+ * Copies and reads text through a hidden page that always acts as if it had the focus, since browsers require the focus
+ * for this.
+ */
 export function createClipboard(service: () => Promise<Page>, display: XDisplay | null): Desktop['clipboard'] {
   const prepared = new WeakSet<Page>()
   const page = async () => {

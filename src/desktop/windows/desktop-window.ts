@@ -10,14 +10,14 @@ export interface OpenWindow {
   readonly frame: Frame
   readonly options: WindowOptions
   emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void
-  /** From here on events reach their listeners; those that came before are told now. */
+  /** Passes events to their listeners from now on, beginning with those that came before. */
   claim(): void
   setPage(page: Page): void
   page(): Page | null
   /** The close listeners may keep the window. */
   askClose(): void
   gone(): void
-  /** Comes before the listeners of the program hear of it. */
+  /** Calls the listener before the program's own listeners. */
   whenClosed(listener: () => void): void
 }
 

@@ -33,7 +33,7 @@ export async function serveOnce(html: string): Promise<OneShot> {
   }
 }
 
-/** Lets a page without scripts load itself, what `asset` knows, and pictures of the web: no other address hears of it. */
+/** Lets a page without scripts load only itself, files that `asset` returns, and pictures of the web. */
 export function limitPage(session: Session, address: string, asset: AssetSource): void {
   let isLoaded = false
   const answer = async (requestId: string, url: string, type: string) => {

@@ -17,7 +17,7 @@ function identify(id: number | string): string | null {
   }
 }
 
-/** No browser knows the second switch: it tells the next Yorv who has started this one. */
+/** Browsers ignore the second switch. It shows the next Yorv which process has started this browser. */
 export const profileSwitches = (profile: string) => [
   `--user-data-dir=${profile}`,
   `--started-by=${identify(process.pid)}`,

@@ -10,8 +10,8 @@ export function createEndableRequests({ channels }: Pick<Context, 'channels'>) {
   channels.listen('end-ai-request', (_page, id) => running.get(id)?.())
 
   /**
-   * For answers that only this page would get, whose requests end with it, too. That is told only to Ollama, which
-   * answers one question after the other: what another service is asked has its price.
+   * Runs a request whose answer only this page needs, and cancels it when the page closes. This applies only to Ollama,
+   * which answers one question after the other. Other services charge for a request in any case.
    */
   return async function runEndable<Result>(
     page: Page,

@@ -11,7 +11,9 @@ export type VaultConnections = ReadonlyMap<string, string>
 
 export type VaultConnectionsEvidence =
   | { state: 'empty' | 'verified'; connections: VaultConnections }
-  /** Damaged, or no longer true on this disk. It is left as it stands, and nothing is synced by it. */
+  /**
+   * The stored connections are damaged or no longer match this disk. They stay as they are, and sync doesn't use them.
+   */
   | { state: 'unverified'; connections?: undefined }
 
 const LONGEST_PATH = 4096

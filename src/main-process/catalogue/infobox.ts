@@ -2,7 +2,7 @@ const LIST_TEMPLATES = ['plainlist', 'plain list', 'unbulleted list', 'ubl', 'fl
 /** Templates stand in each other, and each pass resolves the innermost. */
 const MOST_PASSES = 4
 
-/** The value of one field of an article's infobox, as it stands in the wikitext. */
+/** Returns the value of a field in an article's infobox, as the wikitext contains it. */
 export function infoboxField(wikitext: string, name: string): string | undefined {
   // The field's value ends where a line begins the next field or ends the box.
   const field = new RegExp(`^[ \\t]*\\|[ \\t]*${name}[ \\t]*=(.*(?:\\n(?![ \\t]*[|}]).*)*)`, 'im')

@@ -1,7 +1,7 @@
 import { moved, within } from './path-ranges.ts'
 import type { Connection } from './types.ts'
 
-/** Stands in a chat where an answer told of a note that has since been protected. */
+/** Replaces an answer in a chat that used a note which is protected now. */
 const REMOVED = 'This answer was removed: it was made from a note that is protected now.'
 
 /** The sources of a message as rows, if one of them may be the path; other messages cost no more than a look. */

@@ -13,7 +13,7 @@ const renewedOf = (file: string) => `${file}-renewed`
 export const suspectDamage = (file: string) => writeFileSync(markOf(file), '')
 export const clearSuspicion = (file: string) => rmSync(markOf(file), { force: true })
 
-/** The word index is left out: it is made anew while the program runs. */
+/** The word index is left out, since it is built again while the program runs. */
 const OTHER_TABLES = `
   SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0
   AND name NOT IN (${WORD_INDEX_TABLES.map((name) => `'${name}'`).join()})`

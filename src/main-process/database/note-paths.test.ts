@@ -147,7 +147,7 @@ test('the file keeps no word of an encrypted note, nor of what it said before', 
     await onDisk.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
     await vi.waitFor(() => expect(onDisk.getPreference('eraseDeletedWords')).toBeNull())
     const bytes = ['yorv.db', 'yorv.db-wal'].map((name) => readFileSync(join(folder, name), 'latin1')).join('')
-    // The word index leaves out letters that a word shares with the one before.
+    // The word index doesn't store letters that a word shares with the previous one.
     const found = ['ylophon', 'uagmir', 'ukebox', 'oyag'].filter((word) => bytes.includes(word))
     expect(found).toEqual(['oyag'])
   } finally {

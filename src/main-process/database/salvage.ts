@@ -4,8 +4,9 @@ import { tableExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
 
 /**
- * Tables that are not taken over; all others are, also later ones. The first are made anew from the notes. The last
- * tell what sync has exchanged: a row that they know and that was lost here would be deleted on all devices.
+ * The tables that are not copied. The first ones are built again from the notes. The last ones say what sync has
+ * exchanged: if such a table knew a row that was lost here, sync would delete this row on all devices. All other tables
+ * are copied, also those of later versions.
  */
 const LEFT_OUT =
   /^(sqlite_.*|notes_fts.*|vec_chunks.*|note_chunks.*|outdated_chunks|backlinks|tags|note_tags|foundation_.*|(state_)?sync_(state|queue|cursor)|sync_pull_operation_commits|sync_deletion_decisions|manifest_cursor)$/

@@ -118,7 +118,7 @@ export function createNotices({
 
   async function announceOverdue(today: string) {
     const tasks = (await query(LIST_OVERDUE_TASKS)) as unknown as ListedActionItem[]
-    // The list goes by the date in Greenwich, where it may be tomorrow already.
+    // The query uses the date in Greenwich, where it may already be tomorrow.
     const overdue = tasks.filter(({ due_date }) => due_date && due_date.slice(0, today.length) < today)
     if (overdue.length === 0) return
     const title =

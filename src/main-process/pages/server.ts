@@ -74,7 +74,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     const url = request.url ?? '/'
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Cross-Origin-Resource-Policy', 'same-origin')
-    // Players embedded from outside want to be told which page shows them.
+    // Embedded players of other sites need to know which page shows them.
     response.setHeader('Referrer-Policy', 'strict-origin-when-cross-origin')
     if (url.startsWith('/enter?')) {
       const query = new URLSearchParams(url.slice('/enter?'.length))

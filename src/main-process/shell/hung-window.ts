@@ -4,8 +4,8 @@ import { join } from 'node:path'
 export type HungWindow = ReturnType<typeof createHungWindow>
 
 /**
- * Remembers whether the main window had stopped answering when the program ended, however it ended: what hangs it may
- * lie in one of its tabs, and would hang it again at each start. The page opens none of them while it is told so.
+ * Remembers whether the main window had stopped responding when the program ended. One of its tabs may be the cause,
+ * and would make the window hang again at each start. In this case the page opens no tabs.
  */
 export function createHungWindow(dataFolder: string) {
   const file = join(dataFolder, 'window-hung')

@@ -1,6 +1,6 @@
 import type { Page } from '../channels/index.ts'
 
-/** The page that uses the host, and what ends with it. Pages are told apart by identity: a reload makes a new one. */
+/** Tracks the page that uses the host, and releases its resources when it closes. A reload creates a new page. */
 export function createPageAccess(getMainPage: () => Page | null, release: (page: Page) => Promise<void>) {
   const known = new WeakSet<Page>()
   let releasing: Promise<unknown> = Promise.resolve()

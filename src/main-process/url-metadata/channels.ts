@@ -14,7 +14,8 @@ export function registerUrlMetadataHandler({ channels }: { channels: ChannelRegi
     try {
       await assertPublicUrlTarget(url)
     } catch (error) {
-      // A refusal is told. A name that can't be asked for now is no reason to know nothing of the link.
+      // A refused address is an error. If only its name can't be resolved now, the link still gets the metadata that is
+      // known without the page.
       if ((error as NodeJS.ErrnoException).code) return fetchUrlMetadata(url)
       throw error
     }

@@ -43,8 +43,8 @@ export interface FindInFilesResult {
 export const searchChannels = {
   findInFiles: request<(request: FindInFilesRequest) => FindInFilesResult>()('find-in-files'),
   /**
-   * Sends the paths of a large vault piece by piece, which holds up no frame, and once for many searches. The first
-   * piece of another list replaces the one before.
+   * Sends the paths of a large vault in pieces, so that no frame is delayed, and only once for many searches. The first
+   * piece of another list replaces the old list.
    */
   addFindInFilesPaths: request<(pathList: number, paths: string[]) => void>()('add-find-in-files-paths'),
   cancelFindInFiles: request<() => void>()('cancel-find-in-files'),

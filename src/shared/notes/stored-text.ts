@@ -54,7 +54,10 @@ export class StoredText {
     return end
   }
 
-  /** New lines end like the one they were written in; the last one has no end, so the one before it counts. */
+  /**
+   * Returns the line end for new lines, which is that of the line in which they were written. The last line has none,
+   * so the line before it counts.
+   */
   #lineEndAt(place: number): string {
     const { stored } = this
     const ends = stored.slice(place).match(lineEnd) ?? stored.slice(0, place).match(everyLineEnd)!

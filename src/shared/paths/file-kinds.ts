@@ -1,4 +1,4 @@
-/** What a file of the vault is, told by its name in any letter case. */
+/** Finds out the kind of a file by its name, in any letter case. */
 
 /** A locked file bears its plain name with this suffix. */
 export const LOCKED_FILE_SUFFIX = '.yorv-lock'

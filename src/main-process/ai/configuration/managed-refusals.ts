@@ -18,11 +18,11 @@ const MESSAGES: Record<string, string> = {
     'Managed AI is not set up in this version of Yorv. Switch it off in Settings > AI to use your own API key.',
 }
 
-/** What the user is told of a refusal of the managed service; nothing for any other error. */
+/** Returns the message for the user if the managed service has refused a request, and undefined for any other error. */
 export const managedUserMessage = (error: unknown): string | undefined =>
   error instanceof ManagedAIError && Object.hasOwn(MESSAGES, error.code) ? MESSAGES[error.code] : undefined
 
-/** What the user is told where the service's reason says more than that there is no answer. */
+/** Returns a message for the user if the service gave a reason that helps them. */
 export const messageForUser = (error: unknown): string | undefined =>
   error instanceof OllamaError ? error.message : managedUserMessage(error)
 

@@ -36,7 +36,7 @@ interface Options {
 
 const addressOf = (url: string | undefined) => withoutClosingSlashes(url || OLLAMA_DEFAULT_URL)
 
-/** What the server takes unless told otherwise. It drops the rest of a longer request without a word. */
+/** The server's default, in tokens. It silently drops the rest of a longer request. */
 const DEFAULT_CONTEXT = 4096
 
 /** Latin letters for each token, a low estimate. Letters of other scripts take more bytes and more tokens. */

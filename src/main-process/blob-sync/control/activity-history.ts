@@ -100,7 +100,7 @@ export function createSyncActivityHistory(getDb: () => Scope, now: () => number 
       Object.values(row),
     )
 
-  /** Several failures of one kind in a row are one entry. True when the run is told of by it. */
+  /** Adds a failure to the newest entry if both are of the same kind. Returns whether it did. */
   async function foldIntoNewest(db: Scope, fingerprint: string, kind: string, run: SyncRunSnapshot): Promise<boolean> {
     const [newest] = await db.query<{ id: string; kind: string; run_id: string }>(
       `SELECT id, kind, run_id FROM sync_activity_history WHERE binding_fingerprint = ? ${NEWEST_FIRST} LIMIT 1`,

@@ -49,7 +49,7 @@ interface Given extends Pick<Context, 'getDb' | 'getVaultPath' | 'pages'> {
 
 const refuse = (code: string, message: string) => ({ ok: false, code, message }) as const
 
-/** What windows hear of a run: nothing that only the main process can read. */
+/** Returns the result of a run for the windows, without parts that only the main process can read. */
 function describeRun({ pull, ...result }: SyncRunResult): SyncRunSuccess {
   return {
     ok: true,

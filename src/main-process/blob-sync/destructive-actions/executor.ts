@@ -55,7 +55,7 @@ export interface DestructiveActionAdapter extends JournalPreferences {
   cancelTimeoutMs?: number
 }
 
-/** Ends an action with what its caller is told. */
+/** Thrown to end an action, with the result for its caller. */
 class Refusal extends Error {
   readonly code: DestructiveFailureCode
   readonly stage?: DestructiveFailure['stage']

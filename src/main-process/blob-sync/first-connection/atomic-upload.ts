@@ -110,7 +110,7 @@ function toPrepareRequest(
   }
 }
 
-/** Saved before the service hears of the upload, so that a crash can't leave an unknown one. */
+/** Saved before the service gets the upload, so that a crash can't leave an unknown one. */
 async function beginUpload(
   options: AtomicUploadOptions,
   sources: readonly UploadSource[],

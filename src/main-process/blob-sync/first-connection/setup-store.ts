@@ -56,7 +56,7 @@ export function createConnectionSetupStore(
   keystore: SetupKeystore,
   { now = Date.now, newId = randomUUID }: { now?(): number; newId?(): string } = {},
 ) {
-  /** Changes come in turn: each reads what the one before has written. */
+  /** Changes run one after the other, since each reads what the previous one has written. */
   const inTurn = createSerialQueue()
 
   /** Windows ask often how a setup is doing, and it lists every file that is uploaded. */

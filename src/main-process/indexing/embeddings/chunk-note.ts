@@ -46,7 +46,7 @@ function splitIntoSections(text: string): Section[] {
   return sections.length > 0 ? sections : [{ heading: null, text, offset: 0 }]
 }
 
-/** Cuts between paragraphs; each piece begins with the end of the one before. */
+/** Splits a section between paragraphs. Each piece begins with the end of the previous one. */
 function splitLongSection({ heading, text }: Section): string[] {
   const pieces: string[] = []
   let buffer = heading ? `${heading}\n\n` : ''

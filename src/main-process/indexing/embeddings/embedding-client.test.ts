@@ -10,7 +10,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** A process that answers as told. */
+/** A process whose answers come from the test. */
 class FakeProcess extends EventEmitter {
   readonly requests: EmbeddingRequest[] = []
   readonly kill = vi.fn(() => true)

@@ -2,7 +2,7 @@ import { fork, type ChildProcess } from 'node:child_process'
 import { processFile } from '#desktop/process-file.ts'
 import type { RuntimeConfiguration } from '../runtime/index.ts'
 
-/** What the process is told at its start. */
+/** The configuration that the process gets at its start. */
 export interface SuggestionProcessConfig {
   llamaModulePath: string
   modelPath: string

@@ -1,4 +1,4 @@
-/** What the service is told about the program that asks. Both processes have an instance id of their own. */
+/** Describes this program to the service. Each process has its own instance id. */
 export interface ClientIdentity {
   platform?: string
   userAgent?: string

@@ -176,7 +176,7 @@ export interface DeletionDecisionSummary {
   blockedReason?: 'persistence-unavailable'
 }
 
-/** What came of a run that ended well, as the windows hear of it. */
+/** The result of a successful run, as the windows get it. */
 export interface SyncRunSuccess {
   ok: true
   pull: {

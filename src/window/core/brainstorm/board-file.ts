@@ -64,7 +64,7 @@ function newCards(cards: readonly BrainstormCardInput[], vault: VaultPath): Brai
   )
 }
 
-/** New cards often come to the same place, where each would hide the one before. */
+/** Moves new cards aside, since they often come to the same place, where they would hide each other. */
 function besideOthers(cards: BrainstormNode[], present: readonly BrainstormNode[]): BrainstormNode[] {
   const places = new Set(present.map(({ x, y }) => `${x},${y}`))
   let step = 0

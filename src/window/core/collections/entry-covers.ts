@@ -21,7 +21,10 @@ function coverFileName({ name, values }: CollectionEntryInput, url: string, suff
   return `${base || 'cover'}${title ? suffix : suffix || timeSuffix()}.${extension}`
 }
 
-/** The path of the new file in the vault; null when there is no such cover, of which the user isn't told. */
+/**
+ * Returns the path of the new file in the vault, or null if there is no such cover. The user gets no message about
+ * this.
+ */
 export async function downloadCover(
   { folder }: CollectionDefinition,
   input: CollectionEntryInput,

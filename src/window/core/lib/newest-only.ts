@@ -10,7 +10,7 @@ export function createNewestOnly(): () => () => boolean {
   }
 }
 
-/** The same for requests that can be ended: each call aborts the signal of the one before. */
+/** Does the same for requests that can be cancelled: each call aborts the signal of the previous one. */
 export function createNewestRequest(): () => AbortSignal {
   let newest = new AbortController()
   return () => {

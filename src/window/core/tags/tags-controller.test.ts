@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { createTagsController, type TagsState } from './tags-controller.ts'
 
-/** Answers lookups of a tag's notes when told to. */
+/** Answers the lookups of a tag's notes only when the test says so. */
 function tagSearch() {
   const waiting: { tag: string; answer(rows: object[]): void }[] = []
   const state: Partial<TagsState> = {}

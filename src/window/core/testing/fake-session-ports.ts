@@ -8,7 +8,7 @@ export function createFakeSessionPorts({ bridge, files }: FakeBridge) {
   const foreign = new Set<string>()
   const fake = {
     copies,
-    /** What the user was told, in order. */
+    /** The messages to the user, in order. */
     told,
     /** Fails the next writes, if there is one. */
     fault: null as Error | null,

@@ -44,7 +44,7 @@ export const describeSelectionAiError = (answer: AssistantRefusal): string =>
     'Yorv could not transform this selection. Your original text is unchanged.',
   )
 
-/** From the request for a rewrite of the selected text to its place in the note, which it takes only when told to. */
+/** Requests a new wording for the selected text, and replaces the text only when the user accepts it. */
 export function useTransform({ editor: { view }, path }: NotePartProps) {
   const [state, setState] = useState<TransformState | null>(null)
   const [instruction, setInstruction] = useState('')

@@ -72,7 +72,7 @@ export function canAutocorrectAt(state: EditorState, candidate: AutocorrectCandi
   const run = /(?<!\S)\S*$/.exec(line.text.slice(0, from - line.from))![0]
   if (/[:#@/\\]$|:\/\/|www\.|\[\[|\]\]|[/\\]/.test(run) || isInFrontMatter(doc, from) || isName(state, candidate))
     return false
-  // The parse of this text follows from the one before.
+  // Uses the existing syntax tree, which the editor updates with each change.
   const tree = state.field(syntaxTreeField, false) ?? parsedDocument(doc, from)
   for (let node = tree.resolveInner(from, 1); node.parent; node = node.parent) {
     if (skippedNodes.test(node.name)) return false

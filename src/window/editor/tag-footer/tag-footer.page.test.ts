@@ -96,7 +96,7 @@ test('a formatted text that comes late changes neither another note nor newer wo
   const current = await format()
   current()
   await button('Apply').waitFor()
-  // Faster than the footer hears of it.
+  // Types before the footer has noticed the change.
   await bench.page.evaluate(async () => {
     document.querySelector<HTMLElement>('.cm-content')!.focus()
     document.execCommand('insertText', false, '!')

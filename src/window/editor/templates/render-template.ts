@@ -21,7 +21,7 @@ function tellScriptsAreOff(): void {
   })
 }
 
-/** Turns a template into text for a note. A failed script is told in `error`. */
+/** Turns a template into text for a note. If a script has failed, `error` says why. */
 export async function renderTemplateForNote(request: TemplateRenderRequest): Promise<RenderedTemplate> {
   const { rawContent, notePath, activeContent = '', selection = '', title } = request
   const { settings, getSetting } = settingsStore.getState()

@@ -106,7 +106,7 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
     const handle = (target as Element).closest<HTMLElement>(`[${CARD_HANDLE}]`)
     const card = handle?.closest<HTMLElement>('[data-card]')
     if (!handle || !card || held || card === grip?.card) return
-    // The toolkit has to know it before it hears of the same press.
+    // The drag library has to know the card before it gets the event of the same press.
     flushSync(() => setGrip({ id: card.dataset.card!, card, handle }))
   }
 

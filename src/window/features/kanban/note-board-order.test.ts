@@ -3,7 +3,7 @@ import type { KanbanOrderEntry } from '#core/kanban/index.ts'
 import { boardPlaces, cardKeys, inOrder, withNextOccurrences } from './note-board-order.ts'
 import type { NoteBoardCard } from './note-task-board.tsx'
 
-/** Tasks as "status text", each in the line after the one before. */
+/** Creates tasks from "status text", one in each line. */
 function cardsOf(...lines: string[]): NoteBoardCard[] {
   const parts = lines.map((line) => line.split(/ (.*)/s) as [NoteBoardCard['status'], string])
   const keys = cardKeys(parts.map(([, text]) => text))

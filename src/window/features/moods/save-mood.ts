@@ -3,7 +3,7 @@ import { uiController } from '#core/workspace/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { mergeFrontMatter } from '#shared/markdown/index.ts'
 
-/** Into the front matter of today's note. False, and the user is told, when it could not be saved. */
+/** Saves a mood in the front matter of today's note. If this fails, shows a message and returns false. */
 export async function saveMoodToDailyNote(record: MoodRecord): Promise<boolean> {
   const { mood, mood_label, mood_tags, mood_note, mood_logged } = record
   try {

@@ -16,7 +16,7 @@ function stateOf({ status, error }: TranscriptionStatusEntry): VoiceBadgeState |
   return status === 'running' || status === 'failed' ? status : null
 }
 
-/** What is to be told first; the rest waits for its turn. */
+/** Returns the most important group of recordings. The others are shown after it. */
 export function badgeGroupOf(statuses: ReadonlyMap<string, TranscriptionStatusEntry>): BadgeGroup | null {
   const all = Array.from(statuses, ([id, entry]) => ({ id, ...entry }))
   for (const state of ORDER) {

@@ -8,7 +8,7 @@ const TEXTS: readonly [RegExp, string][] = [
   [/network|fetch|timeout|econnrefused|etimedout/, CONNECTION_ERROR],
 ]
 
-/** What the user is told when an action on the account fails. */
+/** Returns the message for the user when an action on the account fails. */
 export function authErrorMessage(error: unknown, fallback: string): string {
   const message = errorText(error ?? '').toLowerCase()
   return TEXTS.find(([pattern]) => pattern.test(message))?.[1] ?? fallback

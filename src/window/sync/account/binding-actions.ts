@@ -8,7 +8,7 @@ import { EMPTY_CONFLICT_CENTER } from './session-state.ts'
 
 /** Pausing and disconnecting the open vault, and its state for the user. */
 export function bindingActions({ get, set, port, scheduler }: SessionContext): BindingActions {
-  /** No run may start meanwhile. A failure is told, and leaves sync as it was. */
+  /** Runs an action while no sync can start. If the action fails, the user gets a message and sync stays as it was. */
   async function control(
     ask: (binding: BindingEndpoint) => Promise<BindingControlResult>,
     { stops, failure }: { stops: boolean; failure: string },

@@ -16,7 +16,10 @@ import type {
 import type { SyncResolutionTarget, SyncStatus } from '../blob/status/sync-status.ts'
 import type { SyncSessionState } from './session-state.ts'
 
-/** Signing up, in and out. A failure is told by `errorMessage`, unless it says that the promise rejects. */
+/**
+ * Signing up, in and out. If an action fails, `errorMessage` is set, unless the action's description says that the
+ * promise rejects.
+ */
 export interface AccountActions {
   doSignup(email: string, accountPassword: string): Promise<void>
   /** A confirmation link was opened: the program tries to sign in. What else the link says is not trusted. */
@@ -79,7 +82,7 @@ export interface RunActions {
   resumeInterruptedSync(): Promise<void>
 }
 
-/** The live connection to the service, over which the blob engine hears of other devices' changes. */
+/** The live connection to the service, which reports other devices' changes to the blob engine. */
 export interface RealtimeActions {
   connectWs(): void
   disconnectWs(): void
@@ -108,7 +111,7 @@ export interface BindingActions {
 /** Deletions and conflicts that wait for the user. Without a binding they are those of the open vault. */
 export interface DecisionActions {
   refreshDeletionDecisions(): Promise<void>
-  /** A failure is told by `errorMessage`. */
+  /** If this fails, `errorMessage` is set. */
   resolveDeletionDecision(decision: DeletionDecisionGroup, action: DeletionResolution): Promise<void>
   refreshConflicts(binding?: BindingEndpoint): Promise<void>
   loadConflictDetail(id: string, binding?: BindingEndpoint): Promise<void>
@@ -122,7 +125,7 @@ export interface CloudVaultActions {
   deleteRemoteVault(remoteVaultId: string): Promise<void>
 }
 
-/** The first sync of a folder. Failures are told by `connectionSetupError`, too. */
+/** The first sync of a folder. If it fails, `connectionSetupError` is set, too. */
 export interface ConnectionActions {
   /** Prepares it, for the user to review. */
   connectToVault(remoteVaultId: string, localPath: string, mode?: ConnectionSetup['mode']): Promise<ConnectionReview>

@@ -10,9 +10,9 @@ interface FocusInList {
 }
 
 /**
- * Keeps the keyboard in a list when the item that it works on leaves: it goes to the next one, after the last to the
- * one before. The browser would drop the focus, and the next keys would work on whatever comes first. Returns what the
- * list listens to.
+ * Keeps the focus in a list when the focused item disappears. The focus goes to the next item, or from the last one to
+ * the previous. The browser would drop it, and the next keys would go to another part of the window. Returns the list's
+ * event handlers.
  */
 export function useFocusInList(list: RefObject<HTMLElement | null>, { items, partOf, whenEmpty }: FocusInList) {
   const last = useRef<{ part: HTMLElement; item: HTMLElement; isIn: boolean } | null>(null)

@@ -14,7 +14,7 @@ import { showText } from './shown-text.ts'
 const DELAY_MS = 350
 const clearOfUnderline = { x: 0, y: 4 }
 
-/** Whether people use it, told once in a window. */
+/** Reports once for each window that the preview is used. */
 const trackShown = once(() => {
   trackEvent('wikilink_hover_preview_shown')
   return true

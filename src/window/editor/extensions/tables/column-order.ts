@@ -13,7 +13,7 @@ const withoutUnit = (text: string) =>
 const POINT_NUMBER = /^[+-]?(?:[1-9]\d{0,2}(?:[,\s'’]\d{3})+|\d*)(?:\.\d+)?$/
 const COMMA_NUMBER = /^[+-]?(?:[1-9]\d{0,2}(?:[.\s'’]\d{3})+|\d*)(?:,\d+)?$/
 
-/** The sign before the decimals; undefined where it can't be told, as in "1.234". */
+/** Returns the decimal sign of a number, or undefined if it is ambiguous, as in "1.234". */
 function decimalSign(number: string): string | undefined {
   const signs = number.replace(/[^.,]/g, '')
   const last = signs.at(-1)

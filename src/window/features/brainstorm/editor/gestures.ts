@@ -69,7 +69,7 @@ export function createGestures(editor: BoardEditor) {
     if (press.button === 1 || tool === 'select' || editor.isSpaceHeld) startPan(press)
   }
 
-  /** `onEnd` is told whether the cards were moved. */
+  /** `onEnd` gets whether the cards were moved. */
   function startDrag(
     press: PressEvent<HTMLElement>,
     members: readonly DragMember[],

@@ -168,7 +168,7 @@ export function createGraphScene({ canvas, minimap, onProgress, onError }: Parts
   worker.onmessage = ({ data: frame }: MessageEvent<GraphFrame>) => {
     if (frame.id < firstValid || !graph || !asked) return frame.picture.close()
     const isFirst = !shown
-    // A copy could not be told from a camera that has moved since.
+    // Keeps the same object, since a copy would look like a camera that has moved since.
     if (asked.camera) frame.camera = asked.camera
     else if (isFollowing) camera = frame.camera
     isFollowing &&= frame.isMoving || frame.positions.length === 0

@@ -26,7 +26,9 @@ const writeToVault: VersionWriter = async (path, text) => {
   await notesController.rewrite(path, () => new StoredText(text).text)
 }
 
-/** Shows that the version is busy. A failure is told by the store's `errorMessage`. */
+/**
+ * Runs an action on a version and shows the version as busy. If the action fails, the store's `errorMessage` is set.
+ */
 async function withVersion<Result>(
   { version }: VersionHistoryItem,
   failure: string,

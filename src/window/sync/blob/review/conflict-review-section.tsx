@@ -13,7 +13,7 @@ export interface ConflictReviewProps {
   busy: boolean
   available: boolean
   error: string | null
-  /** Failures of both are told by `error`. */
+  /** If one of the two functions fails, `error` is set. */
   onReview(id: string): Promise<void>
   onResolve(id: string, choice: ConflictChoice): Promise<void>
 }

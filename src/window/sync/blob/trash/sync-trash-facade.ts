@@ -32,7 +32,7 @@ function openEntries(vaultKey: Uint8Array, entries: TrashEntry[]): Pick<SyncTras
   return { items, undecryptable }
 }
 
-/** Failures are told by the store's `errorMessage`. */
+/** If an action fails, the store's `errorMessage` is set. */
 function createSyncTrashFacade({
   trashStore = syncTrashStore,
   getSyncState = syncSessionStore.getState,

@@ -278,7 +278,7 @@ export class ReviewStore {
     return { outcome: 'review_required', id, reason }
   }
 
-  /** Forgets the moves that the index was told to expect and that never came. */
+  /** Deletes expected moves from the index that never happened. */
   async #releasePins(run: RunToken, caseId: string): Promise<void> {
     const { notes } = this.#options
     if (!notes) return

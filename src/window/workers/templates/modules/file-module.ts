@@ -5,7 +5,7 @@ import { templateTagsOf } from '../note-tags.ts'
 import type { ScriptOutput } from '../script-output.ts'
 import { askWindow, tellWindow } from '../window-requests.ts'
 
-/** `tp.file`: what changes notes is only told to the window, which does it after the run. */
+/** Implements `tp.file`. Changes of notes are only reported to the window, which makes them after the run. */
 export function tpFileModule(context: TemplateWorkerContext, output: ScriptOutput) {
   const { activeNotePath, activeNoteTitle, activeNoteContent, selection, vaultPath } = context
   const path = activeNotePath ?? ''
