@@ -1,4 +1,5 @@
 import { noteBaseName } from '#shared/paths/index.ts'
+import { FULL_TEXT_MOVE } from '#shared/search/index.ts'
 import { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { moved, within } from './path-ranges.ts'
@@ -8,7 +9,6 @@ import type { Connection } from './types.ts'
 // therefore follow in turns, after everything else has moved. A preference names each move that has not ended: its
 // key holds the old path and its value the new one, and the next start takes it up again after a crash.
 
-const PENDING = 'fullTextMove:'
 const ROWS_IN_A_TURN = 25
 
 export const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
@@ -49,17 +49,19 @@ export function beginFullTextMove(connection: Connection, oldPath: string, newPa
   // An unfinished earlier move may be on its way to a place that moves now.
   connection
     .prepare(
-      `UPDATE preferences SET value = ${moved('value')} WHERE substr(key, 1, ${PENDING.length}) = '${PENDING}'
+      `UPDATE preferences SET value = ${moved('value')} WHERE substr(key, 1, ${FULL_TEXT_MOVE.length}) = '${FULL_TEXT_MOVE}'
       AND ${within('value')}`,
     )
     .run({ old: oldPath, new: newPath })
   if (moveRows(connection, oldPath, newPath) < ROWS_IN_A_TURN) return false
-  connection.prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)').run(PENDING + oldPath, newPath)
+  connection
+    .prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)')
+    .run(FULL_TEXT_MOVE + oldPath, newPath)
   return true
 }
 
 export async function finishFullTextMove(connection: Connection, oldPath: string): Promise<void> {
-  const key = PENDING + oldPath
+  const key = FULL_TEXT_MOVE + oldPath
   const target = connection.prepare<[string], string>('SELECT value FROM preferences WHERE key = ?').pluck()
   const turn = connection.transaction((): boolean => {
     const newPath = target.get(key)
@@ -81,8 +83,10 @@ export async function finishFullTextMove(connection: Connection, oldPath: string
 /** Goes on with what a crash has interrupted. */
 export async function resumeFullTextMoves(connection: Connection): Promise<void> {
   const keys = connection
-    .prepare<[], string>(`SELECT key FROM preferences WHERE substr(key, 1, ${PENDING.length}) = '${PENDING}'`)
+    .prepare<[], string>(
+      `SELECT key FROM preferences WHERE substr(key, 1, ${FULL_TEXT_MOVE.length}) = '${FULL_TEXT_MOVE}'`,
+    )
     .pluck()
     .all()
-  for (const key of keys) await finishFullTextMove(connection, key.slice(PENDING.length))
+  for (const key of keys) await finishFullTextMove(connection, key.slice(FULL_TEXT_MOVE.length))
 }

@@ -192,6 +192,8 @@ test('the texts of a large folder follow in turns, wherever it has moved meanwhi
   }
   connection.exec('UPDATE notes SET indexed_modified = 1')
   await database.moveNotePaths('/v/One', '/v/Two')
+  const folders = database.searchContent('text', 90).map(({ path }) => path.split('/')[2])
+  expect(new Set(folders)).toEqual(new Set(['Two']))
   connection.exec("DELETE FROM notes_fts WHERE path = '/v/One/note 89.md'")
   await database.moveNotePaths('/v/Two', '/v/Three')
   await vi.waitFor(() =>

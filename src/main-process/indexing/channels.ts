@@ -64,21 +64,21 @@ export function registerIndexingHandlers({
 
   channels.handle('prepare-search', () => indexing.reader.prepare())
 
-  channels.handle('semantic-search', async (_page, query, limit) => {
+  channels.handle('semantic-search', async (_page, query, limit, filter) => {
     const count = limit || 10
     try {
       if (isSemantic()) {
         const [vector, byWords] = await Promise.all([
           indexing.embedText(query),
-          indexing.reader.searchContent(query, count * 2),
+          indexing.reader.searchContent(query, count * 2, null, filter),
         ])
-        return await indexing.reader.hybridSearch({ query, vector, byWords, limit: count })
+        return await indexing.reader.hybridSearch({ query, vector, byWords, limit: count, filter })
       }
     } catch (error) {
       console.error('[SemanticSearch] Error:', error)
     }
     void indexing.reviveEmbeddings()
-    const byWords = await indexing.reader.searchContent(query, count)
+    const byWords = await indexing.reader.searchContent(query, count, null, filter)
     return byWords.map(({ path, title, snippet }) => ({ path, title, snippet, score: 0, source: 'fts' as const }))
   })
 

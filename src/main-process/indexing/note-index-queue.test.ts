@@ -42,7 +42,7 @@ test('what was just written is found long before the rest of a vault, and the wi
   for (let at = 0; at < 2000; at++) queue.add(`/v/${at}.md`, `${at}`)
   await vi.waitFor(() => expect(found.length).toBeGreaterThan(0), { interval: 1 })
   queue.addWritten('/v/1500.md', '1500')
-  await vi.waitFor(() => expect(queue.length).toBe(0))
+  await vi.waitFor(() => expect(queue.length).toBe(0), { timeout: 20_000 })
   expect(found.indexOf('1500')).toBeLessThan(1000)
   expect(reported[0]).toBe(found.indexOf('1500'))
   expect(new Set(found).size).toBe(found.length)

@@ -1,3 +1,4 @@
+import type { NoteFilter } from '../search/index.ts'
 import type { AskBrainResult, AskBrainScope, AskBrainStreamEvent, AskBrainTurn } from './ask-brain.ts'
 import { event, message, request } from './define.ts'
 
@@ -112,7 +113,8 @@ export const assistantChannels = {
   resetAIData: request<() => boolean>()('reset-ai-data'),
   /** Starts the search worker while the user still types, so that the first search needn't wait for it. */
   prepareSearch: request<() => void>()('prepare-search'),
-  semanticSearch: request<(query: string, limit?: number) => SemanticSearchResult[]>()('semantic-search'),
+  semanticSearch:
+    request<(query: string, limit?: number, filter?: NoteFilter | null) => SemanticSearchResult[]>()('semantic-search'),
   getSimilarNotes: request<(path: string, limit?: number) => SimilarNote[]>()('get-similar-notes'),
   getEmbeddingStatus: request<() => EmbeddingStatus>()('get-embedding-status'),
   removeEmbeddings: request<(path: string) => true>()('remove-embeddings'),

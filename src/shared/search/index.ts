@@ -1,5 +1,6 @@
 export { buildByteFilter, buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
 export { matchExpression, matchInChunks, matchTelling, phraseOf } from './match-expression.ts'
 export { foldSearchText } from './sharp-s.ts'
+export { CAPTURE_MS, passingPaths, type NoteDates, type NoteFilter } from './note-filter.ts'
 export { unspacedWords } from './unspaced-search.ts'
-export { AMONG_NOTES, readHits, wordSearch, type WordHit, type WordHitRow } from './word-search.ts'
+export { AMONG_NOTES, FULL_TEXT_MOVE, readHits, wordSearch, type WordHit, type WordHitRow } from './word-search.ts'

@@ -87,21 +87,22 @@ const MOST_WAYS = 16
 /** In letters, about one sentence. Nobody searches for the exact words of a pasted page. */
 const LONGEST_PHRASE = 200
 
-/**
- * Finds the notes in which all words occur near each other, in the title or the text. Notes with the exact words in
- * their order match twice, and so come first.
- */
+/** Finds the notes with the exact words in their order. Returns null for a single word and for a pasted page. */
+export function matchPhrase(text: string): string | null {
+  const isPhrase = text.length <= LONGEST_PHRASE && wordsToFind(text).length > 1
+  return isPhrase ? `{title content} : (${phraseOf(text)}*)` : null
+}
+
+/** Finds the notes in which all words occur near each other, in the title or the text. */
 export function matchTogether(text: string): string {
   let ways: string[][] = [[]]
-  const words = wordsToFind(text)
-  for (const word of words)
+  for (const word of wordsToFind(text))
     ways = ways.flatMap((way) => sharpSpellings(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
   const searches = ways.map((way) => {
     // Most spellings with "ß" don't exist, and the search ends at the first missing word, so these come first.
     const rareFirst = way.toSorted((one, other) => Number(other.includes('ß')) - Number(one.includes('ß')))
     return way.length > 1 ? `NEAR(${rareFirst.map(begun).join(' ')}, ${NEAR})` : rareFirst.map(begun).join('')
   })
-  if (words.length > 1 && text.length <= LONGEST_PHRASE) searches.unshift(`${phraseOf(text)}*`)
   return `{title content} : (${searches.join(' OR ')})`
 }
 

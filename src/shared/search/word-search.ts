@@ -1,6 +1,14 @@
 import type { SqlValue } from '../channels/index.ts'
 import { LONG_READ } from '../database/long-read.ts'
-import { matchExpression, matchInFolder, matchTelling, matchTogether, PATH_IN_FOLDER } from './match-expression.ts'
+import {
+  matchExpression,
+  matchInFolder,
+  matchPhrase,
+  matchTelling,
+  matchTogether,
+  PATH_IN_FOLDER,
+} from './match-expression.ts'
+import { passingPaths, type NoteFilter } from './note-filter.ts'
 import { unspacedSearch, unspacedWords } from './unspaced-search.ts'
 
 export interface WordHit {
@@ -16,45 +24,62 @@ export interface WordHit {
   isTogether: boolean
 }
 
-export type WordHitRow = Omit<WordHit, 'isTogether'> & { isTogether: 0 | 1 }
+/** 2 for notes with the exact words in their order, 1 for those with all words near each other. */
+type Nearness = 0 | 1 | 2
+
+export type WordHitRow = Omit<WordHit, 'isTogether'> & { nearness: Nearness }
 
 interface WordSearchOptions {
   limit: number
   folder?: string | null
   vault?: string | null
+  filter?: NoteFilter | null
 }
 
-/** At most this many notes with the words near each other come first. */
-const MOST_TOGETHER = 5
+/** A single word is "together" in each note that has it. More of them would leave no room for notes found by meaning. */
+const MOST_WITH_ONE_WORD = 5
 
 /** Marks the hits until the asterisks of the note itself are removed. */
 const MARK = '\u0001'
 
 const SNIPPET = `snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32) AS snippet`
+/**
+ * The full-text rows of a large folder that was moved follow one after the other. Until then, this is the new path of an
+ * old one.
+ */
+export const FULL_TEXT_MOVE = 'fullTextMove:'
+const currentPath = (path: string) => `
+  coalesce((SELECT value || substr(${path}, length(key) - ${FULL_TEXT_MOVE.length - 1}) FROM preferences
+    WHERE key > '${FULL_TEXT_MOVE}' AND key < '${FULL_TEXT_MOVE.slice(0, -1)};'
+      AND substr(${path}, 1, length(key) - ${FULL_TEXT_MOVE.length - 1}) = substr(key, ${FULL_TEXT_MOVE.length + 1}) || '/'
+  ), ${path})`
+
 const MODIFIED = '(SELECT modified FROM notes WHERE notes.path = found.path) AS modified'
 
 /** Computes the score once. The column "rank" would be computed twice, which takes as long as the search. */
-const best = (where: string, isTogether: 0 | 1) => `
-  SELECT id, c0 AS path, c1 AS title, score AS rank, ${isTogether} AS isTogether FROM (
+const best = (where: string, nearness: Nearness) => `
+  SELECT id, ${currentPath('c0')} AS path, c1 AS title, score AS rank, ${nearness} AS nearness FROM (
     SELECT rowid AS id, bm25(notes_fts) AS score FROM notes_fts WHERE notes_fts MATCH ? ${where} ORDER BY score LIMIT ?
   ) JOIN notes_fts_content USING (id)`
 
 /**
- * Combines two searches for notes with a search for their snippets. The snippets use only the important words, since
- * with all words the snippet of a long note takes longer than the search. The materialized table and the plus sign keep
- * SQLite from repeating the search for each note.
+ * Combines searches for notes with a search for their snippets. The snippets use only the important words, since with all
+ * words the snippet of a long note takes longer than the search. The materialized tables and the plus signs keep SQLite
+ * from repeating a search for each note.
  */
-const togetherThenAny = (where: string) => `
+const nearestFirst = (nearnesses: readonly Nearness[], where: string, passing: string) => `
   SELECT path, title, coalesce(snippet, (SELECT substr(c2, 1, 200) FROM notes_fts_content AS whole WHERE whole.id = found.id))
-    AS snippet, rank, ${MODIFIED}, isTogether
-  FROM (WITH hit AS MATERIALIZED (${best(where, 1)} UNION ALL ${best(where, 0)}), around AS MATERIALIZED
+    AS snippet, rank, ${MODIFIED}, nearness
+  FROM (WITH passing (id) AS MATERIALIZED (${passing}),
+      hit AS MATERIALIZED (${nearnesses.map((nearness) => best(where, nearness)).join(' UNION ALL ')}),
+      around AS MATERIALIZED
       (SELECT rowid AS id, ${SNIPPET} FROM notes_fts WHERE notes_fts MATCH ? AND +rowid IN (SELECT id FROM hit))
     SELECT * FROM hit LEFT JOIN around USING (id)
-  ) AS found ORDER BY isTogether DESC, rank`
+  ) AS found ORDER BY nearness DESC, rank`
 
 /** Finds those notes of a JSON list of paths that match an expression. */
 export const AMONG_NOTES = `
-  SELECT path, title, ${SNIPPET}, 0 AS rank, ${MODIFIED}, 0 AS isTogether FROM notes_fts AS found
+  SELECT path, title, ${SNIPPET}, 0 AS rank, ${MODIFIED}, 0 AS nearness FROM notes_fts AS found
   WHERE notes_fts MATCH ?
     AND +rowid IN (SELECT id FROM notes_fts_content WHERE c0 IN (SELECT value FROM json_each(?)))`
 
@@ -64,26 +89,41 @@ export const AMONG_NOTES = `
  */
 export function wordSearch(
   text: string,
-  { limit, folder, vault }: WordSearchOptions,
+  { limit, folder, vault, filter }: WordSearchOptions,
 ): { sql: string; params: SqlValue[] } | null {
   const expression = matchExpression(text, vault)
   if (!expression) return null
-  const where = folder ? PATH_IN_FOLDER : ''
   const inFolder = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
+  const filtered = filter && passingPaths(filter)
+  const passing = filtered ? `SELECT id FROM notes_fts_content WHERE c0 IN (${filtered.sql})` : 'SELECT NULL'
+  const filterParams = filtered?.params ?? []
+  const where = (ids: string) => `${folder ? PATH_IN_FOLDER : ''} ${filtered ? `AND +notes_fts.rowid IN (${ids})` : ''}`
   const words = unspacedWords(text)
   if (words.length) {
-    const found = unspacedSearch(words, where)
+    const found = unspacedSearch(words, where(passing))
     return {
-      sql: `${LONG_READ} SELECT found.*, ${MODIFIED}, 0 AS isTogether FROM (${found}) AS found`,
-      params: [...words, ...inFolder, limit, MARK, MARK],
+      sql: `${LONG_READ} SELECT found.*, ${MODIFIED}, 0 AS nearness FROM (${found}) AS found`,
+      params: [...words, ...inFolder, ...filterParams, limit, MARK, MARK],
     }
   }
   const match = (wanted: string) => (folder ? matchInFolder(wanted, folder) : wanted)
-  const together = [match(matchTogether(text)), ...inFolder, Math.min(limit, MOST_TOGETHER)]
-  const any = [match(expression), ...inFolder, limit]
+  const phrase = matchPhrase(text)
+  const searches: [Nearness, wanted: string, most: number][] = [
+    [1, matchTogether(text), phrase ? limit : Math.min(limit, MOST_WITH_ONE_WORD)],
+    [0, expression, limit],
+  ]
+  if (phrase) searches.unshift([2, phrase, limit])
   return {
-    sql: togetherThenAny(where),
-    params: [...together, ...any, matchTelling(text)],
+    sql: nearestFirst(
+      searches.map(([nearness]) => nearness),
+      where('SELECT id FROM passing'),
+      passing,
+    ),
+    params: [
+      ...filterParams,
+      ...searches.flatMap(([, wanted, most]) => [match(wanted), ...inFolder, most]),
+      matchTelling(text),
+    ],
   }
 }
 
@@ -94,7 +134,8 @@ export function readHits(rows: readonly WordHitRow[], limit = rows.length): Word
     if (hits.size >= limit) break
     if (hits.has(row.path)) continue
     const snippet = row.snippet.replaceAll('**', '').replaceAll(MARK, '**')
-    hits.set(row.path, { ...row, snippet, isTogether: row.isTogether === 1 })
+    const { nearness, ...hit } = row
+    hits.set(row.path, { ...hit, snippet, isTogether: nearness > 0 })
   }
   return [...hits.values()]
 }

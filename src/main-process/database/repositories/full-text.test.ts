@@ -51,7 +51,7 @@ test('notes in which the words stand together come first, and then those with an
   for (let at = 0; at < 6; at++) add(`/v/${at}.md`, `${far.repeat(9 + at)} the plumbers came for our boiler`)
   add('/v/strasse.md', `${far} Im Schloss an der Straße`)
   add('/v/schloss.md', 'Schloss Schloss Schloss')
-  expect(found('plumb boiler')).toEqual(['often', 0, 1, 2, 3, 'apart', 4, 5].map((name) => `/v/${name}.md`))
+  expect(found('plumb boiler')).toEqual(['often', 0, 1, 2, 3, 4, 5, 'apart'].map((name) => `/v/${name}.md`))
   expect(found('plumber boiler', 2)).toHaveLength(2)
   expect(found('schloß strasse')[0]).toBe('/v/strasse.md')
   add('/v/mixed.md', 'Flowers bring what showers')

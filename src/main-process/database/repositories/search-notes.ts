@@ -3,8 +3,10 @@ import {
   AMONG_NOTES,
   matchInChunks,
   matchTelling,
+  passingPaths,
   readHits,
   wordSearch,
+  type NoteFilter,
   type WordHit,
   type WordHitRow,
 } from '#shared/search/index.ts'
@@ -31,15 +33,16 @@ function searchRows<Row>(connection: Connection, sql: string, params: readonly S
   }
 }
 
-/** First a few notes in which the words stand near each other, then the best with any of them. A failed search is logged and finds nothing. */
+/** First the notes in which the words stand near each other, then the best with any of them. A failed search is logged and finds nothing. */
 export function searchNotes(
   connection: Connection,
   query: string,
   limit = 50,
   folder?: string | null,
   vault?: string | null,
+  filter?: NoteFilter | null,
 ): WordHit[] {
-  const search = wordSearch(query, { limit, folder, vault })
+  const search = wordSearch(query, { limit, folder, vault, filter })
   return search ? readHits(searchRows<WordHitRow>(connection, search.sql, search.params), limit) : []
 }
 /** Notes whose title holds the text, latest first; "%" and "_" stand for any letters. */
@@ -63,19 +66,45 @@ const MOST_CHUNKS = 300
 /** A word in the title says more than one in the text. */
 const TITLE_WEIGHT = 4
 
-const BY_CHUNK = `
+const byChunk = (passing: string) => `
   SELECT note_path FROM (
     SELECT rowid AS id, bm25(note_chunks_fts, ${TITLE_WEIGHT}, 1) AS score FROM note_chunks_fts
-    WHERE note_chunks_fts MATCH ? AND (? IS NULL OR +rowid IN (
-      SELECT id FROM note_chunks WHERE note_path > ? || '/' AND note_path < ? || '0'
-    ))
+    WHERE note_chunks_fts MATCH ? ${passing && `AND +rowid IN (SELECT id FROM note_chunks WHERE ${passing})`}
     ORDER BY score LIMIT ${MOST_CHUNKS}
   ) JOIN note_chunks USING (id) GROUP BY note_path ORDER BY min(score) LIMIT ?`
 
+/** Which chunks a search is about. */
+export interface ChunkScope {
+  folder?: string | null
+  filter?: NoteFilter | null
+}
+
+/** The condition on `note_path`, or an empty text. */
+export function chunksWithin({ folder, filter }: ChunkScope): { where: string; params: SqlValue[] } {
+  const conditions: string[] = []
+  const params: SqlValue[] = []
+  if (folder) {
+    // "0" follows "/" in the order of texts.
+    conditions.push("note_path > ? || '/' AND note_path < ? || '0'")
+    params.push(...Array.from({ length: 2 }, () => folder.replace(/\/$/, '')))
+  }
+  const passing = filter && passingPaths(filter)
+  if (passing) {
+    conditions.push(`note_path IN (${passing.sql})`)
+    params.push(...passing.params)
+  }
+  return { where: conditions.join(' AND '), params }
+}
+
 /** The paths of the notes whose best chunk matches best. */
-export function searchChunks(connection: Connection, query: string, limit: number, folder?: string | null): string[] {
-  const expression = matchInChunks(query)
-  const within = folder?.replace(/\/$/, '') ?? null
-  const rows = searchRows<{ note_path: string }>(connection, BY_CHUNK, [expression, within, within, within, limit])
+export function searchChunks(connection: Connection, query: string, limit: number, scope: ChunkScope = {}): string[] {
+  const { where, params } = chunksWithin(scope)
+  const rows = searchRows<{ note_path: string }>(connection, byChunk(where), [matchInChunks(query), ...params, limit])
   return rows.map(({ note_path }) => note_path)
 }
+
+const WITH_CHUNKS =
+  'SELECT count(*) FROM json_each(?) AS given WHERE EXISTS (SELECT 1 FROM note_chunks WHERE note_path = given.value)'
+
+export const countWithChunks = (connection: Connection, paths: readonly string[]): number =>
+  connection.prepare<[string], number>(WITH_CHUNKS).pluck().get(JSON.stringify(paths))!

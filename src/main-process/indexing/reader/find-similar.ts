@@ -1,4 +1,5 @@
 import type { Connection } from '../../database/index.ts'
+import { chunksWithin, type ChunkScope } from '../../database/repositories/search-notes.ts'
 
 export interface SimilarChunk {
   chunkId: number
@@ -30,21 +31,19 @@ export function findSimilar(
   connection: Connection,
   vector: Float32Array,
   limit = 10,
-  folder?: string | null,
+  scope: ChunkScope = {},
 ): SimilarChunk[] {
   const best = new Map<string, SimilarChunk>()
   const bytes = Buffer.from(vector.buffer, vector.byteOffset, vector.byteLength)
-  // "0" follows "/" in the order of texts.
-  const inFolder = folder ? "note_path > ? || '/' AND note_path < ? || '0'" : 'true'
-  const range = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
+  const { where, params } = chunksWithin(scope)
   /** Searches the next nearest chunks of notes that were not found yet. Returns whether there may be more. */
   function findMore(): boolean {
     const count = Math.min((limit - best.size) * CHUNKS_PER_NOTE, MOST_NEIGHBOURS)
-    const isAny = !folder && best.size === 0
-    const chosen = `SELECT id FROM note_chunks WHERE ${inFolder} AND note_path NOT IN (SELECT value FROM json_each(?))`
+    const isAny = !where && best.size === 0
+    const chosen = `SELECT id FROM note_chunks WHERE ${where || 'true'} AND note_path NOT IN (SELECT value FROM json_each(?))`
     const chunks = connection
       .prepare<unknown[], Neighbour>(nearest(isAny ? '' : `AND chunk_id IN (${chosen})`))
-      .all(bytes, count, ...(isAny ? [] : [...range, JSON.stringify([...best.keys()])]))
+      .all(bytes, count, ...(isAny ? [] : [...params, JSON.stringify([...best.keys()])]))
     for (const { distance, ...chunk } of chunks)
       if (!best.has(chunk.notePath)) best.set(chunk.notePath, { ...chunk, similarity: 1 - distance / 2 })
     return chunks.length === count

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { noteBaseName } from '#shared/paths/index.ts'
+import type { NoteFilter } from '#shared/search/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
 import { completeChunkWords, renewDamagedChunkWords } from '../embeddings/chunk-words.ts'
 import { openVectorStore, type VectorStore } from '../embeddings/vector-store.ts'
@@ -47,9 +48,9 @@ function add(path: string, ...chunks: [text: string, cosine: number][]) {
   )
 }
 
-function search(query: string, limit = 10, folder?: string) {
-  const byWords = reader.searchContent(query, limit * 2, folder)
-  const found = reader.hybridSearch({ query, vector: vectorAt(1), byWords, limit, folder })
+function search(query: string, limit = 10, folder?: string, filter?: NoteFilter) {
+  const byWords = reader.searchContent(query, limit * 2, folder, null, filter)
+  const found = reader.hybridSearch({ query, vector: vectorAt(1), byWords, limit, folder, filter })
   return found.map(({ path, source }) => [noteBaseName(path), source])
 }
 
@@ -72,6 +73,27 @@ test('notes with the words together come first, then those that are best by word
     ['New', 'fts'],
   ])
   expect(search('plumber boiler', 1)).toEqual([['Plumber', 'fts']])
+})
+
+test('a filter finds the notes that pass it, however many better ones do not', () => {
+  const DAY = 86_400_000
+  for (let at = 0; at < 30; at++) add(`/v/Old ${at}.md`, ['boiler boiler', 0.99])
+  add('/v/Words.md', [`${FAR} the boiler ${FAR}`, 0.1])
+  add('/v/Meaning.md', ['Warm at last', 0.8])
+  add('/v/Capture.md', ['boiler', 0.2])
+  const set = index.getDb().prepare('UPDATE notes SET created = ?, modified = ?, quick_capture = ? WHERE title = ?')
+  const now = Date.now()
+  set.run(now - 90 * DAY, now - 2 * DAY, 0, 'Words')
+  set.run(now - 3 * DAY, now - 3 * DAY, 0, 'Meaning')
+  set.run(now - 40 * DAY, now - 40 * DAY, 1, 'Capture')
+  const names = (filter: NoteFilter) => search('boiler', 5, undefined, filter).map(([name]) => name)
+  expect([
+    names({ dates: { field: 'modified', from: now - 7 * DAY } }),
+    names({ dates: { field: 'created', from: now - 100 * DAY, before: now - 80 * DAY } }),
+    names({ bucket: 'inbox' }),
+    names({ bucket: 'active', idleAfterDays: 2 }),
+    names({ bucket: 'idle', dates: { field: 'modified', before: 1 } }),
+  ]).toEqual([['Words', 'Meaning'], ['Words'], ['Capture'], ['Words'], []])
 })
 
 test('a long note counts by its best chunk', () => {

@@ -1,7 +1,13 @@
 import type { SemanticSearchResult } from '#shared/channels/assistant.ts'
 import { unspacedWords } from '#shared/search/index.ts'
 import type { Connection } from '../../database/index.ts'
-import { searchAmong, searchChunks, type SearchHit } from '../../database/repositories/search-notes.ts'
+import {
+  type ChunkScope,
+  countWithChunks,
+  searchAmong,
+  searchChunks,
+  type SearchHit,
+} from '../../database/repositories/search-notes.ts'
 import { findSimilar } from './find-similar.ts'
 
 const FUSION = 60
@@ -9,13 +15,12 @@ const SNIPPET_LENGTH = 200
 /** Notes that are no nearer have nothing to do with the question. */
 const TOO_FAR = 0.65
 
-export interface HybridSearch {
+export interface HybridSearch extends ChunkScope {
   query: string
   vector: Float32Array
   /** What `searchContent` has found, twice as many notes as are wanted. */
   byWords: readonly SearchHit[]
   limit: number
-  folder?: string | null
 }
 
 const shorten = (text: string) => (text.length > SNIPPET_LENGTH ? `${text.slice(0, SNIPPET_LENGTH)}...` : text)
@@ -35,16 +40,18 @@ function scoresOf(...lists: (readonly (string | null)[])[]): Map<string, number>
  */
 export function hybridSearch(
   connection: Connection,
-  { query, vector, byWords, limit, folder }: HybridSearch,
+  { query, vector, byWords, limit, ...scope }: HybridSearch,
 ): SemanticSearchResult[] {
   const hits = new Map(byWords.map((hit) => [hit.path, hit]))
   const near = new Map(
-    findSimilar(connection, vector, limit * 2, folder)
+    findSimilar(connection, vector, limit * 2, scope)
       .filter(({ similarity }) => similarity > TOO_FAR)
       .map((chunk) => [chunk.notePath, chunk]),
   )
   const isUnspaced = unspacedWords(query).length > 0
-  const byChunk = isUnspaced ? [] : searchChunks(connection, query, limit * 2, folder)
+  // While most notes wait for their chunks, the few that have some would push out better ones.
+  const ranksChunks = !isUnspaced && countWithChunks(connection, [...hits.keys()]) * 2 >= hits.size
+  const byChunk = ranksChunks ? searchChunks(connection, query, limit * 2, scope) : []
   // A note counts by its best chunk. Only begun words, and notes that wait for their chunks, are found as a whole.
   const inChunks = new Set(byChunk)
   const asWhole = [...hits.keys()].map((path) => (inChunks.has(path) ? null : path))

@@ -56,7 +56,7 @@ afterAll(async () => {
 
 test('the nearest notes come once each, from the folder alone', async () => {
   const near = async (limit: number, inFolder?: string) =>
-    (await reader.findSimilar(toward(1), limit, inFolder)).map(({ notePath }) => notePath)
+    (await reader.findSimilar(toward(1), limit, { folder: inFolder })).map(({ notePath }) => notePath)
   expect(await near(4)).toEqual(['/v/Projects/a.md', '/v/Projects Archive/b.md', '/v/c.md'])
   expect(await near(2)).toEqual(['/v/Projects/a.md', '/v/Projects Archive/b.md'])
   expect(await near(2, '/v/Projects')).toEqual(['/v/Projects/a.md'])

@@ -1,4 +1,5 @@
 import { callJobs } from '#desktop/worker-jobs.ts'
+import type { NoteFilter } from '#shared/search/index.ts'
 import type { HybridSearch } from './hybrid-search.ts'
 import type { ReaderJobs } from './reader-jobs.ts'
 
@@ -32,8 +33,8 @@ export function createIndexReader(
     close: async (): Promise<void> => void (await Promise.all([jobs.close(), meaning.close()])),
     query: (...args: Parameters<typeof jobs.query>) => jobs.query(...args).catch(report),
     findMentions: (...args: Parameters<typeof jobs.findMentions>) => jobs.findMentions(...args).catch(report),
-    searchContent: (query: string, limit?: number, folder?: string | null) =>
-      jobs.searchContent(query, limit, folder, getVaultPath()).catch(report),
+    searchContent: (query: string, limit?: number, folder?: string | null, filter?: NoteFilter | null) =>
+      jobs.searchContent(query, limit, folder, getVaultPath(), filter).catch(report),
     hybridSearch: (search: HybridSearch) => meaning.hybridSearch(search).catch(report),
   }
 }

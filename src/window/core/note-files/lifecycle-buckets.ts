@@ -1,10 +1,8 @@
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
+import { CAPTURE_MS } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { LifecycleOverride, NoteRecord } from './note-records.ts'
-
-/** In milliseconds. A capture that was last changed within this time after its creation counts as unchanged. */
-const CAPTURE_MS = 2000
 
 type NoteAge = Pick<NoteRecord, 'created' | 'modified' | 'quick_capture' | 'lifecycle_override' | 'activated'>
 

@@ -15,7 +15,7 @@ test('a search that fails finds nothing, and one without words asks nobody', asy
   expect([await search.searchContent('  '), await search.semanticSearch(' ')]).toEqual([[], []])
   expect([query, semanticSearch].map(({ mock }) => mock.calls.length)).toEqual([0, 0])
   expect([await search.searchContent('x'), await search.semanticSearch(' x ')]).toEqual([[], []])
-  expect(semanticSearch).toHaveBeenCalledWith('x', 5)
+  expect(semanticSearch).toHaveBeenCalledWith('x', 5, undefined)
   expect(complain.mock.calls.map(([text]) => text)).toEqual([
     '[SearchContentService] content search failed:',
     '[SemanticSearchService] semantic search failed:',

@@ -1,4 +1,5 @@
 import type { FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
+import type { NoteFilter } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { FindInFilesPanelService, findInFilesStore } from './find-in-files-panel.ts'
@@ -30,12 +31,12 @@ export function createSearchController(options: SearchControllerOptions = {}) {
   const report = (event: string) => () => void track(event)
 
   return {
-    searchContent: (query: string, limit = 50, folder?: string | null) =>
-      SearchContentService.call(db(), query, limit, folder),
+    searchContent: (query: string, limit = 50, folder?: string | null, filter?: NoteFilter) =>
+      SearchContentService.call(db(), query, limit, folder, null, filter),
     searchTitles: (query: string, limit = 50) => SearchModel.searchTitles(db(), query, limit),
     prepareSearch: () => (options.prepareSearch ?? port().prepareSearch)?.(),
-    semanticSearch: (query: string, limit = 5) =>
-      SemanticSearchService.call(options.semanticSearch ?? port().semanticSearch, query, limit),
+    semanticSearch: (query: string, limit = 5, filter?: NoteFilter) =>
+      SemanticSearchService.call(options.semanticSearch ?? port().semanticSearch, query, limit, filter),
     getIndexQueueLength: async (): Promise<number> =>
       (await (options.getIndexQueueLength ?? port().getIndexQueueLength)?.()) ?? 0,
     canAccessFiles: (): boolean => (options.isAvailable ?? port().isAvailable)?.() ?? true,

@@ -1,4 +1,5 @@
 import { DAY_MS } from '#shared/paths/index.ts'
+import type { NoteDates, NoteFilter } from '#shared/search/index.ts'
 import { noteLifecycleBucket } from '../note-files/lifecycle-buckets.ts'
 import type { LifecycleOverride, NoteRecord } from '../note-files/note-records.ts'
 
@@ -52,27 +53,34 @@ const DAYS = { week: 7, month: 30, quarter: 90, stale: 90 }
 
 type FilteredNote = Pick<NoteRecord, 'created' | 'modified' | 'lifecycle_override' | 'quick_capture' | 'activated'>
 
+/** The dates that a filter asks for at a given moment. */
+function datesOf({ time, field }: SearchFilter, now: number): NoteDates | undefined {
+  if (time === 'any') return undefined
+  const start = time === 'today' ? new Date(now).setHours(0, 0, 0, 0) : now - DAYS[time] * DAY_MS
+  return time === 'stale' ? { field, before: start } : { field, from: start }
+}
+
+/** The same filter for searches of the index. */
+export const noteFilterOf = (filter: SearchFilter, idleAfterDays = 5): NoteFilter => ({
+  bucket: filter.lens === 'all' ? undefined : filter.lens,
+  idleAfterDays,
+  dates: datesOf(filter, Date.now()),
+})
+
 /** Tests a note against the moment of the test. */
-export function buildSearchFilterPredicate(
-  { lens, time, field }: SearchFilter,
-  threshold = 5,
-): (note: FilteredNote) => boolean {
-  let midnight = { of: NaN, start: NaN }
-  const startOfDay = (now: number) => {
-    // 100,000 notes are tested within a few milliseconds, and a date costs more than the rest of the test.
-    if (midnight.of !== now) midnight = { of: now, start: new Date(now).setHours(0, 0, 0, 0) }
-    return midnight.start
-  }
-  const passesTime = (note: FilteredNote, now: number) => {
-    if (time === 'any') return true
-    const date = +note[field]
-    if (!Number.isFinite(date) || date <= 0) return false
-    const start = time === 'today' ? startOfDay(now) : now - DAYS[time] * DAY_MS
-    return time === 'stale' ? date < start : date >= start
-  }
+export function buildSearchFilterPredicate(filter: SearchFilter, idleAfterDays = 5): (note: FilteredNote) => boolean {
+  const { lens } = filter
+  // 100,000 notes are tested within a few milliseconds, and a date costs more than the rest of the test.
+  let last = { now: NaN, dates: undefined as NoteDates | undefined }
   return (note) => {
     const now = Date.now()
-    return (lens === 'all' || noteLifecycleBucket(note, threshold, now) === lens) && passesTime(note, now)
+    if (last.now !== now) last = { now, dates: datesOf(filter, now) }
+    const { dates } = last
+    if (dates) {
+      const date = +note[dates.field]
+      if (!(date > 0 && date >= (dates.from ?? 0) && date < (dates.before ?? Infinity))) return false
+    }
+    return lens === 'all' || noteLifecycleBucket(note, idleAfterDays, now) === lens
   }
 }
 

@@ -1,3 +1,4 @@
+import type { NoteFilter } from '#shared/search/index.ts'
 import type { SemanticSearchResult as HybridSearchResult } from '#shared/channels/assistant.ts'
 import type { FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
@@ -19,7 +20,7 @@ export interface SearchPort {
   prepareFindInFiles?(filePaths: string[]): void
   /** Starts the search worker while the user still types. */
   prepareSearch?(): void
-  semanticSearch?(query: string, limit: number): Promise<HybridSearchResult[]>
+  semanticSearch?(query: string, limit: number, filter?: NoteFilter): Promise<HybridSearchResult[]>
   /** Returns how many notes still have to be indexed. */
   getIndexQueueLength?(): Promise<number>
   /** Whether there are files to search. */
@@ -57,7 +58,7 @@ const bridgePort: SearchPort = {
     void findAppBridge()
       ?.prepareSearch?.()
       .catch(() => {}),
-  semanticSearch: async (query, limit) => (await findAppBridge()?.semanticSearch?.(query, limit)) ?? [],
+  semanticSearch: async (query, limit, filter) => (await findAppBridge()?.semanticSearch?.(query, limit, filter)) ?? [],
   getIndexQueueLength: async () => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0,
   isAvailable: () => findAppBridge() !== undefined,
 }

@@ -1,4 +1,5 @@
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { NoteFilter } from '#shared/search/index.ts'
 import { SearchModel, type ContentSearchHit } from './search-model.ts'
 import type { HybridSearchResult, SearchPort } from './search-port.ts'
 
@@ -21,10 +22,11 @@ export const SearchContentService = {
     limit = 50,
     folder?: string | null,
     paths?: readonly string[] | null,
+    filter?: NoteFilter,
   ): Promise<ContentSearchHit[]> {
     const words = query.trim()
     if (!words) return []
-    return orNothing(() => SearchModel.searchContent(db, words, limit, folder, paths), CONTENT_FAILED)
+    return orNothing(() => SearchModel.searchContent(db, words, limit, folder, paths, filter), CONTENT_FAILED)
   },
 
   forPaths: (db: RuntimeDatabase, paths: readonly string[], limit = 10): Promise<ContentSearchHit[]> =>
@@ -32,9 +34,14 @@ export const SearchContentService = {
 }
 
 export const SemanticSearchService = {
-  async call(search: SearchPort['semanticSearch'], query: string, limit = 5): Promise<HybridSearchResult[]> {
+  async call(
+    search: SearchPort['semanticSearch'],
+    query: string,
+    limit = 5,
+    filter?: NoteFilter,
+  ): Promise<HybridSearchResult[]> {
     const words = query.trim()
     if (!search || !words) return []
-    return orNothing(() => search(words, limit), '[SemanticSearchService] semantic search failed:')
+    return orNothing(() => search(words, limit, filter), '[SemanticSearchService] semantic search failed:')
   },
 }

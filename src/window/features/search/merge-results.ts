@@ -1,7 +1,7 @@
 import { noteLifecycleBucket, type NoteRecord } from '#core/note-files/index.ts'
 import type { ContentSearchHit, HybridSearchResult } from '#core/search/index.ts'
 
-const MOST_CONTENT = 10
+export const MOST_CONTENT = 10
 /** Fewer, so that what is found by meaning stands in sight. */
 export const MOST_RANKED = 8
 

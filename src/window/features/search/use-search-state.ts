@@ -3,10 +3,10 @@ import type { NoteRecord } from '#core/note-files/index.ts'
 import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { createNameMatcher, FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
-import { isSearchFilterActive, searchController, useDebouncedAsync } from '#core/search/index.ts'
+import { isSearchFilterActive, noteFilterOf, searchController, useDebouncedAsync } from '#core/search/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
-import { idleLast, MOST_RANKED } from './merge-results.ts'
+import { idleLast, MOST_CONTENT, MOST_RANKED } from './merge-results.ts'
 import { createSearchState, isLongEnough, searchStep, type SearchEvent, type SearchState } from './search-state.ts'
 import { usePassingNotes, type PassingNotes } from './use-search.ts'
 
@@ -46,10 +46,11 @@ export function useSearchState(): [state: SearchState, tell: (event: SearchEvent
     return () => void (isWanted = false)
   }, [findNames, question, query, passing])
 
-  const isFiltered = isSearchFilterActive(filter)
+  const idleAfterDays = useSetting('files.lifecycleThresholdDays')[0] || undefined
+  const getFilter = () => (isSearchFilterActive(filter) ? noteFilterOf(filter, idleAfterDays) : undefined)
   const { loading } = useDebouncedAsync(
     async () => {
-      const hits = await searchController.searchContent(query, isFiltered ? 40 : 10)
+      const hits = await searchController.searchContent(query, MOST_CONTENT, null, getFilter())
       searchController.searchPerformed(hits.length)
       tell({ type: 'words', question, hits })
     },
@@ -67,7 +68,7 @@ export function useSearchState(): [state: SearchState, tell: (event: SearchEvent
     async () => {
       // Those that are found by name, too, stand above already.
       const limit = MOST_RANKED + names.found.length + Math.min(names.guesses.length, FEW_GUESSES)
-      const hits = isSemanticOn ? await searchController.semanticSearch(query, isFiltered ? 40 : limit) : []
+      const hits = isSemanticOn ? await searchController.semanticSearch(query, limit, getFilter()) : []
       tell({ type: 'meaning', question, hits })
     },
     [question],
