@@ -8,7 +8,17 @@ import type { Context } from './context.ts'
 import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
-const REPORTED_LATE = 1000
+/** Once a path has settled, the watcher reports it within this time. */
+const REPORTED_WITHIN = 1000
+
+/** The watcher is to pass over the old path until it has reported that the file is missing there. */
+export function watchOldPathAgain(
+  { pendingRenames, getSetting }: Pick<Context, 'pendingRenames' | 'getSetting'>,
+  path: string,
+): void {
+  const wait = getSetting('advanced.fileWatcherDelay', 300) + REPORTED_WITHIN
+  setTimeout(() => pendingRenames.delete(path), wait).unref()
+}
 
 const targetExists = () => errorWithCode('EEXIST', 'Rename target already exists.')
 
@@ -68,6 +78,6 @@ export async function renameInVault(
     protection.moveProtectedKeys(from, to)
     return { oldPath: from, newPath: to }
   } finally {
-    setTimeout(() => pendingRenames.delete(from), REPORTED_LATE).unref()
+    watchOldPathAgain(context, from)
   }
 }

@@ -1,4 +1,4 @@
-import { type Dirent, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs'
+import { type Dirent, type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
 import { isAccessDenied, keepTurnShort } from '../vault/files/index.ts'
 
@@ -9,7 +9,7 @@ interface Options {
   depth: number
   /** Entries that are passed over, folders with all they hold. */
   isIgnored(name: string, isDirectory: boolean): boolean
-  /** A file is reported once nothing has happened to it for so long. */
+  /** What happens to a file, and what goes, is reported once nothing more has happened for so long. */
   settleMs: number
   /** False when more would be too much just now; the rest is reported later. */
   hasRoom(): boolean
@@ -32,13 +32,22 @@ const LONGEST_TURN_MS = 8
 
 const isGone = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)
 
+function statusOf(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })
+  } catch {
+    // A file has taken the place of its folder, or the folder may not be read any more.
+    return
+  }
+}
+
 /**
  * Reports what happens below a folder; links are not followed. It watches folders, not files, and remembers no more
  * than their names: with 100,000 files, watching each of them would block the program for seconds.
  */
 export class TreeWatcher {
   private readonly folders = new Map<string, Folder>()
-  /** When each changed file will have settled, the next one first; by a clock that nobody sets. */
+  /** When each path that has changed or gone will have settled, the next one first; by a clock that nobody sets. */
   private readonly settling = new Map<string, number>()
   private readonly due = new Map<string, Hint>()
   private timer: NodeJS.Timeout | undefined
@@ -63,10 +72,11 @@ export class TreeWatcher {
     this.folders.clear()
   }
 
-  /** Whether the file was there when last heard of it. */
+  /** Whether the file was there when last heard of it, or will be reported. */
   knowsFile(path: string): boolean {
     const slash = path.lastIndexOf(sep)
-    return this.folders.get(path.slice(0, slash))?.files.has(path.slice(slash + 1)) ?? false
+    const isListed = this.folders.get(path.slice(0, slash))?.files.has(path.slice(slash + 1)) ?? false
+    return isListed || this.settling.has(path)
   }
 
   private async addFolder(path: string, depth: number, report: boolean): Promise<void> {
@@ -129,12 +139,12 @@ export class TreeWatcher {
       if (folder.folders.has(name) && status?.ino !== this.folders.get(path)?.inode) {
         folder.folders.delete(name)
         this.removeFolder(path)
-        this.report(path, 'remove')
+        this.settle(path)
       }
       if (status?.isDirectory()) this.meetFolder(parent, name, true).catch(this.options.onError)
       else if (status) this.meetFile(parent, name, true)
       // The windows know a note that they have just made before it has settled.
-      else if (folder.files.delete(name) || this.settling.delete(path)) this.report(path, 'remove')
+      else if (folder.files.delete(name) || this.settling.has(path)) this.settle(path)
     } catch (error) {
       this.options.onError(error)
     }
@@ -146,10 +156,10 @@ export class TreeWatcher {
     if (!folder) return
     this.folders.delete(path)
     folder.watcher.close()
-    for (const name of folder.files) this.report(join(path, name), 'remove')
+    for (const name of folder.files) this.settle(join(path, name))
     for (const name of folder.folders) {
       this.removeFolder(join(path, name))
-      this.report(join(path, name), 'remove')
+      this.settle(join(path, name))
     }
   }
 
@@ -184,15 +194,17 @@ export class TreeWatcher {
     this.timer = wait === null || this.closed ? undefined : setTimeout(() => this.flush(), wait)
   }
 
+  /** Other programs delete files and write them anew: only what is missing by now has gone. */
   private reportSettled(path: string): void {
     const files = this.folders.get(dirname(path))?.files
-    if (!files) return
     const name = basename(path)
-    if (lstatSync(path, { throwIfNoEntry: false })) {
+    const status = statusOf(path)
+    if (!status) {
+      files?.delete(name)
+      this.due.set(path, 'remove')
+    } else if (files && !status.isDirectory()) {
       this.due.set(path, files.has(name) ? 'change' : 'add')
       files.add(name)
-    } else if (files.delete(name)) {
-      this.due.set(path, 'remove')
     }
   }
 }

@@ -9,6 +9,21 @@ import type { Context } from './context.ts'
 import { createSyncWriteMarks } from './sync-write-marks.ts'
 import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
 
+/** Files that the next look does not find. */
+const missing = vi.hoisted(() => new Set<string>())
+vi.mock(import('../vault/files/index.ts'), async (original) => {
+  const module = await original()
+  const createLocalFileSystem: typeof module.createLocalFileSystem = () => {
+    const files = module.createLocalFileSystem()
+    const stat: typeof files.stat = async (path) => {
+      if (missing.delete(path)) throw Object.assign(new Error('ENOENT'), { code: 'ENOENT' })
+      return files.stat(path)
+    }
+    return { ...files, stat }
+  }
+  return { ...module, createLocalFileSystem }
+})
+
 let parent: string
 let vault: string
 let index: IndexDatabase
@@ -119,6 +134,15 @@ test('a file that goes before it has settled is reported, too: windows may have 
     await pause(300)
     expect(events).toContain('file-deleted brief.md')
   }, 5000)
+})
+
+test('a file that is missing just while another program writes it anew has not gone', async () => {
+  const path = addNote('note.md')
+  await watcher.startWatching(vault)
+  missing.add(path)
+  expect(await eventsOf(() => writeFileSync(path, 'new'))).toEqual([])
+  expect([missing.size, index.getAttachmentsForNote(path).length]).toEqual([0, 1])
+  expect(await eventsOf(() => writeFileSync(path, 'newer'))).toEqual(['file-changed note.md'])
 })
 
 test('what changes after the vault was listed is heard of once somebody listens', async () => {

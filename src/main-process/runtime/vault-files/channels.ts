@@ -8,7 +8,7 @@ import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import { handleChecked, nonEmptyText } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
-import { renameInVault } from '../rename.ts'
+import { renameInVault, watchOldPathAgain } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
 import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../../vault/files/index.ts'
 import { replaceNoteText } from '../../vault/note-texts/index.ts'
@@ -170,7 +170,7 @@ export function registerVaultFileHandlers(context: Context) {
         },
         source,
         targetDir,
-      ).finally(() => setTimeout(() => context.pendingRenames.delete(source), 1000).unref())
+      ).finally(() => watchOldPathAgain(context, source))
       if (moved.success) {
         protection.moveProtectedKeys(source, moved.newPath)
         getMainPage()?.send('file-renamed', { oldPath: source, newPath: moved.newPath })

@@ -269,6 +269,14 @@ test('a note that another program deletes and makes anew is as new as its file',
   expect(modified()).toEqual([2000])
 })
 
+test('a changed note that the listing has missed is added', async () => {
+  const { send, paths } = start([entry('/v/a.md')])
+  await settle()
+  send('changed', entry('/v/b.md'))
+  await settle(600)
+  expect(paths()).toEqual(['/v/a.md', '/v/b.md'])
+})
+
 test('a renamed note leaves nothing under its old path', async () => {
   const { send, paths, logged } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
   await settle()

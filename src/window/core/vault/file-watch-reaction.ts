@@ -358,7 +358,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     inBackground(updateIndex(work))
   }
 
-  function fileAdded(entry: VaultEntry): void {
+  function fileAdded(entry: Described): void {
     if (isProtectionManifestPath(entry.path)) return inBackground(notes.refreshVault(vaultPath))
     added.set(entry.path, entry)
     addTimer ??= setTimeout(() => inBackground(flushAdded()), BATCH_MS)
@@ -368,7 +368,12 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     await untilListed()
     changeTimer = null
     if (!isLive) return
-    const batch = [...changed.values()]
+    const batch: { entry: Described; activate: boolean }[] = []
+    for (const change of changed.values()) {
+      if (findNote(getNotes(), change.entry.path)) batch.push(change)
+      // The listing missed it, since another program was writing it anew just then.
+      else fileAdded(change.entry)
+    }
     changed.clear()
     if (!batch.length) return
     notes.applyFileChanges(
