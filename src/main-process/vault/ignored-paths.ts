@@ -24,20 +24,18 @@ export function createExcludedCheck(vault: string, setting: string): (path: stri
       .some((name) => names.has(name))
 }
 
-/** Which entries of a vault are never reported; sync's own temporary files are hidden, too. */
+/**
+ * Which entries of a vault are never reported; sync's own temporary files are hidden, too. The names above the vault
+ * don't count: the user may have opened one below a folder of such a name.
+ */
 export function createIgnoreRules(vault: string, excludedNames: readonly string[]) {
-  const excluded = new Set(excludedNames)
   const isIgnoredName = (name: string) => isHiddenName(name, excludedNames)
-  // The user may have opened a vault inside of an excluded folder.
-  const isVaultExcluded = vault.split(sep).some((name) => excluded.has(name))
 
   return {
     isIgnored: (name: string, isDirectory: boolean): boolean =>
-      isVaultExcluded ||
-      isIgnoredName(name) ||
-      !(isDirectory || isVaultContentFile(name) || isProtectionManifestPath(name)),
+      isIgnoredName(name) || !(isDirectory || isVaultContentFile(name) || isProtectionManifestPath(name)),
     isEligible(path: string): boolean {
-      if (isVaultExcluded || path === vault || !isPathInside(path, vault)) return false
+      if (path === vault || !isPathInside(path, vault)) return false
       return !relative(vault, path).split(sep).some(isIgnoredName)
     },
   }

@@ -35,8 +35,9 @@ const at = (name: string) => join(vault, name)
 
 beforeEach(() => {
   parent = tempFolder()
-  vault = join(parent, 'vault')
-  mkdirSync(vault)
+  // Only folders inside of the vault can be excluded.
+  vault = join(parent, 'node_modules/vault')
+  mkdirSync(vault, { recursive: true })
   index = openIndexDatabase(':memory:')
   events = []
   pendingRenames = new Set()
