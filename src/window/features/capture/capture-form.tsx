@@ -3,8 +3,9 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { modKeyLabel } from '#core/platform/index.ts'
+import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { settingsStore, useThemeInfo } from '#core/settings/index.ts'
-import { Button, Icon, IconButton, Keys, Segments, Spinner } from '#core/ui/index.ts'
+import { Button, Icon, IconButton, Keys, Segments } from '#core/ui/index.ts'
 import { CaptureHeader, isCovered } from '#core/ui/parts/capture-card.tsx'
 import { appStore } from '#core/workspace/index.ts'
 import { CaptureEditor, type CaptureEditorHandle } from '#editor/capture/capture-editor.tsx'
@@ -21,44 +22,51 @@ const MODES = [
   { value: 'append', label: 'Append' },
 ] as const
 
-const PLAIN = { title: 'Quick Capture', new: 'Capture', append: 'Append', saving: 'Saving...' }
-const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND', saving: 'SAVING...' }
+const PLAIN = { title: 'Quick Capture', new: 'Capture', append: 'Append' }
+const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND' }
 
 /** The one that the user has chosen to begin with. */
 export const defaultCaptureMode = (): CaptureMode =>
   settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
 
+function initialMode(initialContent?: string, refused?: RefusedCapture): CaptureMode {
+  if (refused) return refused.target ? 'append' : 'new'
+  // Text that is already there was sent to become a note.
+  return initialContent ? 'new' : defaultCaptureMode()
+}
+
+/** Why a text could not be saved, and where it was to go. */
+export interface RefusedCapture {
+  error: string
+  target: NoteRecord | null
+  /** Tells the form apart from the one before. */
+  time: number
+}
+
 interface CaptureFormProps {
   initialContent?: string
-  initialMode: CaptureMode
   captureSource?: string
+  /** The text is in the form again. */
+  refused?: RefusedCapture
   /** The small window: there a change of the mode leaves the focus where it is. */
   isWholeWindow?: boolean
   onAppend?(): void
   onClose(): void
-}
-
-/** What was typed while this text was being saved. */
-const writtenSince = (saved: string) => {
-  const { text } = unsavedCapture
-  return text.startsWith(saved) ? text.slice(saved.length).trimStart() : text
+  onRefused(refused: RefusedCapture, text: string): void
 }
 
 /** One thought, and where it goes: a new note of the inbox or the end of another one. */
 export function CaptureForm(props: CaptureFormProps) {
-  const { initialContent, initialMode, captureSource, isWholeWindow = false, onAppend, onClose } = props
+  const { initialContent, captureSource, refused, isWholeWindow = false, onAppend, onClose, onRefused } = props
   const words = useThemeInfo().isArcade ? ARCADE : PLAIN
-  const [mode, setMode] = useState(initialMode)
+  const [mode, setMode] = useState(() => initialMode(initialContent, refused))
+  // Text that was sent here still stands where it came from.
+  const [draft] = useState(() => (initialContent ? new UnsavedDraft() : unsavedCapture))
   // The next thought begins below what was left, and not glued to it.
-  const [initialText] = useState(
-    () => initialContent || (unsavedCapture.isBlank ? '' : unsavedCapture.text.replace(/\n?$/, '\n')),
-  )
+  const [initialText] = useState(() => initialContent || (draft.isBlank ? '' : draft.text.replace(/\n?$/, '\n')))
   const [content, setContent] = useState(initialText)
-  const [target, setTarget] = useState<NoteRecord | null>(null)
+  const [target, setTarget] = useState(refused?.target ?? null)
   const [isCleared, setCleared] = useState(false)
-  const [isSaving, setSaving] = useState(false)
-  const [failure, setFailure] = useState('')
-  const isBusy = useRef(false)
   const editor = useRef<CaptureEditorHandle>(null)
   const isBlank = !content.trim()
   const isAppending = mode === 'append'
@@ -70,7 +78,7 @@ export function CaptureForm(props: CaptureFormProps) {
 
   function write(text: string) {
     setContent(text)
-    if (!initialContent) unsavedCapture.write(text)
+    draft.write(text)
   }
   function changeMode(next: CaptureMode) {
     setMode(next)
@@ -90,33 +98,25 @@ export function CaptureForm(props: CaptureFormProps) {
   }
 
   async function save(text: string) {
-    if (!isAppending || !target) {
-      return quickCaptureFacade.createNote(appStore.getState().vaultPath, text, captureSource)
-    }
-    const result = await quickCaptureFacade.appendTimestamped(target.path, text)
-    if (result.success) quickCaptureFacade.rememberRecentTarget(target.path)
-    return result
+    const { success, error } =
+      isAppending && target
+        ? await quickCaptureFacade.appendTimestamped(target.path, text)
+        : await quickCaptureFacade.createNote(appStore.getState().vaultPath, text, captureSource)
+    if (!success) throw new Error(error ?? 'The text could not be saved.')
+    if (isAppending && target) quickCaptureFacade.rememberRecentTarget(target.path)
   }
-  async function submit() {
-    if (isBusy.current || isBlank) return
-    isBusy.current = true
-    setSaving(true)
-    setFailure('')
+  /** What is typed next is for what lies behind the form, so the form doesn't wait for the disk. */
+  function submit() {
+    if (isBlank) return
     // The line for a next thought isn't the user's until something stands there.
     const text = !initialContent && content === initialText ? content.replace(/\n$/, '') : content
-    try {
-      const { success, error } = await save(text)
-      if (success) {
-        if (!initialContent) unsavedCapture.saved(writtenSince(text))
-        onClose()
-      } else setFailure(error ?? 'The text could not be saved.')
-    } catch (error) {
-      console.error('[QuickCapture] Error:', error)
-      setFailure(errorText(error))
-    } finally {
-      isBusy.current = false
-      setSaving(false)
-    }
+    draft
+      .send(text, () => save(text))
+      .catch((error) => {
+        console.error('[QuickCapture] Error:', error)
+        onRefused({ error: errorText(error), target: isAppending ? target : null, time: Date.now() }, text)
+      })
+    onClose()
   }
 
   /** Before every other handler, so that one press saves once wherever the focus is. */
@@ -125,7 +125,7 @@ export function CaptureForm(props: CaptureFormProps) {
       return
     event.preventDefault()
     event.stopImmediatePropagation()
-    void submit()
+    submit()
   })
   const pressLast = useEffectEvent((event: KeyboardEvent) => {
     // The list of the slash commands closes first.
@@ -165,25 +165,18 @@ export function CaptureForm(props: CaptureFormProps) {
         </div>
       )}
       {isAppending && !target && <AppendTargetPicker takesFocus={!isWholeWindow || isCleared} onChoose={choose} />}
-      <CaptureEditor
-        ref={editor}
-        label="Text"
-        initialText={initialText}
-        onChange={write}
-        onSubmit={() => void submit()}
-      />
+      <CaptureEditor ref={editor} label="Text" initialText={initialText} onChange={write} onSubmit={() => submit()} />
       <footer className={styles.foot}>
-        {failure ? (
+        {refused ? (
           <p role="alert" className="cut">
-            {failure}
+            {refused.error}
           </p>
         ) : (
           <p className="cut">{place}</p>
         )}
         <Keys>{`${modKeyLabel()}+Enter`}</Keys>
-        <Button kind="main" disabled={isSaving || isBlank || (isAppending && !target)} onClick={() => void submit()}>
-          {isSaving && <Spinner />}
-          {isSaving ? words.saving : words[mode]}
+        <Button kind="main" disabled={isBlank || (isAppending && !target)} onClick={() => submit()}>
+          {words[mode]}
         </Button>
       </footer>
     </>

@@ -3,10 +3,11 @@ import { registerCommand } from '#core/registry/commands.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { windowPages } from '#core/registry/views.ts'
+import type { RefusedCapture } from './capture-form.tsx'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
-    'quick-capture': { initialContent?: string; captureSource?: string }
+    'quick-capture': { initialContent?: string; captureSource?: string; refused?: RefusedCapture }
   }
 }
 declare module '#core/registry/window-events.ts' {

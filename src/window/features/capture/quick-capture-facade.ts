@@ -77,6 +77,7 @@ export function createQuickCaptureFacade(options: QuickCaptureFacadeOptions = {}
       appStore.getState().setNotes(notes)
     },
     hide: () => port().hide(),
+    show: () => port().show(),
     onQuickCapture: (listener: () => void) => port().onQuickCapture(listener),
   }
 }

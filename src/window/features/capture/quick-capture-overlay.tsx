@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
 import { useViewLoads } from '#core/registry/typed-ahead.ts'
-import { CaptureForm, defaultCaptureMode } from './capture-form.tsx'
+import { CaptureForm, defaultCaptureMode, type RefusedCapture } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import { unsavedCapture } from './unsaved-capture.ts'
 import styles from './capture.module.css'
@@ -15,13 +15,13 @@ const loadNotes = () =>
 /** The page of the small window that a global key opens over other programs. */
 export default function QuickCaptureOverlay() {
   const [isReady, setReady] = useState(false)
-  const [form, setForm] = useState(0)
+  const [form, setForm] = useState<{ number: number; refused?: RefusedCapture }>({ number: 0 })
   // The window says that it is shown a moment after it takes keys and clicks, on a busy machine a long one.
   const isUsed = useRef(false)
-  const beginAnew = () => {
+  const beginAnew = (refused?: RefusedCapture) => {
     isUsed.current = false
     // With its focus at once: a key pressed before that would be lost.
-    flushSync(() => setForm((last) => last + 1))
+    flushSync(() => setForm(({ number }) => ({ number: number + 1, refused })))
   }
 
   useViewLoads(!isReady)
@@ -54,21 +54,25 @@ export default function QuickCaptureOverlay() {
       remove()
     }
   }, [])
-  async function close() {
-    await quickCaptureFacade.hide()
-    // Now, so that the first keys of the next showing find their place.
+  function close() {
+    // First, so that keys that come before the window has gone are not added to what was captured.
     beginAnew()
+    void quickCaptureFacade.hide()
   }
 
   if (!isReady) return null
   return (
     <main className={`capture-card whole-window ${styles.window}`}>
       <CaptureForm
-        key={form}
-        initialMode={defaultCaptureMode()}
+        key={form.number}
+        refused={form.refused}
         isWholeWindow
         onAppend={loadNotes}
-        onClose={() => void close()}
+        onClose={close}
+        onRefused={(refused) => {
+          beginAnew(refused)
+          void quickCaptureFacade.show()
+        }}
       />
     </main>
   )

@@ -16,6 +16,7 @@ export interface QuickCapturePort {
   recentTargetsStorage: RecentTargetsStorage
   shouldStoreRecentFiles(): boolean
   hide(): Promise<unknown>
+  show(): Promise<unknown>
   onQuickCapture(listener: () => void): Remove
 }
 
@@ -41,6 +42,7 @@ const bridgePort: QuickCapturePort = {
   },
   shouldStoreRecentFiles: () => settingsStore.getState().getSetting('privacy.storeRecentFiles'),
   hide: async () => findAppBridge()?.quickCaptureHide?.(),
+  show: async () => findAppBridge()?.showQuickCapture?.(),
   onQuickCapture: (listener) => findAppBridge()?.onQuickCapture?.(listener) ?? nothing,
 }
 

@@ -72,21 +72,24 @@ test('Tab leaves the text, but indents a list, which F6 leaves', async () => {
   await hasFocus(button)
 })
 
-test('what is typed while a thought is being saved waits for the next time', async () => {
+test('a thought leaves the field at once, and comes back before the next one if it can not be saved', async () => {
+  const show = vi.fn(async () => true as const)
   const { bridge } = await bench.show('features/capture/overlay-window.fixture.tsx', {
-    answers: { quickCaptureHide: async () => true, broadcastInboxCapturesChanged: async () => {} },
+    answers: { quickCaptureHide: async () => true, showQuickCapture: show },
   })
   const { page } = bench
-  const write = bridge.writeNoteText!
-  let save = () => {}
-  const mayEnd = new Promise<void>((resolve) => (save = resolve))
-  const writing = vi.spyOn(bridge, 'writeNoteText').mockImplementation((...given) => mayEnd.then(() => write(...given)))
+  let refuse = () => {}
+  const disk = new Promise<never>((_, reject) => (refuse = () => reject(new Error('No space left'))))
+  const writing = vi.spyOn(bridge, 'writeNoteText').mockImplementation(() => disk)
   const text = page.getByRole('textbox', { name: 'Text' })
   await text.click()
   await page.keyboard.type('buy milk')
   await page.keyboard.press('Control+Enter')
+  await page.keyboard.type('call Ann')
   await expect.poll(() => writing.mock.calls.length).toBe(1)
-  await page.keyboard.type(' call Ann')
-  save()
-  await expect.poll(() => text.textContent()).toBe('call Ann')
+  expect(await text.textContent()).toBe('call Ann')
+  refuse()
+  await page.getByRole('alert').getByText('No space left').waitFor()
+  expect(await text.locator('.cm-line').allTextContents()).toEqual(['buy milk', 'call Ann', ''])
+  await expect.poll(() => show.mock.calls.length).toBe(1)
 })

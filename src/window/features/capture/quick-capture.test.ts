@@ -32,6 +32,7 @@ function facade(adapter: QuickCaptureAdapter, { remembers = true } = {}) {
     },
     shouldStoreRecentFiles: () => remembers,
     hide: async () => {},
+    show: async () => {},
     onQuickCapture: () => () => {},
   }
   const recordInboxCapture = async (text: string) => void mirrored.push(text)

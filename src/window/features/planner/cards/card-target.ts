@@ -1,6 +1,14 @@
 import type { CalendarItem, RecurringSeries, SeriesOccurrence, TimeBlock } from '#core/planner/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 
+/** What is typed and chosen for a new item, besides its time. */
+export interface TypedItem {
+  kind: 'event' | 'task'
+  title: string
+  tag: string | null
+  rule: string | null
+}
+
 /** A range that was chosen on the grid, or a day of which only a task is wanted. */
 export interface CreateTarget {
   kind: 'create'
@@ -10,7 +18,9 @@ export interface CreateTarget {
   method: 'click' | 'drag'
   anchor: Spot
   as?: 'task'
-  noTime?: true
+  noTime?: boolean
+  /** What could not be saved before. */
+  typed?: TypedItem
 }
 
 export interface BlockTarget {

@@ -1,22 +1,29 @@
 import { Clock, Repeat } from 'lucide-react'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { longDayLabel, plannerController, type PlannerBlockType } from '#core/planner/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
-import { Button, Checkbox, Segments } from '#core/ui/index.ts'
+import { Button, Checkbox, Segments, useBeforeLeaving } from '#core/ui/index.ts'
 import { buildQuickAddTaskLine } from '#features/tasks/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import { readPlannerCreateKind, writePlannerCreateKind } from '../state/planner-preferences.ts'
 import { CardLine, CardTools, kindStyle, readTimes, TimeRange, TypeChoice } from './card-parts.tsx'
-import type { CreateTarget, OnCardChanged } from './card-target.ts'
+import type { CreateTarget, OnCardChanged, TypedItem } from './card-target.ts'
 import styles from './cards.module.css'
 import { RepeatPicker } from './repeat-picker.tsx'
 import { useTimeText } from './time-field.tsx'
 
-interface NewItemProps {
+export interface NewItemProps {
   target: CreateTarget
   types: readonly PlannerBlockType[]
+  /** Receives what a press beside the card does. */
+  pressBeside: Ref<() => void>
   onClose(): void
+  /** Closes the card while its item is being saved. */
+  onSaving(): void
   onChanged: OnCardChanged
+  /** Called with what could not be saved. */
+  onRefused(target: CreateTarget): void
   onEditTypes(): void
 }
 
@@ -29,41 +36,49 @@ async function createTask(target: CreateTarget, title: string, time: Range | nul
   if (!result.success) throw new Error(result.error || 'Could not add the task')
 }
 
+async function createBlock({ date, method }: CreateTarget, { title, tag, rule }: TypedItem, range: Range) {
+  const { path, block } = await plannerController.createBlock(date, { ...range, title, tag }, method)
+  if (tag) plannerController.typeChanged(tag)
+  if (rule && block) await plannerController.makeRecurring(date, path, block, rule).catch(showPlannerError)
+}
+
 /** What is to be done in a range that was chosen on the grid: a block, or a task. */
-export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewItemProps) {
-  const { date, method } = target
-  const [kind, setKind] = useState(target.as ?? readPlannerCreateKind())
-  const [title, setTitle] = useState('')
+export function NewItem(props: NewItemProps) {
+  const { target, types, onClose } = props
+  const { date } = target
+  const [kind, setKind] = useState(target.typed?.kind ?? target.as ?? readPlannerCreateKind())
+  const [title, setTitle] = useState(target.typed?.title ?? '')
   const timeText = useTimeText()
   const [times, setTimes] = useState({ start: timeText(target.start), end: timeText(target.end) })
   const [hasNoTime, setNoTime] = useState(target.noTime ?? false)
-  const [tag, setTag] = useState<string | null>(null)
-  const [rule, setRule] = useState<string | null>(null)
-  const [isSaving, setSaving] = useState(false)
+  const [tag, setTag] = useState(target.typed?.tag ?? null)
+  const [rule, setRule] = useState(target.typed?.rule ?? null)
   const titleField = useRef<HTMLTextAreaElement>(null)
   const isTask = kind === 'task'
+  const isTimeless = isTask && hasNoTime
+  const isEmpty = !title.trim()
 
-  async function save() {
-    const text = title.trim()
-    if (isSaving) return
-    if (!text) return titleField.current?.focus()
-    const range = isTask && hasNoTime ? null : readTimes(times)
-    if (!range && !(isTask && hasNoTime)) return
-    setSaving(true)
-    let added: Awaited<ReturnType<typeof plannerController.createBlock>> | undefined
+  /** What is typed next is for what lies behind the card, so the card doesn't wait for the disk. */
+  async function save(range: Range) {
+    const typed = { kind, title: title.trim(), tag, rule }
+    props.onSaving()
     try {
-      if (isTask) await createTask(target, text, range)
-      else if (range) added = await plannerController.createBlock(date, { ...range, title: text, tag }, method)
+      await (isTask ? createTask(target, typed.title, isTimeless ? null : range) : createBlock(target, typed, range))
     } catch (error) {
-      // The card stays, with what was typed.
       showPlannerError(error)
-      return setSaving(false)
+      return props.onRefused({ ...target, ...range, noTime: isTimeless, typed })
     }
-    if (!isTask && tag) plannerController.typeChanged(tag)
-    if (rule && added?.block)
-      await plannerController.makeRecurring(date, added.path, added.block, rule).catch(showPlannerError)
-    await onChanged(null)
+    await props.onChanged(null)
   }
+  function saveIfComplete() {
+    if (isEmpty) return titleField.current?.focus()
+    const range = isTimeless ? target : readTimes(times)
+    if (range) void finishBeforeLeaving(save({ start: range.start, end: range.end }))
+  }
+  /** Where the user can't correct the times any more, those that were chosen on the grid count. */
+  const saveAnyway = () => save(readTimes(times) ?? { start: target.start, end: target.end })
+  useBeforeLeaving(!isEmpty, saveAnyway)
+  useImperativeHandle(props.pressBeside, () => (isEmpty ? onClose : saveIfComplete))
   function onKeyDown(event: KeyboardEvent) {
     if (
       event.key !== 'Enter' ||
@@ -72,7 +87,7 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
     )
       return
     event.preventDefault()
-    void save()
+    saveIfComplete()
   }
   function chooseKind(next: 'event' | 'task') {
     setKind(next)
@@ -114,7 +129,7 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
       <CardLine icon={Clock}>
         <div className={styles.flow}>
           <span className={styles.date}>{longDayLabel(date)}</span>
-          {!(isTask && hasNoTime) && <TimeRange times={times} onChange={setTimes} />}
+          {!isTimeless && <TimeRange times={times} onChange={setTimes} />}
         </div>
         {isTask && (
           <>
@@ -134,7 +149,10 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
           <TypeChoice
             types={types}
             chosen={tag}
-            onEditTypes={onEditTypes}
+            onEditTypes={() => {
+              if (!isEmpty) void finishBeforeLeaving(saveAnyway())
+              props.onEditTypes()
+            }}
             onChoose={(id) => {
               setTag(id)
               titleField.current?.focus()
@@ -143,7 +161,7 @@ export function NewItem({ target, types, onClose, onChanged, onEditTypes }: NewI
         </>
       )}
       <footer className={styles.footer}>
-        <Button kind="main" disabled={isSaving || !title.trim()} onClick={() => void save()}>
+        <Button kind="main" disabled={isEmpty} onClick={saveIfComplete}>
           Save
         </Button>
       </footer>

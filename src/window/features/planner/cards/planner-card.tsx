@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { PlannerBlockType, PlannerTimeFormat, RecurringSeries, TimeBlock } from '#core/planner/index.ts'
 import { leaveField, Modal } from '#core/ui/index.ts'
 import { cardCorner } from './card-corner.ts'
-import type { BlockCalendarLink, OnCardChanged, PlannerCardTarget } from './card-target.ts'
+import type { BlockCalendarLink, CreateTarget, OnCardChanged, PlannerCardTarget } from './card-target.ts'
 import styles from './cards.module.css'
 import { PlannerEventCard } from './planner-event-card.tsx'
 import { PlannerItemEditor } from './planner-item-editor.tsx'
@@ -15,6 +15,9 @@ export interface PlannerCardProps {
   timeFormat: PlannerTimeFormat
   onClose(): void
   onChanged: OnCardChanged
+  /** A new item is being saved: its card closes, and its range stays marked. */
+  onSaving(): void
+  onRefused(target: CreateTarget): void
   onEditTypes(): void
   series: readonly RecurringSeries[]
   onEditSeries(seriesId: string, date: string): void
@@ -33,6 +36,7 @@ const LABELS = {
 export function PlannerCard(props: PlannerCardProps) {
   const { target, cardNumber, types, timeFormat, series, linkOf, onClose, ...rest } = props
   const content = useRef<HTMLDivElement>(null)
+  const pressBeside = useRef<() => void>(null)
   const [corner, setCorner] = useState({ left: -9999, top: -9999 })
   const { anchor } = target
 
@@ -56,7 +60,14 @@ export function PlannerCard(props: PlannerCardProps) {
   }
 
   return (
-    <Modal noBackdrop label={LABELS[target.kind]} className={styles.card} style={corner} onClose={close}>
+    <Modal
+      noBackdrop
+      label={LABELS[target.kind]}
+      className={styles.card}
+      style={corner}
+      onEscape={close}
+      onClose={() => (pressBeside.current ?? close)()}
+    >
       <div ref={content}>
         {target.kind === 'event' ? (
           <PlannerEventCard event={target.event} types={types} timeFormat={timeFormat} onClose={close} />
@@ -67,6 +78,7 @@ export function PlannerCard(props: PlannerCardProps) {
             types={types}
             series={series}
             link={target.kind === 'block' ? linkOf(target.block) : null}
+            pressBeside={pressBeside}
             onClose={close}
             {...rest}
           />

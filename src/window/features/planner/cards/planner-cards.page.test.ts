@@ -127,7 +127,7 @@ test('one day of a series is copied when it is done, and left out when it is del
   expect(read(DAILY)).toContain('\nEvening: read.\n')
 })
 
-test('a new block repeats and has a type; what could not be saved stays in the card', async () => {
+test('a new block repeats and has a type; what could not be saved comes back in its card', async () => {
   const { page, read, bridge } = await showDay({ [DAILY]: '## Schedule\n', [SERIES]: recurring })
   const label = page.getByText('10:00', { exact: true })
   // The day begins at midnight, and then shows the present hour.
@@ -141,20 +141,34 @@ test('a new block repeats and has a type; what could not be saved stays in the c
   await title.fill('Write')
 
   const { writeNoteText } = bridge
-  const refuse = vi.fn(() => Promise.reject(new Error('EACCES: permission denied')))
-  bridge.writeNoteText = refuse
+  let refuse = () => {}
+  const disk = new Promise<never>((_, reject) => (refuse = () => reject(new Error('EACCES: permission denied'))))
+  const writing = vi.fn(() => disk)
+  bridge.writeNoteText = writing
   await page.keyboard.press('Enter')
-  await expect.poll(() => refuse.mock.calls.length).toBeGreaterThan(0)
-  await expect.poll(() => card.getByRole('button', { name: 'Save' }).isEnabled()).toBe(true)
-  expect(await title.inputValue()).toBe('Write')
+  // The next keys are for what lies behind the card.
+  await card.waitFor({ state: 'detached' })
+  await expect.poll(() => writing.mock.calls.length).toBe(1)
+  refuse()
+  await expect.poll(() => title.inputValue()).toBe('Write')
   bridge.writeNoteText = writeNoteText
 
   await page.keyboard.press('Enter')
-  await card.waitFor({ state: 'detached' })
-  expect(read(DAILY)).toMatch(/^- \[ \] 10:00-10:30 Write #deep-work @series:\w+$/m)
-  expect(read(SERIES)).toMatch(
-    /^- 10:00-10:30 Write #deep-work @repeat:weekly:thu @id:\w+ @from:2027-01-07 @skip:2027-01-07$/m,
-  )
+  await expect.poll(() => read(DAILY)).toMatch(/^- \[ \] 10:00-10:30 Write #deep-work @series:\w+$/m)
+  await expect
+    .poll(() => read(SERIES))
+    .toMatch(/^- 10:00-10:30 Write #deep-work @repeat:weekly:thu @id:\w+ @from:2027-01-07 @skip:2027-01-07$/m)
+
+  // Escape discards a title, a click beside the card doesn't.
+  for (const text of ['Discarded', 'Rest']) {
+    await page.mouse.click(hour.x + 200, hour.y + hour.height / 2 + 52)
+    await page.keyboard.type(text)
+    if (text === 'Rest') await page.mouse.click(5, 5)
+    else await page.keyboard.press('Escape')
+    await card.waitFor({ state: 'detached' })
+  }
+  await expect.poll(() => read(DAILY)).toContain('11:00-11:30 Rest')
+  expect(read(DAILY)).not.toContain('Discarded')
 })
 
 test('settings take effect at once', async () => {

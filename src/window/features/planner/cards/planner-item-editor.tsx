@@ -1,8 +1,9 @@
 import { ExistingItem, type ExistingItemProps } from './existing-item.tsx'
 import type { CreateTarget } from './card-target.ts'
-import { NewItem } from './new-item.tsx'
+import { NewItem, type NewItemProps } from './new-item.tsx'
 
-export interface PlannerItemEditorProps extends Omit<ExistingItemProps, 'target'> {
+export interface PlannerItemEditorProps
+  extends Omit<ExistingItemProps, 'target'>, Pick<NewItemProps, 'pressBeside' | 'onSaving' | 'onRefused'> {
   target: CreateTarget | ExistingItemProps['target']
 }
 

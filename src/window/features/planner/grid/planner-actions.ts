@@ -7,7 +7,7 @@ import {
 } from '#core/planner/index.ts'
 import { isBoardCard, openTaskSource, type TaskInfo } from '#core/tasks/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
-import type { CreateTarget, PlannerCardRetarget, PlannerCardTarget } from '../cards/card-target.ts'
+import type { CreateTarget, PlannerCardRetarget, PlannerCardTarget, TypedItem } from '../cards/card-target.ts'
 import { clampPlannerValue, minutesToPixels, PLANNER_HOUR_HEIGHT } from '../planner-view.ts'
 import { createPlannerScreen } from '../state/planner-screen.ts'
 import type { PlannerPlan } from '../state/use-planner-plan.ts'
@@ -15,6 +15,9 @@ import type { PlannerState } from '../state/use-planner.ts'
 
 /** Where a card stands whose day is not shown. */
 const ELSEWHERE: Spot = { top: 100, left: 100, right: 100, bottom: 100 }
+
+/** New items that could not be saved, until a card shows them again. The planner may be gone by then. */
+const refusedItems: TypedItem[] = []
 
 /** Finds the item of a card in what was just read. */
 function findTarget(
@@ -83,6 +86,20 @@ export function createPlannerActions() {
     })
   }
 
+  function openCreateCard(target: Omit<CreateTarget, 'kind' | 'anchor'> & { anchor?: Spot }): void {
+    const { date, start, end, noTime } = target
+    const column = elements.columns.get(date)?.getBoundingClientRect()
+    const range = column && {
+      left: column.left,
+      right: column.right,
+      top: column.top + minutesToPixels(start),
+      bottom: column.top + minutesToPixels(end),
+    }
+    screen.setState({ placeholder: noTime ? null : { date, start, end } })
+    const typed = refusedItems.shift()
+    openCard({ ...target, typed, kind: 'create', anchor: target.anchor ?? range ?? ELSEWHERE })
+  }
+
   return {
     screen,
     elements,
@@ -97,17 +114,12 @@ export function createPlannerActions() {
     },
     closeCard,
 
-    openCreateCard(target: Omit<CreateTarget, 'kind' | 'anchor'> & { anchor?: Spot }): void {
-      const { date, start, end, noTime } = target
-      const column = elements.columns.get(date)?.getBoundingClientRect()
-      const range = column && {
-        left: column.left,
-        right: column.right,
-        top: column.top + minutesToPixels(start),
-        bottom: column.top + minutesToPixels(end),
-      }
-      screen.setState({ placeholder: noTime ? null : { date, start, end } })
-      openCard({ ...target, kind: 'create', anchor: target.anchor ?? range ?? ELSEWHERE })
+    openCreateCard,
+
+    /** Shows what could not be saved, at once if no other card is open. */
+    reopenCreateCard(target: CreateTarget): void {
+      refusedItems.push(target.typed!)
+      if (elements.planner && !screen.getState().card) openCreateCard(target)
     },
 
     openBlock(date: string, path: string, block: TimeBlock, anchor: Spot): void {
@@ -145,11 +157,12 @@ export function createPlannerActions() {
 
     /** After a change in a card, which then shows the item as it stands in the note. */
     async cardChanged(cardNumber: number, retarget: PlannerCardRetarget): Promise<PlannerCardTarget | null> {
-      /** It may have been closed meanwhile, or another one opened. */
-      const shown = () => (screen.getState().cardNumber === cardNumber ? screen.getState().card : null)
+      /** Another one may have been opened meanwhile, and this one closed. */
+      const isLatest = () => screen.getState().cardNumber === cardNumber
+      const shown = () => (isLatest() ? screen.getState().card : null)
       const plan = await latest().reload()
       const target = findTarget(retarget, plan, shown()?.anchor ?? ELSEWHERE)
-      if (shown()) screen.setState({ placeholder: null, card: target })
+      if (isLatest()) screen.setState({ placeholder: null, card: shown() && target })
       return target
     },
 
