@@ -1,4 +1,4 @@
-import { EditorState, Facet, type Extension } from '@codemirror/state'
+import { EditorState, Facet, type Extension, type Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -60,14 +60,14 @@ window.bench = {
     this.view?.destroy()
     calls.length = 0
     const extensions = await Promise.all(parts.map(extensionOf))
-    const create = (anchor: number) =>
+    const create = (anchor: number, text: string | Text = doc) =>
       EditorState.create({
-        doc,
+        doc: text,
         selection: { anchor },
         extensions: [EditorState.allowMultipleSelections.of(true), EditorView.lineWrapping, extensions],
       })
     this.view = new EditorView({ state: create(cursor), parent: document.querySelector('.note-surface')! })
-    this.showAgain = (anchor) => this.view.setState(create(anchor))
+    this.showAgain = (anchor) => this.view.setState(create(anchor, this.view.state.doc))
   },
   showAgain: () => {},
 }

@@ -2,17 +2,17 @@ import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
-import { EditorState, type Extension } from '@codemirror/state'
+import { EditorState, StateField, type Extension } from '@codemirror/state'
 import { drawSelection, EditorView, keymap } from '@codemirror/view'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { defaultSettings, type SettingsMap } from '#shared/settings/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { FileIndex, vaultFileOf } from '#core/note-files/file-index.ts'
+import { awaitedTexts } from '#editor/extensions/awaited-text.ts'
 import { editorAutocomplete } from '#editor/extensions/completion/editor-autocomplete.ts'
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
-import { shownNote } from '#editor/extensions/inline/picture-places.ts'
 import { livePreviewExtensions } from '#editor/extensions/live-preview/live-preview-extensions.ts'
 import {
   editorContextMenu,
@@ -24,6 +24,7 @@ import {
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
 import { noteExtensions } from '#editor/screen/note-extensions.ts'
+import { NoteSession, type NoteSessionPorts } from '#editor/session/note-session.ts'
 import { imagePaste, type ImagePastePorts } from '#editor/extensions/clipboard/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
 import { markdownLanguageSupport } from '#editor/extensions/setup/markdown-language.ts'
@@ -49,25 +50,61 @@ export const liveEditor = (): Extension => [
   foldingExtension({}),
 ]
 
+/** The text of the editor as a note with a session, which is saved nowhere. It stays when the note is shown again. */
+function sessionOfBench() {
+  const nothing = () => {}
+  const ports: NoteSessionPorts = {
+    read: async () => null,
+    write: async () => ({ version: '' }),
+    saveDelay: () => 0,
+    keep: async () => {},
+    forget: nothing,
+    onUnsaved: nothing,
+    onSaving: nothing,
+    onFailure: nothing,
+    onResult: nothing,
+    onOtherKept: nothing,
+    onReleased: nothing,
+  }
+  let session: NoteSession | null = null
+  const start = StateField.define({
+    create: ({ doc }) => {
+      const text = doc.toString()
+      session ??= new NoteSession('/v/a.md', { text, version: '', isOwn: true, isUtf8: true }, ports)
+      return null
+    },
+    update: () => null,
+  })
+  const tell = EditorView.updateListener.of(({ docChanged, state, changes }) => {
+    if (docChanged) session?.edited(state.doc, changes)
+  })
+  return { getSession: () => session, follows: [start, tell] }
+}
+
 const noteNames = new Set(['lorem', 'dolor sit'])
 const resolveLink = (name: string) => (noteNames.has(name) ? { path: `${name}.md`, anchor: '' } : null)
 
 /** The complete editor of a note. If any part of it throws, the test fails. */
-export const wholeEditor = (settings: Partial<SettingsMap> = {}, notePath: string | null = null): Extension => [
-  noteExtensions({
-    get: (key) => ({ ...defaultSettings(), ...settings })[key],
-    previewMode: false,
-    rawMode: false,
-    isNarrow: false,
-    vim: [],
-    lock: [],
-    getNotePath: () => notePath,
-    scrollToLine() {},
-    resolveLink,
-    links: { open() {} },
-  }),
-  EditorView.exceptionSink.of(reportError),
-]
+export function wholeEditor(settings: Partial<SettingsMap> = {}, notePath: string | null = null): Extension {
+  const { getSession, follows } = sessionOfBench()
+  return [
+    follows,
+    noteExtensions({
+      get: (key) => ({ ...defaultSettings(), ...settings })[key],
+      previewMode: false,
+      rawMode: false,
+      isNarrow: false,
+      vim: [],
+      lock: [],
+      getNotePath: () => notePath,
+      getSession,
+      scrollToLine() {},
+      resolveLink,
+      links: { open() {} },
+    }),
+    EditorView.exceptionSink.of(reportError),
+  ]
+}
 
 /** With notes and tags that are offered while somebody writes. */
 export function writingEditor(): Extension {
@@ -83,16 +120,15 @@ export function writingEditor(): Extension {
 
 declare global {
   interface Window {
-    /** The note that is shown, and where its images go. */
-    imagePaste: { note: string; ports: ImagePastePorts }
+    /** Where the note's images go. */
+    imagePaste: ImagePastePorts
   }
 }
 
-export const imagePasteEditor = (): Extension => [
-  basics,
-  shownNote.of(() => window.imagePaste.note),
-  imagePaste(() => window.imagePaste.note, window.imagePaste.ports),
-]
+export function imagePasteEditor(): Extension {
+  const { getSession, follows } = sessionOfBench()
+  return [basics, follows, awaitedTexts(getSession), imagePaste(() => 'a.md', window.imagePaste)]
+}
 
 /** Every name but "missing" is a note; what the clicks lead to stands among the calls. */
 export function linksEditor(rawMode = false): Extension {

@@ -9,7 +9,6 @@ import { IconButton, moveAlong, tabStopsIn, type IconShape } from '#core/ui/inde
 import { appStore } from '#core/workspace/index.ts'
 import { pastePlainText, slashCommandSource } from '../commands/index.ts'
 import { getDocText } from '../dialect/index.ts'
-import { awaitedTextsExtension } from '../extensions/awaited-text.ts'
 import { editorAutocomplete } from '../extensions/completion/index.ts'
 import {
   formatKeymap,
@@ -111,7 +110,6 @@ export function CaptureEditor({ ref, label, initialText, onChange, onSubmit }: C
         editorSyntaxColors,
         livePreviewExtensions,
         heldRangesExtension,
-        awaitedTextsExtension,
         editorAutocomplete(
           undefined,
           undefined,

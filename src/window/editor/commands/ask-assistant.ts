@@ -1,7 +1,6 @@
 import type { AssistantRefusal, NoteSummary } from '#shared/channels/assistant.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
 import { describeRefusal } from '#core/note-intelligence/index.ts'
-import { notesController } from '#core/notes/index.ts'
 import { endableRequestId } from '#core/runtime/endable-request.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -50,7 +49,7 @@ async function answerInNote<Answer extends AssistantRefusal>(
 ): Promise<boolean> {
   const ended = new AbortController()
   const onTakenBack = () => ended.abort()
-  const finish = awaitText(view, { from, to, label, editNote: notesController.rewrite, onTakenBack })
+  const finish = awaitText(view, { from, to, label, onTakenBack })
   // The note's text no longer contains the typed command.
   const text = getDocText(view.state.doc)
   let written = ''

@@ -9,7 +9,7 @@ import type { SlashCommandContext } from './slash-command.ts'
 /** Makes a drawing and embeds it in the place of the typed command, which is there again when that fails. */
 export async function slashCreateCanvas({ view, from, pos: to, notePath }: SlashCommandContext): Promise<boolean> {
   const typed = view.state.sliceDoc(from, to)
-  const finish = awaitText(view, { from, to, label: 'Creating canvas...', editNote: notesController.rewrite })
+  const finish = awaitText(view, { from, to, label: 'Creating canvas...' })
   const name = notePath === null ? 'Untitled' : linkName(pathBaseName(notePath))
   const drawing = await canvasController.create(notePath, `${name} - Canvas`)
   await finish(drawing.success ? `![[${drawing.relativePath}]]\n` : typed)

@@ -1,4 +1,4 @@
-import { ChangeSet, type Text } from '@codemirror/state'
+import { Facet, Transaction, type ChangeDesc, type Extension } from '@codemirror/state'
 import {
   Decoration,
   ViewPlugin,
@@ -7,11 +7,9 @@ import {
   type PluginValue,
   type ViewUpdate,
 } from '@codemirror/view'
-import { findAppBridge } from '#core/runtime/index.ts'
-import { changesBetween } from '#shared/notes/index.ts'
-import { pathAfterMove } from '#shared/paths/index.ts'
+import type { Anchor } from '../session/anchor.ts'
+import type { NoteSession } from '../session/note-session.ts'
 import { element } from './element.ts'
-import { shownNote } from './inline/picture-places.ts'
 import { PlainWidget } from './live-preview/plain-widget.ts'
 
 /** A text on its way into a note. */
@@ -20,20 +18,18 @@ interface AwaitedText {
   /** What the user had typed to get it. */
   command: string
   onTakenBack?(): void
-  /** Null in what is not saved yet. */
-  notePath: string | null
-  /** Where it goes, and the note's text when it was last on show. */
-  at: number
-  doc: Text
-  /** Null while the editor shows another note. */
-  editor: AwaitedTexts | null
+  anchor: Anchor
 }
 
-/** Those of notes that are not on show. */
-let left: AwaitedText[] = []
+/** Those of all notes; where several wait at one place, in the order in which they are to stand there. */
+let awaited: AwaitedText[] = []
 
-const placeIn = ({ doc, at }: AwaitedText, note: string): number =>
-  ChangeSet.of(changesBetween(doc.toString(), note), doc.length).mapPos(at)
+const awaitedIn = (session: NoteSession | null) => awaited.filter(({ anchor }) => session && anchor.session === session)
+
+function forget(text: AwaitedText) {
+  awaited = awaited.filter((one) => one !== text)
+  text.anchor.release()
+}
 
 class AwaitedWidget extends PlainWidget {
   readonly label: string
@@ -48,89 +44,59 @@ class AwaitedWidget extends PlainWidget {
   }
 }
 
-/** The texts that one note waits for, in the order of their places. */
-class AwaitedTexts implements PluginValue {
+const getSession = Facet.define<() => NoteSession | null>()
+
+const sessionOf = ({ state }: Pick<EditorView, 'state'>) => state.facet(getSession)[0]?.() ?? null
+
+const views = new Set<EditorView>()
+
+const viewsOf = (session: NoteSession) => [...views].filter((view) => sessionOf(view) === session)
+
+/** Shows at each place what the note waits for. */
+class AwaitedLabels implements PluginValue {
   decorations: DecorationSet = Decoration.none
   #view: EditorView
-  #notePath: string | null
-  #texts: AwaitedText[]
-  #arriving: AwaitedText | null = null
 
   constructor(view: EditorView) {
     this.#view = view
-    this.#notePath = view.state.facet(shownNote)()
-    this.#texts = left.filter(({ notePath }) => notePath === this.#notePath)
-    left = left.filter((text) => !this.#texts.includes(text))
-    const { doc } = view.state
-    for (const text of this.#texts) Object.assign(text, { at: placeIn(text, doc.toString()), doc, editor: this })
+    views.add(view)
     this.#draw()
   }
 
   update({ changes, state, transactions }: ViewUpdate) {
-    const isUndo = transactions.some((transaction) => transaction.isUserEvent('undo'))
-    // Who takes the command back no longer wants what it would bring.
-    const isWanted = ({ command, at }: AwaitedText) =>
-      !isUndo || !command || state.sliceDoc(at, at + command.length) !== command
-    // A renamed note stays on show.
-    this.#notePath = state.facet(shownNote)() ?? this.#notePath
-    let side = -1
-    for (const text of this.#texts) {
-      // What waits at the same place goes behind the text that arrives.
-      if (text === this.#arriving) side = 1
-      Object.assign(text, { at: changes.mapPos(text.at, side), doc: state.doc, notePath: this.#notePath })
+    // The session moves its anchors before it tells an editor of a change, but after the editor in which one is typed.
+    const isKnown = transactions.some((transaction) => transaction.annotation(Transaction.remote))
+    const unknown = isKnown ? undefined : changes
+    if (transactions.some((transaction) => transaction.isUserEvent('undo'))) {
+      // Who takes the command back no longer wants what it would bring.
+      for (const text of awaitedIn(sessionOf(this.#view))) {
+        const at = unknown ? text.anchor.after(unknown) : text.anchor.at
+        if (!text.command || state.sliceDoc(at, at + text.command.length) !== text.command) continue
+        forget(text)
+        text.onTakenBack?.()
+      }
     }
-    const unwanted = this.#texts.filter((text) => !isWanted(text))
-    this.#texts = this.#texts.filter((text) => text !== this.#arriving && !unwanted.includes(text))
-    for (const { onTakenBack } of unwanted) onTakenBack?.()
-    this.#draw()
+    this.#draw(unknown)
   }
 
-  #draw() {
-    const widgets = this.#texts.map(({ label, at }) =>
-      Decoration.widget({ widget: new AwaitedWidget(label), side: -1 }).range(at),
+  #draw(changes?: ChangeDesc) {
+    const widgets = awaitedIn(sessionOf(this.#view)).map(({ label, anchor }) =>
+      Decoration.widget({ widget: new AwaitedWidget(label), side: -1 }).range(
+        changes ? anchor.after(changes) : anchor.at,
+      ),
     )
     this.decorations = Decoration.set(widgets, true)
   }
 
-  add({ label, from, to, onTakenBack }: AwaitedPlace): AwaitedText {
-    const { doc } = this.#view.state
-    const command = doc.sliceString(from, to)
-    const text: AwaitedText = { label, command, onTakenBack, notePath: this.#notePath, at: to, doc, editor: this }
-    const before = this.#texts.findLastIndex(({ at }) => at <= to)
-    this.#texts = this.#texts.toSpliced(before + 1, 0, text)
-    this.#view.dispatch({
-      changes: { from, to },
-      selection: { anchor: from },
-      scrollIntoView: true,
-      userEvent: 'input.complete',
-    })
-    return text
-  }
-
-  /** False when the note has just been left: what is changed here isn't saved any more. */
-  insert(awaited: AwaitedText, insert: string): boolean {
-    if (!this.#texts.includes(awaited)) return true
-    const { state } = this.#view
-    if (this.#notePath !== null && state.facet(shownNote)() === null) {
-      this.#texts = this.#texts.filter((text) => text !== awaited)
-      return false
-    }
-    const changes = state.changes({ from: awaited.at, insert })
-    this.#arriving = awaited
-    this.#view.dispatch({ changes, selection: state.selection.map(changes, 1), userEvent: 'input.paste' })
-    this.#arriving = null
-    return true
-  }
-
   destroy() {
-    for (const text of this.#texts) text.editor = null
-    if (this.#notePath !== null) left.push(...this.#texts)
+    views.delete(this.#view)
   }
 }
 
-const awaitedTexts = ViewPlugin.fromClass(AwaitedTexts, { decorations: ({ decorations }) => decorations })
+const labels = ViewPlugin.fromClass(AwaitedLabels, { decorations: ({ decorations }) => decorations })
 
-export const awaitedTextsExtension = awaitedTexts.extension
+/** For an editor that shows notes; without a session it shows none just now. */
+export const awaitedTexts = (session: () => NoteSession | null): Extension => [getSession.of(session), labels]
 
 export interface AwaitedPlace {
   from: number
@@ -138,43 +104,62 @@ export interface AwaitedPlace {
   to: number
   /** Shown in the place of the text until it comes, but never a part of the note. */
   label: string
-  /** Changes a note that is not shown here any more. */
-  editNote(path: string, change: (text: string) => string): Promise<unknown>
   /** The user has undone the command, and the text is not wanted any more. */
   onTakenBack?(): void
+}
+
+function insertAt({ at }: Anchor, insert: string, session: NoteSession, asking: EditorView) {
+  const open = viewsOf(session)
+  // Where the command was typed, it can be undone together with what it brought.
+  const view = open.includes(asking) ? asking : open[0]
+  if (!view) return session.change({ from: at, to: at, insert })
+  const changes = view.state.changes({ from: at, insert })
+  view.dispatch({ changes, selection: view.state.selection.map(changes, 1), userEvent: 'input.paste' })
+}
+
+async function arrive(text: AwaitedText, insert: string, asking: EditorView): Promise<void> {
+  const { anchor } = text
+  if (anchor.session && !viewsOf(anchor.session).length) await anchor.session.assertFileExists()
+  // It may have been locked meanwhile.
+  const { session } = anchor
+  if (!session) throw new Error('The note was locked.')
+  if (!session.isWritable) throw new Error('The note can only be read.')
+  // What waits at the same place goes behind the text that arrives.
+  const all = awaitedIn(session)
+  const later = all.slice(all.indexOf(text) + 1)
+  for (const one of later) one.anchor.side = 1
+  insertAt(anchor, insert, session, asking)
+  for (const one of later) one.anchor.side = -1
+  // Without an editor nobody else has it saved. The session tells of a failure, keeps the text and tries again.
+  if (!viewsOf(session).length) await session.save('auto')
 }
 
 /**
  * Keeps a place for a text that comes later. The returned function puts the text there, wherever that is by then, also
  * when the user has gone on to another note and renamed this one; it throws when the note can't be changed.
  */
-export function awaitText(view: EditorView, place: AwaitedPlace) {
-  const { editNote } = place
-  const awaited = view.plugin(awaitedTexts)!.add(place)
-  const endFollowing = findAppBridge()?.onFileRenamed?.(({ oldPath, newPath }) => {
-    awaited.notePath &&= pathAfterMove(awaited.notePath, oldPath, newPath)
+export function awaitText(view: EditorView, { label, from, to, onTakenBack }: AwaitedPlace) {
+  const anchor = sessionOf(view)?.hold(to)
+  if (!anchor) throw new Error('No note is shown here.')
+  const text: AwaitedText = { label, command: view.state.sliceDoc(from, to), onTakenBack, anchor }
+  const before = awaited.findLastIndex((one) => one.anchor.session === anchor.session && one.anchor.at <= to)
+  awaited = awaited.toSpliced(before + 1, 0, text)
+  view.dispatch({
+    changes: { from, to },
+    selection: { anchor: from },
+    scrollIntoView: true,
+    userEvent: 'input.complete',
   })
-  async function editLeftNote(text: string): Promise<void> {
-    const { notePath } = awaited
-    if (!text || notePath === null) return
+  return async (insert: string): Promise<void> => {
+    // The command was undone.
+    if (!awaited.includes(text)) return
     try {
-      await editNote(notePath, (note) => {
-        const at = placeIn(awaited, note)
-        return note.slice(0, at) + text + note.slice(at)
-      })
-    } catch (error) {
-      if (awaited.notePath === notePath) throw error
-      // It was renamed just then.
-      await editLeftNote(text)
-    }
-  }
-  return async (text: string): Promise<void> => {
-    try {
-      if (awaited.editor?.insert(awaited, text)) return
-      left = left.filter((one) => one !== awaited)
-      await editLeftNote(text)
+      if (insert) await arrive(text, insert, view)
     } finally {
-      endFollowing?.()
+      const open = text.anchor.session ? viewsOf(text.anchor.session) : []
+      forget(text)
+      // Nothing else need have changed, and the label is to go.
+      for (const one of open) one.dispatch({})
     }
   }
 }

@@ -1,4 +1,4 @@
-import { droppedFilePath, followNote, notesController, tellOfOpenFiles } from '#core/notes/index.ts'
+import { droppedFilePath, followNote, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -42,7 +42,7 @@ async function addToText({ editor, note, files }: Addition, at: number): Promise
   if (!files.length) return []
   const { view } = editor
   const { selection } = view.state
-  const finish = awaitText(view, { from: at, to: at, label: 'Adding...', editNote: notesController.rewrite })
+  const finish = awaitText(view, { from: at, to: at, label: 'Adding...' })
   view.dispatch({ selection })
   let insert = ''
   const problems = await addEach(files, async (file) => {

@@ -339,6 +339,7 @@ export class MarkdownEditor {
         vim: this.#vim ?? [],
         lock: this.#lock.of(this.#isLocked && this.#session?.isWritable ? asHeld : asLocked(this.#isLocked)),
         getNotePath: () => this.path,
+        getSession: () => this.#session,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),
         resolveLink: (target, notePath) => resolveLink(target, notePath ?? this.path),
         links: {

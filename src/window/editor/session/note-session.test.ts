@@ -61,6 +61,7 @@ function open(text = 'old', saveDelay = 1000) {
     onFailure: (_path, trigger) => told.push(`failed ${trigger}`),
     onResult: () => {},
     onOtherKept: (copy) => told.push(`kept ${copy}`),
+    onReleased: () => {},
   })
   const edit = (from: number, to: number, insert: string) => {
     const changes = ChangeSet.of({ from, to, insert }, session.text.length)
@@ -254,6 +255,22 @@ test.each<[string, base: string, typed: [number, string], written: string]>([
   Object.assign(disk, { text: written, isOwn: false })
   await session.save('manual')
   expect([disk.text, others]).toEqual([mine, [written]])
+})
+
+test('a place that is held moves with its words, and ends with the session', async () => {
+  const { session, disk, edit } = open('one\ntwo')
+  const [start, middle] = [session.hold(0), session.hold(3)]
+  const shown = () => [start, middle].map(({ at }) => `${session.text.slice(0, at)}|${session.text.slice(at)}`)
+  edit(3, 3, ' and')
+  edit(0, 0, 'Now ')
+  expect(shown()).toEqual(['|Now one and\ntwo', 'Now one| and\ntwo'])
+  Object.assign(disk, { text: '---\na: 1\n---\none\nnew\ntwo', isOwn: false })
+  await session.fileChanged()
+  expect(shown()).toEqual(['---\na: 1\n---\n|Now one and\nnew\ntwo', '---\na: 1\n---\nNow one| and\nnew\ntwo'])
+  start.release()
+  expect(session.isHeld).toBe(true)
+  session.end()
+  expect([session.isHeld, middle.session]).toEqual([false, null])
 })
 
 test('nothing is written to the old place of a note that moves', async () => {

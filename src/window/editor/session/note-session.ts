@@ -1,12 +1,15 @@
-import { ChangeSet, type ChangeDesc, type Text } from '@codemirror/state'
+import { ChangeSet, Text, type ChangeDesc } from '@codemirror/state'
 import { getDocText } from '#editor/dialect/index.ts'
 import {
   changesBetween,
+  NOTE_MISSING,
   StoredText,
   type NoteText,
   type NoteWriteAnswer,
   type TextChange,
 } from '#shared/notes/index.ts'
+import { errorWithCode } from '#shared/result.ts'
+import { Anchor } from './anchor.ts'
 import { joinsTyping } from './joins-typing.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 
@@ -28,6 +31,8 @@ export interface NoteSessionPorts {
   onResult(trigger: SaveTrigger, outcome: 'saved' | 'failed'): void
   /** Another program had written a text that nobody has seen; it now lies in a copy. */
   onOtherKept(copy: string): void
+  /** Nobody waits any more to write at a place that was held. */
+  onReleased(): void
 }
 
 /** An editor that shows the note. */
@@ -62,6 +67,7 @@ const textChanges = (changes: ChangeSet): TextChange[] => {
 export class NoteSession {
   path: string
   readonly viewers = new Set<NoteViewer>()
+  #anchors = new Set<Anchor>()
   #ports: NoteSessionPorts
   #disk: StoredText
   /** What Yorv has changed in the file since another program last wrote it: that program may not know of it yet. */
@@ -143,10 +149,45 @@ export class NoteSession {
     this.#typed = this.#typed.compose(changes)
     this.#typedSinceWrite = this.#typedSinceWrite?.compose(changes) ?? null
     this.#edits++
+    for (const anchor of this.#anchors) anchor.at = anchor.after(changes)
     if (wasSaved) this.#ports.onUnsaved(this.path, true)
     this.#schedule()
     this.#scheduleCopy()
     for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
+  }
+
+  /** An edit that comes from no editor. */
+  change(change: TextChange) {
+    const changes = ChangeSet.of(change, this.text.length)
+    this.edited(changes.apply(this.#doc ?? Text.of(this.text.split('\n'))), changes)
+  }
+
+  /** Keeps a place until `release`; the session has to stay as long. */
+  hold(at: number): Anchor {
+    const anchor = new Anchor(this, at)
+    this.#anchors.add(anchor)
+    return anchor
+  }
+
+  release(anchor: Anchor) {
+    if (this.#anchors.delete(anchor)) this.#ports.onReleased()
+  }
+
+  get isHeld(): boolean {
+    return this.#anchors.size > 0
+  }
+
+  /** Whoever still holds a place has to do without it. */
+  end() {
+    for (const anchor of this.#anchors) anchor.session = null
+    this.#anchors.clear()
+  }
+
+  /** Fails if the note was deleted, which a save would undo. */
+  async assertFileExists(): Promise<void> {
+    const { path } = this
+    if ((await this.#ports.read(path, '')) === null && this.path === path)
+      throw errorWithCode(NOTE_MISSING, 'The note was deleted.')
   }
 
   /** Saves all that has been typed up to now; false when that failed, and the text is then kept. */
@@ -285,6 +326,8 @@ export class NoteSession {
     const changes = theirs.map(this.#typed, areFirst)
     this.#typed = this.#typed.map(theirs, !areFirst)
     if (this.#doc) this.#doc = changes.apply(this.#doc)
+    // Like whoever writes in the first line, a place there is pushed down.
+    for (const anchor of this.#anchors) anchor.at = areFirst ? changes.mapPos(anchor.at, 1) : anchor.after(changes)
     for (const viewer of this.viewers) viewer.follow(changes)
   }
 
@@ -297,7 +340,10 @@ export class NoteSession {
     this.#locked = locked
     if (!locked) this.#moved()
     for (const viewer of this.viewers) viewer.lock(locked)
-    if (!locked && this.unsaved) this.#schedule()
+    if (locked || !this.unsaved) return
+    // Once its editors are gone, nobody is there to save it by hand.
+    if (this.viewers.size) this.#schedule()
+    else void this.save('auto')
   }
 
   /** The file now lives elsewhere. */

@@ -1,12 +1,12 @@
-import { ChangeSet, Text, type ChangeDesc } from '@codemirror/state'
+import type { ChangeDesc } from '@codemirror/state'
 import { create } from 'zustand'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
-import { setUnsaved, uiController } from '#core/workspace/index.ts'
+import { appStore, isUnlocked, setUnsaved, uiController } from '#core/workspace/index.ts'
 import { notSaved, onNoteChanged, registerSession, tellFailure, tellOtherKept } from '#core/open-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import type { NoteText, TextChange } from '#shared/notes/index.ts'
+import type { NoteText } from '#shared/notes/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { NoteSession, type NoteSessionPorts, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { createNoteOfCopy, unsavedCopies } from './unsaved-copies.ts'
@@ -39,9 +39,14 @@ const MOST_VERSIONS = 200
 /** By the version in which a session left its file: what other programs may not have read yet. */
 const ownChanges = new Map<string, ChangeDesc>()
 
-/** No word of a note stays in memory once no editor shows it and its text is on the disk. */
+/**
+ * No word of a note stays in memory once no editor shows it and its text is on the disk. Only a text that is still to come
+ * holds the note for longer, unless it is locked.
+ */
 function forgetIfDone(session: NoteSession) {
   if (session.viewers.size || session.unsaved) return
+  if (session.isHeld && isUnlocked(session.path)) return
+  session.end()
   const { version, own } = session.ownChanges
   if (version !== null && !own.empty) ownChanges.set(version, own)
   if (ownChanges.size > MOST_VERSIONS) ownChanges.delete(ownChanges.keys().next().value!)
@@ -81,6 +86,7 @@ function start(path: string, stored: NoteText): NoteSession {
       if (message) tellFailure(error, message, 'text')
     },
     onOtherKept: (copy) => tellOtherKept('note', copy),
+    onReleased: () => forgetIfDone(session),
     onResult(trigger, outcome) {
       if (trigger === 'auto' || trigger === 'manual') notesController.editorSaveCompleted({ trigger, outcome })
     },
@@ -96,17 +102,13 @@ async function restore(session: NoteSession) {
   const copy = await unsavedCopies.find(path, text)
   if (!copy || session.unsaved) return
   const { change, fits } = copy
-  const edit = (given: TextChange) => {
-    const changes = ChangeSet.of(given, text.length)
-    session.edited(changes.apply(Text.of(text.split('\n'))), changes)
-  }
-  if (fits) return edit(change)
+  if (fits) return session.change(change)
   // The file has gone on since, and nobody can tell where the words belong.
   if (change.insert.trim()) {
     // Those of a protected note never go into another.
     if (isLockedFilePath(path)) {
       uiController.showToast('Text that was not saved is now at the end of this note', 'warning')
-      return edit({ from: text.length, to: text.length, insert: `\n\n${change.insert}` })
+      return session.change({ from: text.length, to: text.length, insert: `\n\n${change.insert}` })
     }
     if (!(await createNoteOfCopy(path, change.insert))) return
   }
@@ -151,4 +153,7 @@ function followFiles() {
   if (isFollowing) return
   isFollowing = true
   onNoteChanged(({ path, version }) => void find(path)?.fileChanged(version))
+  appStore.subscribe(({ unlockedProtectedRoots: roots }, before) => {
+    if (roots !== before.unlockedProtectedRoots) [...sessions.keys()].forEach(forgetIfDone)
+  })
 }

@@ -1,4 +1,3 @@
-import { notesController } from '#core/notes/notes-controller.ts'
 import { tellOfOpenFiles } from '#core/notes/tell-open-files.ts'
 import { imageServiceInstance } from '#core/platform/image-service.ts'
 import { imagePaste } from './image-paste.ts'
@@ -10,5 +9,4 @@ export const imagePasteExtension = (getNotePath: () => string | null) =>
       if (saved.success) tellOfOpenFiles(notePath)
       return saved
     },
-    editNote: notesController.rewrite,
   })

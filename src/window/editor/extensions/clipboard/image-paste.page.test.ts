@@ -6,23 +6,17 @@ const bench = editorBench()
 declare global {
   interface Window {
     savings: ((path: string | null) => void)[]
-    files: Record<string, string>
-    tellOfRename(renamed: { oldPath: string; newPath: string }): void
   }
 }
 
 beforeEach(() =>
   bench.page.evaluate(() => {
     window.savings = []
-    window.files = {}
     const save = () =>
       new Promise<{ success: true; relativePath: string } | { success: false }>((resolve) =>
         window.savings.push((path) => resolve(path ? { success: true, relativePath: path } : { success: false })),
       )
-    const editNote = async (path: string, change: (text: string) => string | null) => {
-      window.files[path] = change(window.files[path]!) ?? window.files[path]!
-    }
-    window.imagePaste = { note: 'a.md', ports: { save, editNote } }
+    window.imagePaste = { save }
   }),
 )
 
@@ -106,33 +100,4 @@ test('a failed save leaves no trace', async () => {
   await paste()
   await save(0, null)
   expect(await bench.text()).toBe('a|')
-})
-
-test('an image is finished in the note it was pasted into, also when that was renamed meanwhile', async () => {
-  await bench.page.evaluate(() => {
-    const onFileRenamed = (tell: Window['tellOfRename']) => {
-      window.tellOfRename = tell
-      return () => {}
-    }
-    Object.assign(window, { appBridge: { onFileRenamed } })
-    const { editNote } = window.imagePaste.ports
-    window.imagePaste.ports.editNote = async (path, change) => {
-      // The folder is renamed again while the image is being written.
-      if (path === 'b/a.md') window.tellOfRename({ oldPath: 'b', newPath: 'c' })
-      await editNote(path, change)
-    }
-  })
-  await open('one|\ntwo')
-  await paste()
-  await bench.run((view) => {
-    window.files['c/a.md'] = `new\n${view.state.sliceDoc()}\nnew`
-    window.imagePaste.note = 'b.md'
-    window.bench.showAgain(0)
-    window.tellOfRename({ oldPath: 'a.md', newPath: 'b/a.md' })
-  })
-  await save(0, '1.png')
-  expect(await bench.run((view) => [window.files['c/a.md'], view.state.sliceDoc()])).toEqual([
-    'new\none![](1.png)\ntwo\nnew',
-    'one\ntwo',
-  ])
 })

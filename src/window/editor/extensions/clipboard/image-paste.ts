@@ -1,13 +1,13 @@
 import { Facet, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
-import type { IpcResult } from '#shared/result.ts'
-import { awaitedTextsExtension, awaitText, type AwaitedPlace } from '../awaited-text.ts'
+import { uiController } from '#core/workspace/index.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
+import { awaitText } from '../awaited-text.ts'
 
 type SavedImage = IpcResult<{ relativePath: string }>
 
 export interface ImagePastePorts {
   save(bytes: Uint8Array, fileName: string, notePath: string | null): Promise<SavedImage>
-  editNote: AwaitedPlace['editNote']
 }
 
 const twoDigits = (number: number) => String(number).padStart(2, '0')
@@ -43,11 +43,13 @@ async function insertImage(
   notePath: string | null,
   ports: ImagePastePorts,
 ): Promise<void> {
-  const finish = awaitText(view, { from: at, to: at, label: 'Uploading...', editNote: ports.editNote })
+  const finish = awaitText(view, { from: at, to: at, label: 'Uploading...' })
+  const link = await saveImage(file, notePath, ports)
   try {
-    await finish(await saveImage(file, notePath, ports))
+    await finish(link)
   } catch (error) {
     console.error('[ImagePaste] Error processing pasted image:', error)
+    uiController.showToast(`The picture is in your vault, but not in the note: ${errorText(error)}`, 'error')
   }
 }
 
@@ -72,7 +74,6 @@ export function copiedPicture(data: DataTransfer | null): DataTransferItem | nul
 
 /** Saves a pasted image as a file beside the notes, and inserts a link to it. */
 export const imagePaste = (getNotePath: () => string | null, ports: ImagePastePorts): Extension => [
-  awaitedTextsExtension,
   savePictures.of((view, pictures) => {
     const { selection } = view.state
     for (const { at, source } of pictures) void insertImage(view, at, fileOf(source), getNotePath(), ports)

@@ -51,7 +51,7 @@ export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   const { path, view } = editor
   if (view.state.readOnly) return
   const { to } = view.state.selection.main
-  const finish = awaitText(view, { from: to, to, label: 'Adding...', editNote: notesController.rewrite })
+  const finish = awaitText(view, { from: to, to, label: 'Adding...' })
   let link = ''
   try {
     const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
