@@ -307,8 +307,8 @@ function createNotesController(options: NotesControllerOptions) {
         const deleted = await openEditorRegistry.run(async () => {
           const { success } = await NoteFileService.destroy(db, fs, path, deleteEntry)
           if (!success) return false
-          if (closeTabs) for (const { id } of tabsBelow(path)) state().closeTab(id)
           dropRecords([path])
+          if (closeTabs) for (const { id } of tabsBelow(path)) state().closeTab(id)
           return true
         }, path)
         if (deleted && refresh) rescanInBackground(vaultPath)

@@ -27,8 +27,9 @@ function stepThroughAreas(step: number): void {
   const area = areas.at(at < 0 ? Math.min(step, 0) : (at + step) % areas.length)
   if (!area) return
   if (area.dataset.pane) appStore.getState().setSplitFocus(area.dataset.pane as PaneId)
-  LANDINGS.map((landing) => area.querySelector<HTMLElement>(landing))
-    .find(Boolean)
+  // A note that is shown as a board keeps its editor, hidden.
+  LANDINGS.flatMap((landing) => [...area.querySelectorAll<HTMLElement>(landing)])
+    .find((element) => element.checkVisibility({ visibilityProperty: true }))
     ?.focus({ preventScroll: true })
 }
 

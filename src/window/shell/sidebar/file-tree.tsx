@@ -71,18 +71,16 @@ export function FileTree({ height }: { height?: number }) {
   const reached = sidebarStore((state) => state.reached)
   const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
   const place = useMemo(() => {
-    const path = reached ?? active
-    const line = path === null ? undefined : vaultTree.getState().index?.lineOf(path)
-    return line ? lines.indexOf(line) : -1
+    const { index } = vaultTree.getState()
+    const placeOf = (path: string | null) => {
+      const line = path === null ? undefined : index?.lineOf(path)
+      return line ? lines.indexOf(line) : -1
+    }
+    // The reached entry may have been deleted elsewhere.
+    const at = placeOf(reached)
+    return at < 0 ? placeOf(active) : at
   }, [lines, reached, active])
   const keys = useRef(createTreeKeys())
-
-  // A range begins at the note on show. Whoever works in the tree keeps the place there.
-  useEffect(() => {
-    if (!active) return
-    const isInTree = document.activeElement?.closest('[data-file-tree]')
-    sidebarStore.setState(isInTree ? { anchor: active } : { anchor: active, reached: active })
-  }, [active])
 
   const isRenaming = sidebarStore((state) => state.renaming !== null)
   useEffect(() => {

@@ -1,7 +1,17 @@
 import { create } from 'zustand'
 import { localTextStorage } from '#core/platform/index.ts'
 import type { FileIndex } from '#core/note-files/file-index.ts'
-import { appStore, vaultTree, type DraggedEntry } from '#core/workspace/index.ts'
+import {
+  activeTabIdOf,
+  appStore,
+  findNote,
+  findTab,
+  focusedPaneOf,
+  focusedPath,
+  vaultTree,
+  type AppState,
+  type DraggedEntry,
+} from '#core/workspace/index.ts'
 import { setExpanded, showSection, useShell } from '../shell-store.ts'
 import { readFolderIcons, type FolderIconMap } from './folder-icons.ts'
 
@@ -71,7 +81,8 @@ function openTopFolders(index: FileIndex): void {
 export function resetSidebar(): void {
   openedVault = null
   offered = new Set()
-  sidebarStore.setState(untouched)
+  const active = focusedPath()
+  sidebarStore.setState({ ...untouched, reached: active, anchor: active })
   useShell.setState({ section: 'files', expanded: new Set() })
   const { index } = vaultTree.getState()
   if (index) openTopFolders(index)
@@ -87,6 +98,19 @@ export function editName(path: string, isNewFolder = false): void {
   showSection('files')
   sidebarStore.setState({ isStructureOpen: true, renaming: path, reached: path, isNewFolder })
 }
+
+const openTab = (state: AppState) => findTab(state, activeTabIdOf(state, focusedPaneOf(state)))
+
+// The keyboard's place in the tree goes to each note that is opened, also to one that was open already. The place stays
+// if another note appears only because the open one was moved, locked or deleted: the user may be working in the tree.
+appStore.subscribe((state, before) => {
+  const [tab, last] = [openTab(state), openTab(before)]
+  if (!tab?.path || (tab.path === last?.path && tab.lastAccess === last.lastAccess)) return
+  const { notes } = state
+  const isGone = Boolean(last?.path && notes.length && !findNote(notes, last.path))
+  // A range of selected entries begins at the open note.
+  sidebarStore.setState({ anchor: tab.path, ...(!isGone && notes === before.notes && { reached: tab.path }) })
+})
 
 vaultTree.subscribe(({ index }) => index && openTopFolders(index))
 

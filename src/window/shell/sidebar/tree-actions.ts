@@ -1,8 +1,8 @@
 import { folderOfPath, mayDelete, notesController, openToWrite } from '#core/notes/index.ts'
-import { appStore, findNote, uiController } from '#core/workspace/index.ts'
+import { appStore, findNote, uiController, vaultTree } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
-import { isBelow, pathBaseName } from '#shared/paths/index.ts'
+import { isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { createEmptyNote } from '../actions.ts'
 import { removeEntry, renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
@@ -73,16 +73,41 @@ export async function finishNaming(path: string, name: string | null, gaveUp: bo
 const foldersAmong = (paths: readonly string[]) =>
   paths.filter((path) => findNote(appStore.getState().notes, path)?.isDirectory)
 
+/** The entries that the keyboard may go to when this one is deleted: the next ones, those before it, its folder. */
+function entriesNear(path: string): string[] {
+  const folder = pathDirName(path)
+  const paths =
+    vaultTree
+      .getState()
+      .index?.childrenOf(folder)
+      .map((file) => file.path) ?? []
+  const at = paths.indexOf(path)
+  return [...paths.slice(at + 1), ...paths.slice(0, Math.max(at, 0)).reverse(), folder]
+}
+
+/** Keeps the keyboard near the entry that it had reached, whichever note is shown after the deletion. */
+async function stayNear(deleteAll: () => Promise<void>): Promise<void> {
+  const { reached } = sidebarStore.getState()
+  const near = reached ? entriesNear(reached) : []
+  await deleteAll()
+  const exists = (path: string) => Boolean(vaultTree.getState().index?.find(path))
+  // The user may have gone on meanwhile.
+  if (!reached || reached !== sidebarStore.getState().reached || exists(reached)) return
+  sidebarStore.setState({ reached: near.find(exists) ?? null })
+}
+
 export async function deleteEntry(path: string): Promise<void> {
   // The menu of the free space below the notes offers that, too, and it means the whole vault.
   if (path === appStore.getState().vaultPath) return
   if (!(await mayDelete('item', pathBaseName(path), foldersAmong([path])))) return
-  await removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory)
+  await stayNear(() => removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory))
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
   if (!(await mayDelete('items', paths.length, foldersAmong(paths)))) return
-  for (const path of paths) await removeEntry(path)
+  await stayNear(async () => {
+    for (const path of paths) await removeEntry(path)
+  })
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {

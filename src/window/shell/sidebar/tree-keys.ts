@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import type { TreeLine } from '#core/note-files/file-index.ts'
-import { vaultTree } from '#core/workspace/index.ts'
+import { createTypedName, findTypedName } from '#core/ui/parts/typed-name.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
@@ -9,33 +9,58 @@ import { selectLine } from './tree-selection.ts'
 
 interface TreePlace {
   lines: readonly TreeLine[]
-  /** Where the keyboard stands; -1 for nowhere. */
+  /** The index of the line that the keys act on, or -1. */
   place: number
+  /** The path of the open note. */
   active: string | null
 }
 
-/** Letters that follow each other within this time are one word. */
-const TYPING_MS = 700
+interface Press extends TreePlace {
+  event: KeyboardEvent<HTMLDivElement>
+}
+
+/** What a key does with the reached line. */
+type LineKey = (line: TreeLine, press: Press) => void
 
 const isRightToLeft = () => document.documentElement.dir === 'rtl'
 
-/** The next line whose name begins with the text; a single letter goes on from line to line. */
-function findTyped(lines: readonly TreeLine[], place: number, text: string): number {
-  const start = text.length === 1 ? place + 1 : Math.max(place, 0)
-  for (let step = 0; step < lines.length; step++) {
-    const at = (start + step) % lines.length
-    if (lines[at]!.file.name.slice(0, text.length).toLowerCase() === text) return at
-  }
-  return -1
+function pageLength(list: HTMLElement): number {
+  const rowHeight = list.querySelector('.tree-row')?.getBoundingClientRect().height || 28
+  return Math.max(1, Math.floor(list.clientHeight / rowHeight) - 1)
 }
 
-function rowHeight(list: HTMLElement): number {
-  return list.querySelector('.tree-row')?.getBoundingClientRect().height || 28
+/** Moves to another line. With Shift, the lines up to there are selected. */
+function goTo(to: number, { event, lines, place, active }: Press): void {
+  const next = lines[Math.max(0, Math.min(lines.length - 1, to))]?.file.path ?? null
+  if (event.shiftKey && next)
+    sidebarStore.setState((state) => selectLine(state, lines, next, event, lines[place]?.file.path ?? active))
+  sidebarStore.setState({ reached: next })
 }
 
-/** The menu opens at the row, as if it had been clicked there. */
-function openMenuOfRow(list: HTMLElement, place: number): void {
-  const row = list.querySelector(`#line-${place}`)
+const MOVES: Partial<Record<string, (press: Press) => number>> = {
+  ArrowDown: ({ place }) => place + 1,
+  ArrowUp: ({ place }) => place - 1,
+  PageDown: ({ place, event }) => place + pageLength(event.currentTarget),
+  PageUp: ({ place, event }) => place - pageLength(event.currentTarget),
+  Home: () => 0,
+  End: ({ lines }) => lines.length - 1,
+}
+
+const isOpenFolder = ({ file }: TreeLine) => file.isDirectory && useShell.getState().expanded.has(file.path)
+
+const goInwards: LineKey = (line, press) => {
+  if (isOpenFolder(line)) goTo(press.place + 1, press)
+  else if (line.file.isDirectory) openEntry(line.file)
+}
+
+const goOutwards: LineKey = (line) => {
+  if (isOpenFolder(line)) setExpanded(line.file.path, false)
+  else if (line.depth > 0) sidebarStore.setState({ reached: pathDirName(line.file.path) })
+}
+
+/** Opens the menu at the row, as a click there would. */
+const openMenu: LineKey = (_, { event, place }) => {
+  const row = event.currentTarget.querySelector(`#line-${place}`)
   if (!row) return
   const { left, right, bottom } = row.getBoundingClientRect()
   const clientX = isRightToLeft() ? right - 24 : left + 24
@@ -44,72 +69,48 @@ function openMenuOfRow(list: HTMLElement, place: number): void {
   )
 }
 
-async function deleteReached({ lines, place }: TreePlace): Promise<void> {
-  const { path } = lines[place]!.file
+const deleteLine: LineKey = ({ file: { path } }) => {
   const { selected } = sidebarStore.getState()
-  const neighbour = (lines[place + 1] ?? lines[place - 1])?.file.path ?? null
-  if (selected.size > 1 && selected.has(path)) {
-    await deleteEntries([...selected])
-    clearSelection()
-  } else await deleteEntry(path)
-  // The keyboard stays about here.
-  if (!vaultTree.getState().index?.find(path)) sidebarStore.setState({ reached: neighbour })
+  if (selected.size > 1 && selected.has(path)) void deleteEntries([...selected]).then(clearSelection)
+  else void deleteEntry(path)
+}
+
+const LINE_KEYS: Partial<Record<string, LineKey>> = {
+  ArrowRight: (line, press) => (isRightToLeft() ? goOutwards : goInwards)(line, press),
+  ArrowLeft: (line, press) => (isRightToLeft() ? goInwards : goOutwards)(line, press),
+  Enter: ({ file }) => openEntry(file),
+  ' ': ({ file }, { event, lines, active }) => {
+    if (event.ctrlKey) sidebarStore.setState((state) => selectLine(state, lines, file.path, event, active))
+    else openEntry(file, true)
+  },
+  F2: ({ file }) => editName(file.path),
+  Delete: deleteLine,
+  ContextMenu: openMenu,
 }
 
 export function createTreeKeys() {
-  let typed = ''
-  let typedAt = 0
+  const typedName = createTypedName()
 
-  return function press(event: KeyboardEvent<HTMLDivElement>, tree: TreePlace): void {
-    const { lines, place, active } = tree
-    const list = event.currentTarget
+  /** Returns whether the key means something in the tree. */
+  function act(press: Press): boolean {
+    const { event, lines, place } = press
+    const key = event.shiftKey && event.key === 'F10' ? 'ContextMenu' : event.key
+    if (event.altKey || (event.ctrlKey && key.startsWith('Page'))) return false
+
+    const typed = typedName(event)
+    const move = MOVES[key]
     const line = lines[place]
-    const file = line?.file
-    const { key, ctrlKey, metaKey, altKey, shiftKey } = event
-    const { expanded } = useShell.getState()
-
-    function go(to: number): void {
-      const next = lines[Math.max(0, Math.min(lines.length - 1, to))]?.file.path ?? null
-      if (shiftKey && next)
-        sidebarStore.setState((state) => selectLine(state, lines, next, event, file?.path ?? active))
-      sidebarStore.setState({ reached: next })
-    }
-    function find(letter: string): void {
-      const now = event.timeStamp
-      const isSameWord = now - typedAt < TYPING_MS && typed !== letter
-      typed = (isSameWord ? typed : '') + letter.toLowerCase()
-      typedAt = now
-      const at = findTyped(lines, place, typed)
-      if (at >= 0) sidebarStore.setState({ reached: lines[at]!.file.path })
-    }
-    const [inwards, outwards] = isRightToLeft() ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
-    const page = Math.max(1, Math.floor(list.clientHeight / rowHeight(list)) - 1)
-    const isTyping =
-      key.length === 1 && !ctrlKey && !metaKey && !altKey && (key !== ' ' || event.timeStamp - typedAt < TYPING_MS)
-
-    if (altKey || (ctrlKey && key.startsWith('Page'))) return
-    else if (key === 'ArrowDown') go(place + 1)
-    else if (key === 'ArrowUp') go(place - 1)
-    else if (key === 'PageDown') go(place + page)
-    else if (key === 'PageUp') go(place - page)
-    else if (key === 'Home') go(0)
-    else if (key === 'End') go(lines.length - 1)
+    if (typed) {
+      const found = findTypedName(lines, ({ file }) => file.name, typed, place)
+      if (found >= 0) sidebarStore.setState({ reached: lines[found]!.file.path })
+    } else if (move) goTo(move(press), press)
     else if (key === 'Escape' && sidebarStore.getState().selected.size) clearSelection()
-    else if (isTyping) find(key)
-    else if (!file) return
-    else if (key === inwards) {
-      if (file.isDirectory && expanded.has(file.path)) go(place + 1)
-      else if (file.isDirectory) openEntry(file)
-    } else if (key === outwards) {
-      if (file.isDirectory && expanded.has(file.path)) setExpanded(file.path, false)
-      else if (line.depth > 0) sidebarStore.setState({ reached: pathDirName(file.path) })
-    } else if (key === ' ' && ctrlKey)
-      sidebarStore.setState((state) => selectLine(state, lines, file.path, event, active))
-    else if (key === 'Enter' || key === ' ') openEntry(file, key === ' ')
-    else if (key === 'F2') editName(file.path)
-    else if (key === 'Delete') void deleteReached(tree)
-    else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) openMenuOfRow(list, place)
-    else return
-    event.preventDefault()
+    else if (line && LINE_KEYS[key]) LINE_KEYS[key](line, press)
+    else return false
+    return true
+  }
+
+  return (event: KeyboardEvent<HTMLDivElement>, tree: TreePlace): void => {
+    if (act({ event, ...tree })) event.preventDefault()
   }
 }

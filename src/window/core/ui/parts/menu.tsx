@@ -6,6 +6,7 @@ import { Icon, type IconShape } from './icon.tsx'
 import { Keys } from './keys.tsx'
 import { place, pointSpot, type Side, type Spot } from './place.ts'
 import { moveAlong } from './roving.ts'
+import { createTypedName, findTypedName } from './typed-name.ts'
 import { VirtualList } from './virtual-list.tsx'
 import './menu.css'
 
@@ -186,23 +187,6 @@ interface MenuPanelProps {
   ref?: React.Ref<HTMLDivElement>
 }
 
-/** Returns a function that joins quickly typed letters, and finds the entry whose name begins with them. */
-function useTypeAhead() {
-  const typed = useRef({ text: '', at: 0 })
-  return (letter: string, names: string[]): number => {
-    const now = Date.now()
-    const text = (now - typed.current.at < 700 ? typed.current.text : '') + letter.toLowerCase()
-    typed.current = { text, at: now }
-    const known = names.map((name) => name.toLowerCase())
-    const first = known.findIndex((name) => name.startsWith(text))
-    // Entries such as "Home/Plan" are also found by the last part of their path.
-    return first >= 0 ? first : known.findIndex((name) => name.includes(`/${text}`))
-  }
-}
-
-const isTyping = ({ key, ctrlKey, metaKey }: React.KeyboardEvent) =>
-  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey
-
 const isBackKey = ({ key }: React.KeyboardEvent) =>
   key === (document.documentElement.dir === 'rtl' ? 'ArrowRight' : 'ArrowLeft')
 
@@ -244,25 +228,23 @@ interface LongPanelProps extends MenuPanelProps {
 function LongPanel({ entries, onDone, onBack, className, ref }: LongPanelProps) {
   const id = useId()
   const [reached, setReached] = useState(onBack ? 0 : -1)
-  const findTyped = useTypeAhead()
+  const [typedName] = useState(createTypedName)
   const [widest] = useState(() => widestOf(entries))
 
   const onKeyDown = (event: React.KeyboardEvent) => {
     const { length } = entries
-    if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
+    const typed = typedName(event)
+    if (typed) {
+      const found = findTypedName(entries, ({ label }) => label, typed, reached)
+      if (found >= 0) setReached(found)
+    } else if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
     else if (isBackKey(event) && onBack) onBack()
     else if (event.key === 'ArrowDown') setReached((reached + 1) % length)
     else if (event.key === 'ArrowUp') setReached(reached > 0 ? reached - 1 : length - 1)
     else if (event.key === 'Home') setReached(0)
     else if (event.key === 'End') setReached(length - 1)
     else if (entries[reached] && /^( |Enter)$/.test(event.key)) onDone(entries[reached])
-    else if (isTyping(event)) {
-      const found = findTyped(
-        event.key,
-        entries.map(({ label }) => label),
-      )
-      if (found >= 0) setReached(found)
-    } else return
+    else return
     event.preventDefault()
     event.stopPropagation()
   }
@@ -307,7 +289,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   const [open, setOpen] = useState<{ action: MenuAction; button: HTMLElement } | null>(null)
   const timer = useRef(0)
   useEffect(() => () => clearTimeout(timer.current), [])
-  const findTyped = useTypeAhead()
+  const [typedName] = useState(createTypedName)
 
   const submenu = open?.action.entries
   const besideEntry = open && {
@@ -328,14 +310,14 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   const onKeyDown = (event: React.KeyboardEvent<HTMLDivElement>) => {
     const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
     const reached = document.activeElement as HTMLElement
-    if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
+    const typed = typedName(event)
+    if (typed) {
+      const items = [...event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')]
+      items[findTypedName(items, ({ textContent }) => textContent, typed, items.indexOf(reached))]?.focus()
+    } else if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
     else if (isBackKey(event) && onBack) onBack()
     else if (event.key === forward && reached.ariaHasPopup === 'menu') reached.click()
-    else if (isTyping(event)) {
-      const items = [...event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')]
-      const names = items.map((item) => item.textContent)
-      items[findTyped(event.key, names)]?.focus()
-    } else return moveAlong(event, { upright: true })
+    else return moveAlong(event, { upright: true })
     event.preventDefault()
     event.stopPropagation()
   }

@@ -186,6 +186,10 @@ test('the menu of a cell opens and is used by key', async () => {
   await press('Shift+F10', 'ArrowDown', 'ArrowDown', 'Enter')
   await type('3')
   expect(await shown()).toEqual(['a b', '1 2', ' [3<>]'])
+  await press('Shift+F10')
+  await type('insert column r')
+  await press('Enter')
+  expect(await shown()).toEqual(['a b ', '1 2 ', ' 3 [<>]'])
 })
 
 test.each<[string, string, Part[], string[]]>([

@@ -1,0 +1,46 @@
+import { signOf } from '#shared/shortcut-key.ts'
+
+/** Letters that follow each other within this time belong to one name. */
+const PAUSE_MS = 700
+
+type Press = Parameters<typeof signOf>[0] & Pick<KeyboardEvent, 'altKey' | 'timeStamp'>
+
+/** Joins the letters of a name that the user types to reach an entry of a list. */
+export function createTypedName() {
+  let typed = ''
+  let typedAt = -PAUSE_MS
+
+  /** Returns what was typed so far, or '' for other keys. A space only continues a name: by itself it chooses an entry. */
+  return (event: Press): string => {
+    const sign = event.altKey ? null : signOf(event)
+    const before = event.timeStamp - typedAt < PAUSE_MS ? typed : ''
+    if (!sign || (sign === ' ' && !before)) return ''
+    typed = before + sign.toLowerCase()
+    typedAt = event.timeStamp
+    return typed
+  }
+}
+
+/**
+ * Returns the index of the entry that the typed letters mean, or -1. They begin its name, or that of a folder at the end
+ * of a path. The same letter again means the next such entry after the one that is reached.
+ */
+export function findTypedName<Entry>(
+  entries: readonly Entry[],
+  nameOf: (entry: Entry) => string,
+  typed: string,
+  reached: number,
+): number {
+  const isOneLetter = typed === typed[0]!.repeat(typed.length)
+  const words = isOneLetter ? typed[0]! : typed
+  const start = isOneLetter ? reached + 1 : Math.max(reached, 0)
+  const find = (isMeant: (name: string) => boolean) => {
+    for (let step = 0; step < entries.length; step++) {
+      const at = (start + step) % entries.length
+      if (isMeant(nameOf(entries[at]!).toLowerCase())) return at
+    }
+    return -1
+  }
+  const byStart = find((name) => name.startsWith(words))
+  return byStart >= 0 ? byStart : find((name) => name.includes(`/${words}`))
+}
