@@ -12,7 +12,7 @@ const CANDIDATES = `
   WHERE notes_fts MATCH ? AND rowid > ? AND path <> ? ORDER BY rowid`
 
 /**
- * Finds mentions of a note without a link in the texts of the index. It stops after a while and returns in \`next\`
+ * Finds mentions of a note without a link in the texts of the index. It stops after a while and returns in `next`
  * where to go on, so that the caller can cancel the search.
  */
 export function findMentionsInIndex(connection: Connection, search: MentionSearch): MentionsFound {
