@@ -1,4 +1,5 @@
 import { extractWikilinks } from '#shared/markdown/index.ts'
+import { createTokenTable, tokenChanges } from '#shared/sync/text-merge/index.ts'
 
 /** Returns the code block if the text consists of exactly one, otherwise null. */
 function readOnlyBlock(text: string) {
@@ -85,14 +86,43 @@ function missingFrom(present: string[], wanted: string[]): string[] {
   })
 }
 
+/** In the languages of the interface, and in German. */
+const NEGATIONS = new Set(
+  `no not never none nobody nothing neither nor without cannot
+  ne pas non jamais aucun aucune rien sans ni personne
+  nunca jamás ningún ninguna ninguno nada sin tampoco nadie
+  nicht kein keine keinen keinem keiner keines nie niemals nichts ohne weder niemand
+  لا ليس ليست لم لن غير بدون`.split(/\s+/),
+)
+/** Words whose loss turns a sentence into another one. */
+const isDecisive = (word: string) => /\p{N}|n't$|^n'/u.test(word) || NEGATIONS.has(word)
+
+const LIST_NUMBERS = /^[\s>]*\d+[.)](?=\s)/gm
+/** More words side by side than a model may correct. */
+const MOST_CORRECTED = 3
+const COMPARING_SECONDS = 2
+
+/** Whether the new words are the old ones in their order, apart from a few corrected ones. */
+function holdsWordsOf(original: string, formatted: string): boolean {
+  const [before, after] = [original, formatted].map((text) => wordsOf(text.replace(LIST_NUMBERS, '')))
+  const { encode, decode } = createTokenTable()
+  const codes = [before!, after!].map((words) => encode(words.map((word) => `${word}\n`)))
+  if (codes[0] === null || codes[1] === null) return false
+  let missing = 0
+  for (const { start, end, insert } of tokenChanges(codes[0]!, codes[1]!, COMPARING_SECONDS)) {
+    const gone = before!.slice(start, end)
+    missing += gone.length
+    if (gone.length > MOST_CORRECTED || missingFrom(decode(insert).split('\n'), gone).some(isDecisive)) return false
+  }
+  return missing <= Math.max(1, before!.length / 20)
+}
+
 /**
  * Whether a formatted note still holds all parts of the original and nearly all its words. A few may differ, since
  * models correct misspelt words.
  */
 export async function holdsTextOf(original: string, formatted: string): Promise<boolean> {
-  const words = wordsOf(original)
-  const missing = missingFrom(wordsOf(formatted), words).length
-  if (missing > Math.max(1, words.length / 20)) return false
+  if (!holdsWordsOf(original, formatted)) return false
   if (countHtmlBlocks(formatted) > countHtmlBlocks(original)) return false
   const [parts, kept] = await Promise.all([original, formatted].map(partsOf))
   return missingFrom(kept!, parts!).length === 0

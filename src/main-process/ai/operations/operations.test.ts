@@ -83,6 +83,20 @@ test.each([
   expect((await formatNote('Garden', original, config))?.message).toBe(message)
 })
 
+const diary = Array.from({ length: 60 }, (_, day) => `Day ${day}: we walked along the old river and did not meet Ann.`)
+
+test.each([
+  ['as it was', diary, undefined],
+  ['with a corrected word', diary.with(7, diary[7]!.replace('walked', 'walkd')), undefined],
+  ['without a day', diary.toSpliced(7, 1), refusal],
+  ['without a "not"', diary.with(7, diary[7]!.replace(' not', '')), refusal],
+  ['with another number', diary.with(7, diary[7]!.replace('7', '8')), refusal],
+  ['with numbers for its list', diary.map((line, at) => `${at + 1}. ${line}`), undefined],
+])('a diary %s', async (_how, lines, message) => {
+  answerWith({ formattedMarkdown: lines.join('\n\n') })
+  expect((await formatNote('Diary', diary.join('\n'), config))?.message).toBe(message)
+})
+
 const table = '| a |\n| - |\n| b |'
 
 test.each([
