@@ -8,6 +8,7 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import type { Page } from '../../channels/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
 import type { HybridSearch } from '../../indexing/reader/hybrid-search.ts'
+import { openVectorStore } from '../../indexing/embeddings/vector-store.ts'
 import { createReaderJobs } from '../../indexing/reader/reader-jobs.ts'
 import { createAIUsage } from '../configuration/index.ts'
 import { CutAnswerError, type AIConfig } from '../providers/index.ts'
@@ -53,6 +54,7 @@ beforeEach(() => {
       isEmbeddingModelReady: () => false,
       reader: {
         searchContent: async (...search: Parameters<typeof jobs.searchContent>) => jobs.searchContent(...search),
+        findBestPieces: async (...search: Parameters<typeof jobs.findBestPieces>) => jobs.findBestPieces(...search),
       },
     },
     getAIConfig: async () => config,
@@ -298,6 +300,32 @@ test('a local model gets few notes and the latest turns, unless the user has set
   expect(sent()).not.toContain('first')
   mostNotes = 5
   expect(await count('beans?')).toBe(5)
+})
+
+test('a local model gets the pieces that fit best, also from the middle of a long note', async () => {
+  const store = openVectorStore(index.getDb())
+  const filler = 'and so on '.repeat(60)
+  const paths = ['Garden', 'Kitchen', 'Cellar'].map((name) => save(`${name}.md`, `beans ${filler.repeat(20)}`))
+  const texts = Array.from({ length: 20 }, (_, at) => (at === 12 ? 'Sow the beans in May.' : filler))
+  for (const path of paths)
+    store.storeNoteEmbeddings(
+      path,
+      texts.map((chunkText, chunkIndex) => ({
+        chunkIndex,
+        chunkText,
+        heading: null,
+        charOffset: 0,
+        embeddingHash: '',
+      })),
+      texts.map(() => new Float32Array(384).fill(0.05)),
+    )
+  mock.onMessage(/./, { content: 'So.' })
+  await ask('beans?')
+  expect(sent().match(/Sow the beans in May/g)).toHaveLength(3)
+  mock.clearRequests()
+  store.setChunksOutdated(paths[0]!)
+  await ask('beans?')
+  expect(sent()).not.toContain('Sow the beans in May')
 })
 
 test('a service that is down is left alone for half a minute', async () => {

@@ -55,7 +55,7 @@ export interface AskBrainGiven extends Pick<Context, 'channels' | 'getSetting' |
 
 export function registerAskBrainIpc(given: AskBrainGiven): void {
   const { channels, getSetting, getAIConfig, usage, runEndable, tools, readCalendar } = given
-  const { retrieveAskBrainNotes, enrichAskBrainNotes } = createRetrieval(given)
+  const { retrieveAskBrainNotes, enrichAskBrainNotes, takeBestPieces } = createRetrieval(given)
 
   /** The notes that go with a question, and how much there may be to read in all. */
   async function findNotes(
@@ -74,6 +74,12 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
       isCountSet: limit !== DEFAULT_LIMIT,
       areChosen: scope.mode === 'notes',
     })
+    const pieces =
+      room.pieces > 0 &&
+      (await takeBestPieces(subject, found, room.pieces).catch((error) =>
+        console.error('[Ask Brain] Could not choose pieces of the notes:', error),
+      ))
+    if (pieces) return { notes: pieces, mostTokens: room.request }
     const notes = takeNotes(await enrichAskBrainNotes(subject, found, room.excerpt), room.notes)
     return { notes, mostTokens: room.request }
   }

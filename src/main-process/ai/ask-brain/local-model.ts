@@ -16,6 +16,8 @@ interface LocalRoom {
   /** The whole request, without the answer. */
   request: number
   notes: number
+  /** In letters, of the best pieces of all notes together. Zero if each note is to get its own excerpt. */
+  pieces: number
   /** The greatest length of each note's excerpt, in letters. */
   excerpt(at: number): number
 }
@@ -35,7 +37,10 @@ export async function measureLocalRoom(
   const request = (await readOllamaContext(config)) - ANSWER
   const free = Math.max(0, request - PROMPT)
   const notes = isCountSet ? free : Math.min(FEW_NOTES, free)
-  if (!isCountSet && !areChosen) return { request, notes, excerpt: () => SHORT_EXCERPT }
+  if (!isCountSet && !areChosen) {
+    const pieces = Math.min(3 * SHORT_EXCERPT, notes * LETTERS_PER_TOKEN)
+    return { request, notes, pieces, excerpt: () => SHORT_EXCERPT }
+  }
   // All notes are shortened, so that none is left out. The first chosen one is the open note, which the question is
   // about.
   const letters = notes * LETTERS_PER_TOKEN
@@ -43,6 +48,7 @@ export async function measureLocalRoom(
   return {
     request,
     notes: Infinity,
+    pieces: 0,
     excerpt: (at) => Math.floor(at === 0 ? first : (letters - first) / (count - 1)),
   }
 }

@@ -28,6 +28,9 @@ export interface EarlierAnswer {
 /** The ranking needs this many notes, even if fewer are wanted. */
 const FEWEST_RANKED = 10
 
+/** However well the pieces of others fit, these notes are never left out because they were changed just now. */
+const ALWAYS_READ = 3
+
 /** Copies only these fields, without scores and ranks. */
 const toRetrieved = ({ path, title, snippet, modified }: RetrievedNote): RetrievedNote => ({
   path,
@@ -133,6 +136,31 @@ export function createRetrieval({
         found = takeTurns(await searchOn(question, before, limit, folderScope), found).slice(0, limit)
       const isExcluded = createExcludedCheck(getVaultPath() ?? '', getSetting('files.excludedFolders'))
       return found.filter(({ path }) => !isExcluded(path)).map(toRetrieved)
+    },
+
+    /**
+     * Gives the model the pieces of the notes that fit the question best, instead of an excerpt of each note. Returns null
+     * while one of the best notes waits for its pieces.
+     */
+    async takeBestPieces(
+      question: string,
+      notes: readonly RetrievedNote[],
+      room: number,
+    ): Promise<RetrievedNote[] | null> {
+      if (!indexing.isVectorStoreReady()) return null
+      const isReadable = createReadableCheck()
+      const readable = notes.filter(({ path }) => isReadable(path))
+      const vector = indexing.isEmbeddingModelReady() ? await indexing.embedText(question) : null
+      const notePaths = readable.map(({ path }) => path)
+      const { pieces, waiting } = await indexing.reader.findBestPieces({ question, vector, notePaths, room })
+      if (notePaths.slice(0, ALWAYS_READ).some((path) => waiting.includes(path))) return null
+      const best = [...new Set(pieces.map(({ path }) => path))]
+      if (!best.length) return null
+      return best.map((path, at) => {
+        const own = pieces.filter((piece) => piece.path === path).toSorted((one, other) => one.place - other.place)
+        const note = readable.find((known) => known.path === path)!
+        return { ...note, sourceId: `S${at + 1}`, snippet: own.map(({ text }) => text).join('\n[...]\n') }
+      })
     },
 
     /** Gives each note its source id, and an excerpt of its current text that fits the question. */

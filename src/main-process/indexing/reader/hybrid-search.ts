@@ -9,8 +9,8 @@ import {
   type SearchHit,
 } from '../../database/repositories/search-notes.ts'
 import { findSimilar } from './find-similar.ts'
+import { scoresOf } from './scores-of.ts'
 
-const FUSION = 60
 const SNIPPET_LENGTH = 200
 /** Notes that are no nearer have nothing to do with the question. */
 const TOO_FAR = 0.65
@@ -24,15 +24,6 @@ export interface HybridSearch extends ChunkScope {
 }
 
 const shorten = (text: string) => (text.length > SNIPPET_LENGTH ? `${text.slice(0, SNIPPET_LENGTH)}...` : text)
-
-/** The higher, the nearer to the top of each list; in a list, null keeps a place free. */
-function scoresOf(...lists: (readonly (string | null)[])[]): Map<string, number> {
-  const scores = new Map<string, number>()
-  for (const list of lists)
-    for (const [at, path] of list.entries())
-      if (path !== null) scores.set(path, (scores.get(path) ?? 0) + 1 / (FUSION + 1 + at))
-  return scores
-}
 
 /**
  * The one ranking of the search window and the assistant. First come the notes in which the words stand together, then
@@ -55,7 +46,7 @@ export function hybridSearch(
   // A note counts by its best chunk. Only begun words, and notes that wait for their chunks, are found as a whole.
   const inChunks = new Set(byChunk)
   const asWhole = [...hits.keys()].map((path) => (inChunks.has(path) ? null : path))
-  const scores = scoresOf(byChunk, asWhole, [...near.keys()])
+  const scores = scoresOf<string>(byChunk, asWhole, [...near.keys()])
   const together = byWords.filter(({ isTogether }) => isTogether).map(({ path }) => path)
   const fused = [...scores].toSorted(([, one], [, other]) => other - one).map(([path]) => path)
   const best = [...new Set([...together, ...fused])].slice(0, limit)

@@ -22,7 +22,7 @@ export function createIndexReader(
   ])
   // The first search by meaning reads all vectors from the disk, which takes seconds. Searches by words don't wait for
   // it in their own worker.
-  const meaning = callJobs<ReaderJobs>('index-reader', databaseFile, ['findSimilar', 'hybridSearch'])
+  const meaning = callJobs<ReaderJobs>('index-reader', databaseFile, ['findSimilar', 'hybridSearch', 'findBestPieces'])
   const report = (error: unknown): never => {
     failed(error)
     throw error
@@ -30,6 +30,7 @@ export function createIndexReader(
   return {
     ...jobs,
     findSimilar: meaning.findSimilar,
+    findBestPieces: meaning.findBestPieces,
     close: async (): Promise<void> => void (await Promise.all([jobs.close(), meaning.close()])),
     query: (...args: Parameters<typeof jobs.query>) => jobs.query(...args).catch(report),
     findMentions: (...args: Parameters<typeof jobs.findMentions>) => jobs.findMentions(...args).catch(report),

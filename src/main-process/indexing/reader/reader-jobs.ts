@@ -3,6 +3,7 @@ import type { MentionSearch } from '#shared/channels/indexing.ts'
 import { findMentionsInIndex } from '../../database/repositories/mentions-in-index.ts'
 import { type ChunkScope, type SearchHit, searchNotes } from '../../database/repositories/search-notes.ts'
 import { type Connection, isWordIndexSound } from '../../database/index.ts'
+import { findBestPieces, type PieceSearch } from './best-pieces.ts'
 import { findSimilar, type SimilarChunk } from './find-similar.ts'
 import { hybridSearch, type HybridSearch } from './hybrid-search.ts'
 
@@ -19,6 +20,7 @@ export function createReaderJobs(connection: Connection) {
     findMentions: (search: MentionSearch) => findMentionsInIndex(connection, search),
     findSimilar: (vector: Float32Array, limit?: number, scope?: ChunkScope): SimilarChunk[] =>
       findSimilar(connection, vector, limit, scope),
+    findBestPieces: (search: PieceSearch) => findBestPieces(connection, search),
     hybridSearch: (search: HybridSearch) => hybridSearch(connection, search),
   }
 }
