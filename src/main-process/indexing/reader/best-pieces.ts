@@ -3,7 +3,7 @@ import type { Connection } from '../../database/index.ts'
 import { scoresOf } from './scores-of.ts'
 
 /** A chunk of a note, as the index has it. */
-export interface NotePiece {
+interface NotePiece {
   id: number
   path: string
   /** Its place in the note. */
