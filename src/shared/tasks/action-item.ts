@@ -6,7 +6,7 @@ export interface ActionItem {
   note_path: string
   content_hash: string
   line_number: number | null
-  /** What follows the checkbox, with fields, ids and tags. */
+  /** The text behind the checkbox, with fields, ids and tags. */
   text: string
   clean_text: string | null
   task_id: string | null

@@ -7,7 +7,7 @@ function reversed(links: Links): Links {
   return back
 }
 
-/** What can be reached from an id and was not seen yet, itself included, the farthest first. */
+/** Returns an id and those that can be reached from it, the farthest first, except for ids that were seen before. */
 function reach(links: Links, start: string, seen: Set<string>): string[] {
   const reached: string[] = []
   const way: { id: string; next: Iterator<string> }[] = []
@@ -26,7 +26,7 @@ function reach(links: Links, start: string, seen: Set<string>): string[] {
   return reached
 }
 
-/** The ids that lead to one, also by way of others, and itself. */
+/** Returns all ids from which one can be reached, and that id itself. */
 export const idsLeadingTo = (links: Links, id: string): Set<string> => new Set(reach(reversed(links), id, new Set()))
 
 /** Gives ids the same circle when each leads to the other. Any other id is alone in its circle. */

@@ -30,7 +30,7 @@ function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem 
   const ordered = Array.from(rows, (row, read) => ({ row, read })).sort(
     (one, other) => lineOf(one.row) - lineOf(other.row),
   )
-  // Places count from 1; those at both ends stand for none.
+  // Places are counted from 1. The first and the last number mean that there is no row on that side.
   const before = Int32Array.from({ length: rows.length + 2 }, (_, place) => place)
   const after = before.slice()
   return (line) => {

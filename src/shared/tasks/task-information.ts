@@ -15,7 +15,7 @@ import type { ActionItem } from './action-item.ts'
 import { circlesOf } from './link-circles.ts'
 
 export interface TaskInfoContext {
-  /** A date key, as all dates here. */
+  /** A date key such as "2027-01-05", like all dates in this file. */
   today: string
   globalFilter: string
   /** The day of a daily note; null for other notes. */

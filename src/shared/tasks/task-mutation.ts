@@ -3,7 +3,7 @@ export interface TaskMutation {
   kind: 'replace'
   path: string
   content: string
-  /** What the note must hold now; null if it must not exist. */
+  /** The text that the note must have before the change. Null if it must not exist. */
   expected: string | null
 }
 

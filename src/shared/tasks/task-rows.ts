@@ -9,7 +9,7 @@ export interface HashedTask extends ParsedNoteTask {
 
 export const hashTask = (task: ParsedNoteTask): HashedTask => ({ ...task, contentHash: hashTaskContent(task.identity) })
 
-/** What a line decides about its row. */
+/** The columns of a row that follow from the task's line. */
 export const TASK_LINE_COLUMNS = [
   'content_hash',
   'line_number',

@@ -6,7 +6,7 @@ import type { TrackEvent } from '../telemetry/track-event.ts'
 import { TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
 import { noteTitleFromPath } from './task-groups.ts'
 
-/** A note in which some tasks, or all, are as they were. */
+/** A note in which some tasks, or all, could not be changed. */
 export interface UnchangedNote {
   path: string
   tasks: readonly ActionItem[]
@@ -34,7 +34,7 @@ export const isBoardCard = ({ source_type }: Pick<ActionItem, 'source_type'>): b
 
 const MOST_NAMED = 5
 
-/** Names the notes, so that the user can see to them. */
+/** Returns a message that names the notes, so that the user can look there. */
 export function unchangedNotesText(notes: readonly UnchangedNote[]): string {
   const names = notes.slice(0, MOST_NAMED).map(({ path }) => `"${noteTitleFromPath(path)}"`)
   const more = notes.length - names.length
@@ -44,10 +44,10 @@ export function unchangedNotesText(notes: readonly UnchangedNote[]): string {
   return `Could not change every task in ${list}${reasons.size === 1 ? `: ${[...reasons][0]}` : ''}`
 }
 
-/** While one note is flushed to the disk, others are read and written. */
+/** Notes are changed several at once, since each write waits for the disk. */
 const NOTES_AT_ONCE = 8
 
-/** Changes tasks of many notes. Each note is written once, and one that fails keeps no other from being changed. */
+/** Changes tasks of many notes. Each note is written once. If one fails, the others are still changed. */
 export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackEvent }: ChangeNotesOptions) {
   async function editCards(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const statuses = new Map<string, string>()

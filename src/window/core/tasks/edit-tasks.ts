@@ -14,7 +14,7 @@ export interface TaskEdit {
 }
 
 export interface EditedTask extends TaskEdit {
-  /** Its next occurrence was written, too. */
+  /** The next occurrence of the task was written, too. */
   repeating: boolean
 }
 
@@ -22,7 +22,7 @@ interface EditTasksOptions {
   store: TasksStore
   vaultDir(): string | null
   rowsOfNote(path: string): Promise<ActionItem[]>
-  /** Returns null when the edit left the note alone. */
+  /** Returns null if the edit didn't change the note. */
   rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
 }
 
@@ -34,9 +34,9 @@ function editLine(line: string, change: TaskChange, today: string, noteDay: stri
   return change.status ? setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[change.status], today, noteDay) : [changed]
 }
 
-/** Changes tasks of one note, which is written once. The lists show the expected result meanwhile. */
+/** Changes tasks of one note in a single write. Until that is done, the lists show the expected result. */
 export function createEditTasks({ store, vaultDir, rowsOfNote, rewriteTasks }: EditTasksOptions) {
-  /** Returns the tasks that were still there; throws, and takes the expected result back, when nothing could be written. */
+  /** Returns the tasks that were changed. If nothing could be written, the lists show the old tasks again, and it throws. */
   return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const vault = vaultDir()
     const [today, noteDay] = [todayDateString(), dailyNoteDateOf(path)]
@@ -45,7 +45,7 @@ export function createEditTasks({ store, vaultDir, rowsOfNote, rewriteTasks }: E
     let edited: EditedTask[] = []
     const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
       return (line, hasNewWords) => {
-        // What the user has just typed must not go.
+        // The user has just typed these words, so they must not be replaced or deleted.
         if (hasNewWords && (change.delete || change.text !== undefined)) return null
         const lines = editLine(line, change, today, noteDay)
         if (lines) edited.push({ task, change, repeating: lines.length > 1 })

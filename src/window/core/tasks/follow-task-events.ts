@@ -4,7 +4,7 @@ import type { TasksStore } from './tasks-store.ts'
 
 const FRAME_MS = 16
 
-/** Has the lists follow what others change. Saving a long note reports many tasks, which are one update. */
+/** Updates the lists when another window or the index changes tasks. The many events of one save become one update. */
 export function followTaskEvents(port: TasksPort, store: TasksStore): () => void {
   const waiting = new Map<string, ActionItem | null>()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -15,7 +15,7 @@ export function followTaskEvents(port: TasksPort, store: TasksStore): () => void
   }
   const change = (id: string, task: ActionItem | null) => {
     waiting.set(id, task)
-    // Hidden windows get no frames.
+    // A timer, since hidden windows get no animation frames.
     timer ??= setTimeout(update, FRAME_MS)
   }
   const removers = [port.onTaskChanged((task) => change(task.id, task)), port.onTaskRemoved((id) => change(id, null))]

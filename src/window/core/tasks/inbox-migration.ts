@@ -22,7 +22,7 @@ Tasks you captured before Yorv kept tasks in your notes. Move them anywhere.
 const dayOf = (moment: string) =>
   localDateKey(new Date(/^\S+ \S+$/.test(moment) ? `${moment.replace(' ', 'T')}Z` : moment))
 
-/** Null for a row that says nothing. */
+/** Returns the line of a task, or null if its row has no text. */
 function legacyInboxTaskLine({ status, text, completed_at }: ActionItem, globalFilter: string): string | null {
   const known: DbTaskStatus = status === 'migrated' ? 'open' : status
   const parsed = parseTaskLine(`- [${TASK_STATUS_SYMBOLS[known]}] ${toOneLine(text)}`)
@@ -40,7 +40,7 @@ const identityOf = (line: string) => {
   return parsed ? [normalizeTaskText(parsed.description)] : []
 }
 
-/** Adds what the note lacks; null as its content when that is nothing. */
+/** Adds the tasks that the note doesn't have yet. The content is null if there are none. */
 export function planInboxMigration(
   rows: readonly ActionItem[],
   text: string | null,

@@ -1,13 +1,13 @@
 import { fenceWalker, normalizeTaskText, parseTaskLine } from '#shared/markdown/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 
-/** The same for every line that says the same task; null for a text that is none. */
+/** Returns the words by which a task is recognized, without its fields. Null if the text is no task. */
 export function identityOfTaskText(text: string): string | null {
   const parsed = parseTaskLine(`- [ ] ${text}`)
   return parsed && normalizeTaskText(parsed.description)
 }
 
-/** The number closest to the wanted one, the smaller of two as close. */
+/** Returns the number that is closest to the wanted one; of two that are as close, the smaller one. */
 export function nearest(numbers: readonly number[], wanted: number): number | undefined {
   let best: number | undefined
   for (const number of numbers) {
@@ -34,49 +34,55 @@ function locateTaskLines(
 ): Map<ActionItem, number> {
   const found = new Map<ActionItem, number>()
   const taken = new Set<number>()
-  const take = (task: ActionItem, index: number) => {
-    found.set(task, index)
-    taken.add(index)
-  }
-  const moved: { task: ActionItem; wanted: string | null; recorded: number }[] = []
-  for (const task of tasks) {
-    const wanted = identityOfTaskText(task.text)
-    const recorded = (task.line_number ?? 0) - 1
-    const line = taken.has(recorded) ? undefined : lines[recorded]
-    if (wanted !== null && line !== undefined && identityOfLine(line) === wanted) take(task, recorded)
-    else moved.push({ task, wanted, recorded })
-  }
+  const wanted = Array.from(tasks, (task) => ({
+    task,
+    words: identityOfTaskText(task.text),
+    index: (task.line_number ?? 0) - 1,
+  }))
+  type Wanted = (typeof wanted)[number]
+  /** Returns the tasks for which there is no free line. */
+  const search = (some: readonly Wanted[], findLine: (one: Wanted) => number | undefined) =>
+    some.filter((one) => {
+      const index = findLine(one) ?? -1
+      if (index < 0 || taken.has(index)) return true
+      found.set(one.task, index)
+      taken.add(index)
+      return false
+    })
+
+  const moved = search(wanted, ({ words, index }) =>
+    words !== null && identityOfLine(lines[index] ?? '') === words ? index : undefined,
+  )
   if (!moved.length) return found
 
-  const places = new Map<string | null, number[]>(moved.map(({ wanted }) => [wanted, []]))
+  const places = new Map<string | null, number[]>(moved.map(({ words }) => [words, []]))
   places.delete(null)
   for (const [index, line] of lines.entries()) if (!taken.has(index)) places.get(identityOfLine(line))?.push(index)
-  for (const { task, wanted, recorded } of moved) {
-    const free = places.get(wanted)?.filter((index) => !taken.has(index)) ?? []
-    const index = nearest(free, recorded) ?? lines.findIndex((line) => line.includes(`@task:${task.task_id}`))
-    if (index >= 0 && !taken.has(index)) take(task, index)
-  }
-  if (!rows) return found
+  const missing = search(moved, ({ task, words, index }) => {
+    const free = places.get(words)?.filter((place) => !taken.has(place)) ?? []
+    return nearest(free, index) ?? lines.findIndex((line) => line.includes(`@task:${task.task_id}`))
+  })
+  if (!rows || !missing.length) return found
+
   const known = rows.map(({ id, text }) => ({ id, words: identityOfTaskText(text) }))
-  for (const { task, recorded } of moved) {
-    if (found.has(task) || taken.has(recorded)) continue
-    const words = identityOfLine(lines[recorded] ?? '')
+  search(missing, ({ task, index }) => {
+    const words = identityOfLine(lines[index] ?? '')
     const isOther = known.some((row) => row.words === words && row.id !== task.id)
-    if (words !== null && !isOther) take(task, recorded)
-  }
+    return words === null || isOther ? undefined : index
+  })
   return found
 }
 
 const HEADING = /^(#{1,6})\s(.*)$/s
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s/
 
-/** How deep a line stands, in columns, and within which quotes. */
+/** Returns how far a line is indented, and the quote marks before it. */
 function depthOf(line: string): { quote: string; indent: string; depth: number } {
   const [, quote = '', indent = ''] = /^((?:\s*>)*)(\s*)/.exec(line)!
   return { quote, indent, depth: indent.replaceAll('\t', '    ').length }
 }
 
-/** The number of the first line behind an item and all that is indented below it, with the whole of a code block there. */
+/** Returns the number of the first line behind an item, its indented lines, and a code block among them. */
 function endOfItem(lines: readonly string[], item: number, depth = depthOf(lines[item]!).depth): number {
   const { quote } = depthOf(lines[item]!)
   const isFenced = fenceWalker()
@@ -119,7 +125,7 @@ export function replaceLines(
     const edited = replaced.get(index)
     return edited ? withoutKnownOccurrence(edited, lines[index - 1]) : [line]
   })
-  // From below, so that what was below two of them moves out twice.
+  // The last line comes first, so that a line below two deleted ones moves out twice.
   for (const index of [...replaced.keys()].sort((one, other) => other - one)) {
     const end = replaced.get(index)!.length ? index : endOfItem(lines, index)
     const below = lines.slice(index + 1, end).find((line) => line.trim())
@@ -134,7 +140,7 @@ export function replaceLines(
       return quote + parent.indent + more + line.slice(quote.length + indent.length)
     }
     for (let at = index + 1; at < end; at++) result[at] = result[at]!.map(moveOut)
-    // Text without a mark of its own would go on with the paragraph above.
+    // Text that is no list item would become a part of the paragraph above.
     const above = lines[index - 1] ?? ''
     if (above.trim() && !HEADING.test(above) && !LIST_ITEM.test(below.slice(child.quote.length)))
       result[index] = [parent.quote]
@@ -169,7 +175,7 @@ export function replaceTaskLines(
   return replaced.size ? replaceLines(lines, replaced).flat().join('\n') : null
 }
 
-/** Behind the last list item below the heading and its lines. The heading is added when the note has none. */
+/** Adds a task behind the last list item under the heading. A note without the heading gets one. */
 export function insertTaskUnderHeading(
   text: string,
   task: string,
@@ -182,7 +188,7 @@ export function insertTaskUnderHeading(
   const at = headings.findIndex((found) => found?.[2]?.trim().toLowerCase() === heading.toLowerCase())
   let index: number
   if (at < 0) {
-    // What follows the last line end is no line yet.
+    // The text ends in a line end, so the last line is empty.
     if (lines.at(-1) === '') lines.pop()
     if (lines.at(-1)?.trim()) lines.push('')
     index = lines.push(`## ${heading}`)

@@ -34,7 +34,7 @@ function update(id: string, values: Record<string, SqlValue>): BatchStatement {
   return { kind: 'run', sql, params: [...Object.values(values), id] }
 }
 
-/** When the task was begun and finished, as far as its row or its line knows. */
+/** Returns when the task was begun and finished, as its row or its line says. */
 function timesOf(task: HashedTask, values: TaskLineValues, now: string, row?: ActionItem) {
   const finished = () => row?.completed_at ?? normalizeCreatedAtInline(task.completedAtInline) ?? now
   return {

@@ -14,7 +14,7 @@ export interface TaskRefreshOptions {
   getSettings(): Record<string, unknown>
 }
 
-/** Has rows, lists and other windows follow a note whose tasks have changed. Answers its rows. */
+/** After a note's tasks have changed, updates their rows, the lists and the other windows. Returns the rows. */
 export function createTaskRefresh({ db, store, getPort, getSettings }: TaskRefreshOptions) {
   return async (notePath: string, content: string): Promise<ActionItem[]> => {
     // The index holds no word of a locked note.
@@ -27,7 +27,7 @@ export function createTaskRefresh({ db, store, getPort, getSettings }: TaskRefre
     const changed = rows.filter(({ id }) => written.has(id))
     if (removedIds.length) getPort().broadcastRemoved(...removedIds)
     if (changed.length) getPort().broadcastChanged(...changed)
-    // What a list expected is replaced also where the indexer was quicker.
+    // The lists may still show the expected result, even if the indexer has written the rows already.
     const { tasks: shown, changeTasks } = store.getState()
     const news = rows.filter((row) => written.has(row.id) || shown.get(row.id)?.updated_at !== row.updated_at)
     changeTasks([

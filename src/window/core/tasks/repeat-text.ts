@@ -4,7 +4,7 @@ import type { TaskFields } from '#shared/markdown/index.ts'
 
 export interface RepeatRule {
   options: Partial<Options>
-  /** Counted from the day the task was done, not from its own date. */
+  /** The next date is counted from the day the task was done, not from its due date. */
   whenDone: boolean
 }
 
@@ -12,7 +12,7 @@ export type NextOccurrenceDates = Pick<TaskFields, 'start' | 'scheduled' | 'due'
 
 const WHEN_DONE = /(?<!\s)\s+when done$/i
 
-/** Reads "every month on the 1st when done"; null for what is no rule by days. */
+/** Reads rules such as "every month on the 1st when done". Returns null for other texts, and for rules by the hour. */
 export function parseRepeatText(text: string): RepeatRule | null {
   const rule = text.trim()
   const spoken = rule.replace(WHEN_DONE, '')
@@ -30,7 +30,7 @@ export function describeRepeatText(text: string): string | null {
   return rule && new RRule(rule.options).toText() + (rule.whenDone ? ' when done' : '')
 }
 
-// The engine knows no time zones but one: a date key stands for its midnight there. A day that does not exist rolls over.
+// The engine calculates in UTC, so a date key stands for midnight there. A day that doesn't exist becomes a later one.
 const asEngineDate = (key: string) => new Date(`${localDateKey(parseLocalDate(key))}T00:00:00Z`)
 
 /** How many months lie between two dates of a plain monthly or yearly rule. */
@@ -61,16 +61,16 @@ function nextRecurrenceAfter(options: Partial<Options>, date: string): string | 
   return next
 }
 
-/** The first day of a rule, from that date on; null for what is no rule. */
+/** Returns the first day of a rule on or after a date. Null if the text is no rule. */
 export function firstOccurrence(text: string, from: string): string | null {
   const rule = parseRepeatText(text)
   if (!rule) return null
-  // Nothing came before it from which "every second Monday" could be counted.
+  // "Every second Monday" counts from the first occurrence, so the first one is simply the next Monday.
   const dtstart = asEngineDate(from)
   return new RRule({ ...rule.options, interval: 1, dtstart }).after(dtstart, true)?.toISOString().slice(0, 10) ?? null
 }
 
-/** The dates of a repeating task's next occurrence, as far apart as they were; null when there is none. */
+/** Returns the dates of a task's next occurrence, as far apart as they are now. Null if there is no next occurrence. */
 export function nextTaskRecurrence(text: string, fields: TaskFields, doneDate: string): NextOccurrenceDates | null {
   const rule = parseRepeatText(text)
   if (!rule) return null

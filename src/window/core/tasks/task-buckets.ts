@@ -12,7 +12,7 @@ export interface TimedTask {
 export interface DayTaskBucket {
   allDay: TaskInfo[]
   timed: TimedTask[]
-  /** Left from earlier days; only for today. */
+  /** Open tasks of earlier days. Only today has them. */
   carried: TaskInfo[]
 }
 
@@ -25,7 +25,7 @@ function timedTask(info: TaskInfo, { start, end }: NonNullable<TaskInfo['time']>
 const compareText = (one: string, other: string) => Number(one > other) - Number(one < other)
 const overdueFirst = (one: TaskInfo, other: TaskInfo) => Number(other.overdue) - Number(one.overdue)
 
-/** Sorts tasks into days. What was planned before today and is still due is left to today, if that is one of them. */
+/** Sorts tasks into the given days. If today is one of them, it also gets the open tasks of earlier days. */
 export function bucketTasksByDay(
   infos: readonly TaskInfo[],
   days: readonly string[],

@@ -12,7 +12,7 @@ import {
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { setTaskLineStatus } from './task-status.ts'
 
-/** What a screen changes about a task. What is left out stays; an empty value clears it. */
+/** A change of a task's fields. Fields that are left out stay as they are; an empty value clears the field. */
 export interface TaskChange {
   /** The description with its tags and time. */
   text?: string
@@ -23,10 +23,10 @@ export interface TaskChange {
   recurrence?: string | null
   onCompletion?: 'keep' | 'delete' | null
   dependsOn?: string[]
-  /** The id by which others name it. */
+  /** The id by which other tasks say that they wait for this one. */
   taskId?: string | null
   status?: Extract<DbTaskStatus, 'open' | 'in_progress' | 'done' | 'cancelled'>
-  /** Takes the line out of its note. */
+  /** Deletes the task's line. */
   delete?: true
 }
 
@@ -45,7 +45,7 @@ export function taskLinePatch(change: TaskChange): TaskLineChanges {
   return changes
 }
 
-/** The row as it will be, to be shown while the note is written. */
+/** Returns the row as it will be after the change. The lists show it while the note is being written. */
 export function applyTaskPatch(task: ActionItem, change: TaskChange): ActionItem {
   const now = new Date().toISOString()
   const row = { ...task, updated_at: now }

@@ -3,7 +3,7 @@ import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/inde
 /** Calendar days, so a day of 23 hours counts as one, too. */
 export const daysFromToday = (date: string): number => daysBetween(todayDateString(), date)
 
-/** "Wed" within the next week, "Jan 5" behind it. */
+/** Returns "Wed" for a day within the next week, and "Jan 5" for a later one. */
 function farLabel(date: string, days: number): string {
   const options: Intl.DateTimeFormatOptions = days < 7 ? { weekday: 'short' } : { month: 'short', day: 'numeric' }
   return parseLocalDate(date).toLocaleDateString('en-US', options)
@@ -11,7 +11,7 @@ function farLabel(date: string, days: number): string {
 
 const agoLabel = (days: number, past: boolean) => `${-days}d ${past ? 'ago' : 'overdue'}`
 
-/** `past` is for dates that lie behind without being late, as that of a finished task. */
+/** `past` is for past dates that are not overdue, such as those of finished tasks. */
 export function relativeDateLabel(date: string | null | undefined, past = false): string {
   if (!date) return ''
   const days = daysFromToday(date)
@@ -20,7 +20,7 @@ export function relativeDateLabel(date: string | null | undefined, past = false)
   return farLabel(date, days)
 }
 
-/** For the end of a row, in small letters. */
+/** Like `relativeDateLabel`, but in small letters, as rows show dates at their end. */
 export function relativeDayLabel(date: string | null | undefined, past = false): string {
   if (!date) return ''
   const days = daysFromToday(date)

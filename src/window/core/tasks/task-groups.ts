@@ -5,7 +5,7 @@ import { completedTaskInfos, noteTaskInfos, upcomingTaskGroups, type TaskViewCon
 interface TaskNoteGroup {
   notePath: string
   items: TaskInfo[]
-  /** The note was changed lately, or one of its tasks has a date. */
+  /** True if the note was changed lately or one of its tasks has a date. */
   recent: boolean
 }
 
@@ -40,12 +40,12 @@ export type TaskView = 'today' | 'upcoming' | 'note' | 'all' | 'done'
 
 export interface TaskSection {
   key: string
-  /** None: the tasks stand without a heading. */
+  /** Without a label, the tasks have no heading. */
   label: string | null
   items: TaskInfo[]
-  /** How many there are, where a short list shows only some. */
+  /** The number of all tasks, if the list shows only some of them. */
   total?: number
-  /** For the tasks of one note among those of all. */
+  /** The section holds the tasks of one note. */
   notePath?: string
   collapsible?: boolean
 }

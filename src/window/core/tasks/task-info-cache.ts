@@ -13,14 +13,14 @@ const saysTheSame = (one: ActionItem, other: ActionItem) =>
   one.text === other.text && one.status === other.status && one.note_path === other.note_path
 
 const isWaiting = (info?: TaskInfo) => Boolean(info?.fields.dependsOn.length)
-/** By which other tasks may wait for it. */
+/** Returns the id by which other tasks wait for this one. Null if they needn't wait, since it is finished. */
 const openIdOf = (info?: TaskInfo) => (info && isOpenTaskType(info) && info.fields.id) || null
 
 interface Reading {
   tasks: TaskMap
   context: TaskInfoContext | null
   infos: readonly TaskInfo[]
-  /** Where each task stands among the infos. */
+  /** The index of each task in `infos`. */
   places: Map<string, number>
 }
 
@@ -46,7 +46,7 @@ export function createTaskInfoCache(onRead = () => {}) {
     for (const [id, info] of changes) {
       const at = places.get(id) ?? infos.length
       isBlockingTouched ||= isWaiting(info) || isWaiting(infos[at]) || openIdOf(info) !== openIdOf(infos[at])
-      // The last one takes the place of one that has gone.
+      // The last task moves to the place of the deleted one.
       const next = info ?? infos.pop()!
       places.delete(id)
       if (!info && at === infos.length) continue

@@ -1,10 +1,10 @@
 import type { ActionItem } from '#shared/tasks/index.ts'
 
 export type TaskMap = ReadonlyMap<string, ActionItem>
-/** By id; null for a task that has gone. */
+/** Changed tasks by their id; null stands for a deleted one. */
 type TaskChanges = ReadonlyMap<string, ActionItem | null>
 
-/** Copying so many takes no time worth saving. */
+/** A map with fewer tasks than this is simply copied. */
 const FEW = 2000
 
 /** A large map with a few changes laid over it. */
@@ -49,7 +49,7 @@ class ChangedTasks implements TaskMap {
 const NO_CHANGES: TaskChanges = new Map()
 const partsOf = (tasks: TaskMap) => (tasks instanceof ChangedTasks ? tasks : { base: tasks, changes: NO_CHANGES })
 
-/** Another map, or the same when nothing changes. A new line above a task changes it, so this must not cost a copy of all. */
+/** Returns the same map if nothing changes. It doesn't copy a large one, since each new line in a note changes tasks. */
 export function withTaskChanges(tasks: TaskMap, given: Iterable<readonly [string, ActionItem | null]>): TaskMap {
   const news = [...new Map(given)].filter(([id, task]) => task || tasks.has(id))
   if (!news.length) return tasks
@@ -69,7 +69,7 @@ export function withTaskChanges(tasks: TaskMap, given: Iterable<readonly [string
   return whole
 }
 
-/** The ids under which two maps differ, or null when only a walk through both could tell. */
+/** Returns the ids under which two maps differ. Null if finding them would need a comparison of all tasks. */
 export function changedTaskIds(before: TaskMap, after: TaskMap): string[] | null {
   const [one, other] = [partsOf(before), partsOf(after)]
   if (one.base !== other.base) return null

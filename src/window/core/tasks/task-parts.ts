@@ -2,20 +2,20 @@ import type { SqlValue } from '#shared/channels/index.ts'
 import { addDaysToDate, formatDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
 import type { DailyNotePlace } from '../daily-notes/daily-note-map.ts'
 
-/** Some of the vault's tasks, as a condition for their rows. */
+/** A part of the vault's tasks, described by an SQL condition. */
 export interface TaskPart {
   condition: string
   values: SqlValue[]
-  /** No index finds them. */
+  /** The query has to read all rows, since no database index helps. */
   isLong?: boolean
 }
 
-/** For so long a task that was planned for a day is still due. */
+/** A task stays due for so many days after the day for which it was planned. */
 const DAYS_LEFT_OVER = 7
 
 const OPEN = "status NOT IN ('done', 'cancelled')"
 
-/** Over the years most tasks of a vault are finished. */
+/** In an old vault, these are few compared with the finished ones. */
 export const OPEN_TASKS: TaskPart = { condition: OPEN, values: [], isLong: true }
 
 const anyOf = (conditions: readonly string[]) => `(${conditions.join(' OR ')})`

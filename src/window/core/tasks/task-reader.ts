@@ -4,7 +4,7 @@ import type { RuntimeDatabase } from '../runtime/database.ts'
 import { withTaskChanges, type TaskMap } from './task-map.ts'
 import type { TaskPart } from './task-parts.ts'
 
-/** More rows in one answer would hold up both processes. */
+/** Reading more rows at once would block both processes. */
 const AT_ONCE = 500
 
 type Db = Pick<RuntimeDatabase, 'query'>
@@ -12,13 +12,13 @@ type Db = Pick<RuntimeDatabase, 'query'>
 export interface Reading {
   /** The number of the last change that it holds. */
   turn: number
-  /** The window then has every task. */
+  /** True if the window has every task after this update. */
   isWhole?: boolean
-  /** Makes what the index holds out of what the window has. */
+  /** Brings the window's tasks up to date with the index. */
   update(tasks: TaskMap): TaskMap
 }
 
-/** What has changed since, or null when the index no longer knows. */
+/** Reads what has changed since a turn. Returns null if the index has forgotten changes that far back. */
 async function readChanges(db: Db, since: number): Promise<Reading | null> {
   const changes = new Map<string, ActionItem | null>()
   for (let last = since; ;) {
@@ -57,7 +57,7 @@ async function readRows(db: Db, { condition, values, isLong }: TaskPart): Promis
 async function readAll(db: Db): Promise<Reading> {
   const turn = await latestTurn(db)
   const all = await readRows(db, { condition: 'TRUE', values: [] })
-  // Others have gone on writing meanwhile.
+  // The index may have changed while these rows were being read.
   const later = await readChanges(db, turn)
   return later ? { turn: later.turn, isWhole: true, update: () => later.update(all) } : readAll(db)
 }

@@ -9,7 +9,7 @@ export interface TaskQuery {
   checked?: 0 | 1
   notePath?: string
   excludeOrphaned?: boolean
-  /** By priority, newer ones first, when left out. */
+  /** Without it, tasks are ordered by priority, newer ones first. */
   orderBy?: 'priority' | 'completed' | 'updated' | 'created'
   orderDir?: 'asc' | 'desc'
   limit?: number
@@ -66,7 +66,7 @@ export const taskRepository = {
     db.query<ListedActionItem>(`${LISTED} WHERE note_path = ? AND status <> 'orphaned' ORDER BY line_number`, [
       notePath,
     ]),
-  // Due dates are local ones, and SQLite's own date is not.
+  // Due dates are local dates, but SQLite's own functions return UTC.
   overdue: (db: Db, today = todayDateString()) =>
     db.query<ListedActionItem>(`${LONG_READ} ${LISTED} WHERE due_date < ? AND ${OPEN} ORDER BY due_date`, [today]),
   dueToday: (db: Db, today = todayDateString()) =>

@@ -28,7 +28,7 @@ export function setTaskLineStatus(
 
   const planned = fields.due || fields.scheduled || fields.start ? fields : { ...fields, scheduled: noteDay }
   const next = fields.recurrence && nextTaskRecurrence(fields.recurrence, planned, today)
-  // With a rule that can't be read, the line is all that is left of the task.
+  // If the rule can't be read, there is no next occurrence, and deleting the line would lose the task.
   if (fields.onCompletion === 'delete' && (next || !fields.recurrence)) lines.pop()
   if (next) {
     const ahead = { ...fields, ...next, id: null, dependsOn: [], created: null, done: null, cancelled: null }
@@ -37,7 +37,7 @@ export function setTaskLineStatus(
   return lines
 }
 
-/** Opens what is finished, and finishes everything else. */
+/** Opens a finished or cancelled task, and finishes any other one. */
 export function toggleTaskLine(line: string, today?: string, noteDay?: string | null): string[] | null {
   const parsed = parseTaskLine(line)
   if (!parsed) return null

@@ -8,11 +8,11 @@ import {
 
 /** What the views need to know besides the tasks. */
 export interface TaskViewContext extends TaskInfoContext {
-  /** In milliseconds; null for what is no note of the vault. */
+  /** Returns when a note was changed, in milliseconds. Null if the vault has no such note. */
   noteModified(notePath: string): number | null
 }
 
-/** The day on which a task comes up; before its start date it can't. */
+/** Returns the day on which a task is due or planned, but never a day before its start date. */
 function upcomingDateOf({ date, fields: { start } }: TaskInfo, today: string): string | null {
   if (!start || start <= today) return date
   return date && date > start ? date : start
@@ -50,7 +50,7 @@ export function upcomingTaskGroups(infos: readonly TaskInfo[], today: string): T
   )
 }
 
-/** Open ones first, each part in the order of the note. */
+/** Puts open tasks before finished ones, each in the order of the note. */
 export function noteTaskInfos(infos: readonly TaskInfo[], notePath: string): TaskInfo[] {
   const isFinished = (info: TaskInfo) => Number(!isOpenTaskType(info))
   const lineOf = ({ task }: TaskInfo) => task.line_number ?? 0
@@ -68,7 +68,7 @@ export function completedTaskInfos(infos: readonly TaskInfo[], limit = 100): Tas
   return finished.slice(0, limit).map(({ info }) => info)
 }
 
-/** Names a line of a note, counted from 0. */
+/** Returns a key for one line of a note. Lines are counted from 0. */
 export const taskLineKey = (path: string, lineIndex: number): string => `${path.replaceAll('\\', '/')}:${lineIndex}`
 
 export const taskLineKeys = (infos: readonly TaskInfo[]): Set<string> =>

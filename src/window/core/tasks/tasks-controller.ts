@@ -91,7 +91,7 @@ function createTasksController(options: TasksControllerOptions) {
   const globalFilter = () => taskExclusionOf(options.getSettings()).globalFilter
   const notePathOf = (path: string) => resolveNotePath(path, vaultDir())
 
-  /** The note holds the change by now. What the index can't take, on a full disk for instance, it takes later. */
+  /** The note is written by now. If the index can't follow, for instance on a full disk, it will do so later. */
   async function followNote(path: string, text: string): Promise<ActionItem[]> {
     try {
       return await refreshNoteTasks(path, text)
@@ -101,7 +101,7 @@ function createTasksController(options: TasksControllerOptions) {
     }
   }
 
-  /** Rows and lists follow the note at once. Answers its rows, null when the edit left it alone. */
+  /** Changes a note, and updates rows and lists at once. Returns its rows, or null if the edit changed nothing. */
   async function rewriteTasks(path: string, edit: NoteEdit): Promise<ActionItem[] | null> {
     const text = await options.rewriteNote(path, edit)
     return text === null ? null : followNote(path, text)
@@ -127,7 +127,7 @@ function createTasksController(options: TasksControllerOptions) {
   })
   const changeTasks: typeof changeNotes = (edits, source) => finishBeforeLeaving(changeNotes(edits, source))
 
-  /** Returns the tasks that are as they were; the user has been told of their notes. */
+  /** Also returns the ids of the tasks that could not be changed. A message has named their notes to the user. */
   async function changeMany(edits: readonly TaskEdit[], source: string) {
     const { changed, unchanged } = await store.getState().gatherChanges(() => changeTasks(edits, source))
     if (unchanged.length) options.showFailure(unchangedNotesText(unchanged))
@@ -155,7 +155,7 @@ function createTasksController(options: TasksControllerOptions) {
       return task ? [{ task, change }] : []
     })
 
-  /** True when it worked; the failure stands in the log. */
+  /** Returns true if the work succeeded. A failure is logged. */
   async function succeeds(work: Promise<unknown>, name: string): Promise<boolean> {
     try {
       await work
@@ -205,7 +205,7 @@ function createTasksController(options: TasksControllerOptions) {
     report('tasks_inbox_migrated', { count: added })
   }
 
-  /** Once for the window, also when it had no vault then; only a failure is tried again. */
+  /** Runs once for each window, even if it had no vault then. Only a failure is tried again. */
   let migration: Promise<void> | null = null
   const migrateOnce = () =>
     (migration ??= migrateInboxTasks().catch((error) => {
@@ -255,7 +255,7 @@ function createTasksController(options: TasksControllerOptions) {
       report('planner_task_scheduled', { method, timed: target.time !== null, moved_day: moved })
     },
 
-    /** Both return the ids of the tasks that could not be changed, after the user was told. */
+    /** `moveToToday` and `bulkMutate` show a message for tasks that could not be changed, and return their ids. */
     async moveToToday(infos: readonly TaskInfo[], source: string): Promise<string[]> {
       const today = todayDateString()
       const edits = infos.flatMap(({ task, fields }) =>
@@ -277,7 +277,7 @@ function createTasksController(options: TasksControllerOptions) {
       return failed
     },
 
-    /** For lines that are shown without their rows. Changes the one nearest to the line number. */
+    /** For screens that know a task's line, but not its row. Of equal lines, the one nearest to the number changes. */
     async updateStatusDirect(
       notePath: string,
       lineText: string,

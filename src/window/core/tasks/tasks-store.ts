@@ -8,9 +8,9 @@ export interface TasksState {
   isLoadingTasks: boolean
   digestBadge: boolean
   setTasks(tasks: ReadonlyMap<string, ActionItem>): void
-  /** Null takes a task out. */
+  /** Null removes a task. */
   changeTasks(changes: Iterable<readonly [id: string, task: ActionItem | null]>): void
-  /** While this work changes many tasks, the lists follow a few times a second; once it is done, they show it all. */
+  /** For work that changes many tasks: until it is done, the lists are updated only a few times a second. */
   gatherChanges<Result>(work: () => Promise<Result>): Promise<Result>
   upsertTask(task: ActionItem): void
   removeTaskFromStore(id: string): void

@@ -23,7 +23,7 @@ function noteModified(path: string): number | null {
   return note ? +note.modified : null
 }
 
-/** The same for all who ask, as long as nothing in it changes. */
+/** All callers share one object as long as nothing in it changes. */
 let context: (TaskViewContext & { key: string }) | undefined
 
 function taskViewContext(
@@ -48,7 +48,7 @@ export interface Tasks {
   isLoading: boolean
 }
 
-/** What has been loaded so far, kept up to date. */
+/** Returns the tasks that have been loaded so far. */
 function useLoadedTasks(): Tasks {
   const today = useClock(todayDateString)
   const tasks = tasksStore((state) => state.tasks)
@@ -81,7 +81,7 @@ export function useOpenTaskInfos(withFinished = false): Tasks {
   return tasks
 }
 
-/** One of the loaded tasks, whatever lists it stands in by now. */
+/** Returns one of the loaded tasks, even if a change has moved it to another list. */
 export function useLoadedTask(id: string | null): TaskInfo | undefined {
   const { infos } = useLoadedTasks()
   return useMemo(() => (id === null ? undefined : infos.find(({ task }) => task.id === id)), [infos, id])
@@ -128,7 +128,7 @@ function groupedFor({ infos, ctx }: Tasks, search: string): Grouped {
   return next
 }
 
-/** Of the tasks that its caller has loaded. */
+/** Groups the loaded tasks. The caller has to load those that it needs. */
 export function useTaskGroups(view: TaskView, notePath: string | null = null, search = ''): TaskGroups {
   const { found, ctx, groups } = groupedFor(useLoadedTasks(), search)
   const key = view === 'note' ? `note ${notePath}` : view
@@ -141,7 +141,7 @@ export function useTaskGroups(view: TaskView, notePath: string | null = null, se
   return group
 }
 
-/** How many of the loaded tasks some views have, without the work of listing them. */
+/** Counts the loaded tasks of some views, which is quicker than listing them. */
 export function useTaskCounts(search = ''): TaskCounts {
   const { found, ctx } = groupedFor(useLoadedTasks(), search)
   return useMemo(() => countTasks(found, ctx.today), [found, ctx])

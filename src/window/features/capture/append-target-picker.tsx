@@ -12,10 +12,10 @@ import styles from './capture.module.css'
 
 const CAPTURE_PICKER_LIMIT = 8
 
-/** Only text can be appended to, and nothing to what is locked. */
+/** Leaves out folders, files that are no text, and locked notes. */
 const isCandidate = ({ path, isDirectory }: NoteRecord) => !isDirectory && isMarkdownNotePath(path)
 
-/** Where the user appended last, else the newest notes. */
+/** Returns the notes to which the user appended last. If there are none, the newest notes. */
 function suggestedNotes(notes: readonly NoteRecord[]): NoteRecord[] {
   const recent = quickCaptureFacade.loadRecentTargets().map((path) => findNote(notes, path))
   const known = recent.filter((note) => note !== undefined)
@@ -25,7 +25,7 @@ function suggestedNotes(notes: readonly NoteRecord[]): NoteRecord[] {
   return newest.entries
 }
 
-/** Those found before stay until the new ones are there. */
+/** Until a search is done, this returns the notes that were found before. */
 function useCandidates(query: string): NoteRecord[] {
   const notes = appStore((state) => state.notes)
   const [findNames] = useState(createNameMatcher)

@@ -25,7 +25,7 @@ const MODES = [
 const PLAIN = { title: 'Quick Capture', new: 'Capture', append: 'Append' }
 const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND' }
 
-/** The one that the user has chosen to begin with. */
+/** Returns the mode that is chosen in the settings. */
 export const defaultCaptureMode = (): CaptureMode =>
   settingsStore.getState().getSetting('files.quickCaptureMode') === 'append' ? 'append' : 'new'
 
@@ -48,7 +48,7 @@ interface CaptureFormProps {
   captureSource?: string
   /** The text is in the form again. */
   refused?: RefusedCapture
-  /** The small window: there a change of the mode leaves the focus where it is. */
+  /** True in the small window, where a change of the mode doesn't move the focus. */
   isWholeWindow?: boolean
   onAppend?(): void
   onClose(): void
@@ -119,7 +119,7 @@ export function CaptureForm(props: CaptureFormProps) {
     onClose()
   }
 
-  /** Before every other handler, so that one press saves once wherever the focus is. */
+  /** Runs before every other handler, so that the text is saved only once, wherever the focus is. */
   const pressFirst = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing || isCovered(isWholeWindow))
       return

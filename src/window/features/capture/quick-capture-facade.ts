@@ -26,7 +26,7 @@ export function createQuickCaptureFacade(options: QuickCaptureFacadeOptions = {}
   ): Promise<QuickCaptureResult> {
     if (!result.success) return result
     track('quick_capture_used', used)
-    // The words of a protected note stand nowhere else.
+    // The words of a protected note must not be stored anywhere else.
     if (!path || !isLockedFilePath(path)) await recordInboxCapture(text)
     return result
   }
@@ -64,13 +64,13 @@ export function createQuickCaptureFacade(options: QuickCaptureFacadeOptions = {}
       if (port().shouldStoreRecentFiles()) recentAppendTargets.save(port().recentTargetsStorage, path)
     },
 
-    /** For the small window, which follows neither settings nor vault while it is hidden. */
+    /** Loads settings and vault again, since the small window doesn't follow them while it is hidden. */
     async loadOverlayData(): Promise<void> {
       const { vaultPath, setNotes } = appStore.getState()
       const current = await port().adapter.refresh?.()
       if (current !== vaultPath) setNotes([])
     },
-    /** Apart from the rest: a large vault takes a moment, and only who appends needs them. */
+    /** Loaded separately: only appending needs the notes, and a large vault takes a moment. */
     async loadNotes(): Promise<void> {
       const listed = await quickCaptureNotes.listNotes(port().adapter)
       const notes = listed.map(({ path, modified }) => noteRecords.fromPath(path, '', new Date(modified ?? 0)))

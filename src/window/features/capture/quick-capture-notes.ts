@@ -13,13 +13,13 @@ export interface ListedNote {
   modified: number | null
 }
 
-/** How a capture reaches the vault; an operation that lacks its member says so. */
+/** The functions through which a capture reaches the vault. An operation whose function is missing returns an error. */
 export interface QuickCaptureAdapter {
   listNotes?(): Promise<ListedNote[]>
   createQuickCapture?(title: string, content: string): Promise<FileOperationResult>
   appendQuickCapture?(path: string, content: string): Promise<FileOperationResult>
   getSetting?(key: 'files.quickCaptureMode' | 'privacy.storeRecentFiles'): unknown
-  /** The one guarded way to change a note, as any window may be writing in it. */
+  /** Changes a note safely, also while a window is open in which somebody writes in it. */
   rewriteNote?(path: string, edit: NoteEdit): Promise<unknown>
   createNote?(vaultPath: string, title: string, content: string): Promise<FileOperationResult>
   /** Takes over settings and vault, which may have changed since the window was hidden. */

@@ -16,16 +16,16 @@ const loadNotes = () =>
 export default function QuickCaptureOverlay() {
   const [isReady, setReady] = useState(false)
   const [form, setForm] = useState<{ number: number; refused?: RefusedCapture }>({ number: 0 })
-  // The window says that it is shown a moment after it takes keys and clicks, on a busy machine a long one.
+  // The page is told that its window is shown only after the window has taken the first keys and clicks.
   const isUsed = useRef(false)
   const beginAnew = (refused?: RefusedCapture) => {
     isUsed.current = false
-    // With its focus at once: a key pressed before that would be lost.
+    // Drawn at once, so that the form has the focus before the next key.
     flushSync(() => setForm(({ number }) => ({ number: number + 1, refused })))
   }
 
   useViewLoads(!isReady)
-  // Each showing takes over what has changed, and begins with a new form, unless a text waits in the old one.
+  // Whenever the window is shown, it loads what has changed, and gets a new form unless the old one holds a text.
   useEffect(() => {
     const renew = () => !unsavedCapture.isBlank || beginAnew()
     const use = () => (isUsed.current = true)

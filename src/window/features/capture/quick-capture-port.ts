@@ -10,7 +10,7 @@ import type { RecentTargetsStorage } from './recent-append-targets.ts'
 
 type Remove = () => void
 
-/** What quick capture needs of the world around the window. */
+/** What quick capture needs from the rest of the program. */
 export interface QuickCapturePort {
   adapter: QuickCaptureAdapter
   recentTargetsStorage: RecentTargetsStorage

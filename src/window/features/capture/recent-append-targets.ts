@@ -1,4 +1,4 @@
-/** Removed at the end when the user wants nothing remembered. */
+/** The program deletes this entry when it ends, if the user doesn't want recent files to be stored. */
 const KEY = 'yorv-qc-recent-append-targets'
 const RECENT_APPEND_TARGETS_LIMIT = 5
 

@@ -20,7 +20,7 @@ declare module '#core/registry/window-events.ts' {
 const LONGEST = 100_000
 const SOURCES = ['selection_toolbar', 'android_process_text', 'android_share', 'ios_share']
 
-/** The request as it can be carried out, or null: anything may send the event. */
+/** Checks a request, since any script can send the event. Returns null if it is invalid. */
 export function readTextCaptureRequest(detail: unknown): TextCaptureRequest | null {
   const { kind, source, text } = (detail ?? {}) as Partial<TextCaptureRequest>
   if ((kind !== 'note' && kind !== 'task') || !source || !SOURCES.includes(source) || typeof text !== 'string')

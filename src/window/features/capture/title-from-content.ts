@@ -14,7 +14,7 @@ const MARKS: [mark: RegExp, rest: string][] = [
 ]
 const LONGEST_SENTENCE = 50
 const LONGEST = 40
-/** Whatever is longer than all marks before the first words. */
+/** Only the beginning of a text is read. It is long enough for the marks before the first words. */
 const MOST_READ = 5000
 /** A cut at a blank leaves more than this. */
 const LEAST = 20

@@ -58,7 +58,7 @@ registerCommands([
     event: 'yorv:open-task-quick-capture',
     run: capture,
   },
-  // A second key for the same, which other programs leave free.
+  // A second shortcut for the same command, since other programs may use the first one.
   { id: 'capture-task', title: 'Task Quick Capture', shortcut: 'shortcuts.tasks', run: capture },
   {
     id: 'view-tasks',

@@ -4,7 +4,7 @@ import { parseLocalDate } from '#shared/paths/index.ts'
 /** "yesterday", "today" and "tomorrow", in the language of the other dates. */
 const nearDays = new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' })
 
-/** How a badge says a date, which may have a time behind it. */
+/** Returns what a badge shows for a date with or without a time. */
 export function formatDueBadgeLabel(text: string): string {
   const key = text.slice(0, 10)
   try {

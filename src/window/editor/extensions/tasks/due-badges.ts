@@ -29,7 +29,7 @@ const TOKENS = new RegExp(
   'g',
 )
 
-/** The form in which Yorv writes them. It counts at the end of a task only. */
+/** Fields as Yorv writes them. They count only at the end of a task. */
 const SIGNS = new RegExp(
   [
     `(?<due>${DUE_SIGN}${DAY})`,
@@ -64,7 +64,7 @@ const TOKEN_REACH = 30
 
 export class DueBadgeWidget extends PlainWidget {
   readonly date: string
-  /** Tomorrow the badge says something else. */
+  /** Today's date, since a badge that says "today" changes at midnight. */
   readonly today = todayDateString()
 
   constructor(date: string) {
@@ -128,7 +128,7 @@ export class PriorityBadgeWidget extends PlainWidget {
   }
 }
 
-/** A day that is not the due date keeps its sign, which says what it is. */
+/** Dates other than the due date keep their sign, which tells what they mean. */
 class DayBadgeWidget extends PlainWidget {
   readonly label: string
 

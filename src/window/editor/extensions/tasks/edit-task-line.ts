@@ -7,7 +7,7 @@ import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from 
 import { shownNote } from '../inline/picture-places.ts'
 import { previewModeFacet } from '../live-preview/index.ts'
 
-/** A choice of the menu or a badge. Null takes the field away. */
+/** A change that was chosen in the menu or at a badge. Null removes the field. */
 export type TaskLineEdit =
   | { type: 'status'; symbol: string }
   | { type: 'priority'; priority: TaskPriority | null }
@@ -21,7 +21,7 @@ export type TaskLineEdit =
 export const canEditTasks = ({ state }: EditorView) =>
   state.facet(EditorView.editable) && (!state.readOnly || state.facet(previewModeFacet))
 
-/** What is indented below the task moves out to its depth. */
+/** Deletes a task's line. Lines that are indented below it move out to its depth. */
 export function deleteTaskLine(view: EditorView, position: number): void {
   const { doc } = view.state
   const { number } = doc.lineAt(position)
@@ -49,7 +49,7 @@ export function replaceTaskLine(view: EditorView, position: number, lines: reado
   const { doc } = view.state
   const { from, text, number } = doc.lineAt(position)
   if (lines.join('\n') === text) return
-  // A new line above, the box and the fields change apart: a cursor in the words between them stays where it is.
+  // The line above, the box and the fields are separate changes, so that a cursor in the task's words stays there.
   const last = lines.at(-1)!
   const box = text.indexOf(']')
   const within = (start: number, end?: number) => {
@@ -78,7 +78,7 @@ function editedLines(text: string, edit: TaskLineEdit, noteDay: string | null): 
   return line === null ? null : [line]
 }
 
-/** Returns what took the line's place; null when it is no task any more. */
+/** Returns the lines that replace the task's line. Null if the line is no task any more. */
 export function applyTaskLineEdit(view: EditorView, position: number, edit: TaskLineEdit): string[] | null {
   const lines = editedLines(view.state.doc.lineAt(position).text, edit, noteDayOf(view))
   replaceTaskLine(view, position, lines)

@@ -68,7 +68,7 @@ const noteNameOf = (path: string) => withoutNoteSuffix(pathBaseName(path))
 
 const EMPTY_TASK = /^(\s*)[-*+]\s+\[[ xX/>]\]\s*$/
 
-/** The line is written here first: only once it is saved does the other note let go of the task. */
+/** The task leaves the other note only after this one has been saved with it. */
 async function finishMove(task: ActionItem, saving: Promise<boolean>): Promise<void> {
   const isSaved = await saving.catch(() => false)
   const isMoved = isSaved && (await tasksController.migrate(task.id).catch(() => null))?.success
@@ -104,7 +104,7 @@ function moveTaskHere(view: EditorView, task: ActionItem, from: number, to: numb
 const BOOSTS: Partial<Record<string, number>> = { urgent: 100, high: 50 }
 const LONGEST_LABEL = 60
 
-/** Tasks of other notes after "{{task:": the chosen one moves here. */
+/** After "{{task:", offers tasks of other notes. The chosen one moves to this note. */
 export function embeddedTaskCompletionSource(options: TaskEmbedOptions): CompletionSource {
   return async ({ state, pos }: CompletionContext): Promise<CompletionResult | null> => {
     const line = state.doc.lineAt(pos)

@@ -17,7 +17,7 @@ const filledDay = StateField.define<{ from: number; to: number } | null>({
   },
 })
 
-/** Whoever has typed "due:" gets a date to change. */
+/** After "due:", fills in tomorrow's date, which the user can change. */
 function fillIn({ view, state, transactions, changes }: ViewUpdate): void {
   if (!transactions.some((transaction) => transaction.isUserEvent('input'))) return
   const { head } = state.selection.main
@@ -42,7 +42,7 @@ function fillIn({ view, state, transactions, changes }: ViewUpdate): void {
   })
 }
 
-/** Who types on without looking writes a day of their own. */
+/** If the user types another day, it replaces the date that was filled in. */
 const replaceByTyping = EditorView.inputHandler.of((view, from, to, text) => {
   const day = view.state.field(filledDay)
   if (!day || from !== to || to !== day.to || !BEGINS_ANOTHER_DAY.test(text)) return false

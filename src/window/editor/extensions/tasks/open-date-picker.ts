@@ -1,4 +1,4 @@
-/** Opens the page's own picker of an input that nobody sees. */
+/** Opens the browser's date picker of a hidden input. */
 export function openDatePicker(input: HTMLInputElement, onFailure?: (error: unknown) => void): void {
   try {
     if (input.showPicker) input.showPicker()

@@ -19,7 +19,7 @@ const labelOf = (status: TaskMarkerStatus) =>
 
 function toggle(view: EditorView, position: number): void {
   if (!view.hasFocus) view.focus()
-  // The press has stopped all redrawing, but this change is what it was for.
+  // A mouse press pauses redrawing, but the tick has to be seen at once.
   view.dispatch({ effects: setLivePreviewHold.of(false) })
   const { text } = view.state.doc.lineAt(position)
   const lines = toggleTaskLine(text, undefined, noteDayOf(view))
@@ -27,7 +27,7 @@ function toggle(view: EditorView, position: number): void {
   trackTaskMarkedDone(text, lines, 'note_checkbox')
 }
 
-/** Stands for "- [ ] ". Where it is, the page knows: so it stays while lines above it come and go. */
+/** Replaces "- [ ] ". It asks the page for its position, so it needn't be drawn again when lines above it change. */
 export class TaskCheckboxWidget extends PlainWidget {
   readonly status: TaskMarkerStatus
 
@@ -61,7 +61,7 @@ export class TaskCheckboxWidget extends PlainWidget {
     return box
   }
 
-  /** The editor places its cursor where nothing else happens. */
+  /** The editor handles presses that the box doesn't use. */
   override ignoreEvent() {
     return false
   }

@@ -55,7 +55,7 @@ export const taskMarkerStatuses: ReadonlyMap<string, { status: TaskMarkerStatus;
 
 const interactive = new Set<TaskMarkerStatus>(['todo', 'in_progress', 'done', 'cancelled'])
 
-/** The others only say something about a line: a click has nothing to change there. */
+/** A click changes only tasks. All other markers just give a line an icon. */
 export const isInteractiveTaskStatus = (status: TaskMarkerStatus) => interactive.has(status)
 
 export const isFinishedStatus = (status: TaskMarkerStatus) => status === 'done' || status === 'cancelled'

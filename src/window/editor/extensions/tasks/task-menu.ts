@@ -53,7 +53,7 @@ export function editorTaskMenu(
     closeOpenMenu = () => {}
   }
   closeOpenMenu = close
-  // The text keeps the focus.
+  // The focus stays in the note.
   menu.addEventListener('mousedown', (event) => event.preventDefault())
 
   function row({ label, hint, isActive, isDanger }: Omit<Row, 'run'>): HTMLElement {
@@ -73,7 +73,7 @@ export function editorTaskMenu(
       if (isStillThere()) entry.run()
     })
   }
-  /** Meanwhile the note may have changed, or given way to another. */
+  /** While the menu was open, the note may have changed, or another one may have been opened. */
   const isStillThere = () => {
     const { doc } = view.state
     return position <= doc.length && doc.lineAt(position).text === text
@@ -125,7 +125,7 @@ export function editorTaskMenu(
   const place = (at: number, room: number, size: number) => `${Math.max(8, Math.min(at, room - size - 8))}px`
   menu.style.top = place(clientY, innerHeight, menu.offsetHeight)
   menu.style.left = place(clientX, innerWidth, menu.offsetWidth)
-  // The press that opened it is still on its way.
+  // Later, since the listeners would otherwise hear the press that opened the menu.
   setTimeout(() => {
     const { signal } = listeners
     document.addEventListener('mousedown', ({ target }) => menu.contains(target as Node) || close(), {

@@ -44,7 +44,7 @@ export interface Times {
   end: string
 }
 
-/** Null, and a message, when they are no range of a day. */
+/** Returns null and shows a message if the times can't be read or the end is not after the start. */
 export function readTimes(times: Times): { start: number; end: number } | null {
   const [start, end] = [readTime(times.start), readEndTime(times.end)]
   if (start !== null && end !== null && end > start) return { start, end }
@@ -91,7 +91,7 @@ interface TypeChoiceProps {
   types: readonly PlannerBlockType[]
   chosen: string | null
   busy?: boolean
-  /** Null when the chosen type is pressed again. */
+  /** Called with null when the user presses the chosen type again. */
   onChoose(id: string | null): void
   onEditTypes(): void
 }

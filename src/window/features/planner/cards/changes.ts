@@ -18,7 +18,7 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
     latest.current = target
   }, [target])
 
-  /** For fields: what was typed is never dropped. */
+  /** For fields. Changes that come while another one is being written wait for it. */
   function change(work: Change<Target>): Promise<void> {
     return inTurn(async () => {
       if (!latest.current) return
@@ -32,7 +32,7 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
     })
   }
 
-  /** For buttons: a second press while one is at work counts for nothing. */
+  /** For buttons. While a change is being written, further presses are ignored. */
   async function act(work: Change<Target>): Promise<void> {
     if (busy.current) return
     busy.current = true

@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { Icon } from '#core/ui/index.ts'
+import { Icon, isSecondPress } from '#core/ui/index.ts'
 import styles from './cards.module.css'
 
 interface DeleteButtonsProps {
@@ -8,7 +8,7 @@ interface DeleteButtonsProps {
   onDelete(whole: boolean): void
 }
 
-/** Deleting takes two clicks. The first one keeps the focus, for the second to follow. */
+/** Deleting takes two clicks, and a double click counts as one. After the first one, the focus stays on the button. */
 export function DeleteButtons({ kind, onDelete }: DeleteButtonsProps) {
   const [isArmed, setArmed] = useState(false)
   const isDay = kind === 'day'
@@ -16,7 +16,6 @@ export function DeleteButtons({ kind, onDelete }: DeleteButtonsProps) {
   const armed = { block: 'Delete?', day: 'This day', series: 'Whole series' }[kind]
   return (
     <>
-      {/* Not where the first click was: a double click would delete every day. */}
       {isArmed && isDay && (
         <button type="button" className={`button danger ${styles.armed}`} onClick={() => onDelete(true)}>
           Whole series
@@ -27,7 +26,7 @@ export function DeleteButtons({ kind, onDelete }: DeleteButtonsProps) {
         className={isArmed ? `button danger ${styles.armed}` : 'icon-button'}
         aria-label={isArmed ? (kind === 'block' ? 'Click again to delete' : undefined) : rest}
         data-tip={isArmed ? (kind === 'block' ? 'Click again to delete' : undefined) : 'Delete'}
-        onClick={() => (isArmed ? onDelete(!isDay) : setArmed(true))}
+        onClick={(event) => isSecondPress(event) || (isArmed ? onDelete(!isDay) : setArmed(true))}
       >
         {isArmed ? armed : <Icon of={Trash2} />}
       </button>

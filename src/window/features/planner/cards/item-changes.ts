@@ -39,7 +39,7 @@ export const retitle = (item: Item, title: string, types: readonly PlannerBlockT
 
 export const setTimes = (item: Item, times: { start: number; end: number }) => edit(item, times)
 
-/** A tag that is no type stays what it looks like: a part of the title. */
+/** A tag that names no type stays in the title. */
 export async function setType(item: Item, id: string | null, types: readonly PlannerBlockType[]) {
   const retarget = await edit(item, { title: shownItem(item, types).title, tag: id })
   plannerController.typeChanged(id)
@@ -80,7 +80,7 @@ export async function unlink(item: Item): Promise<PlannerCardRetarget> {
   return sameBlock(item)
 }
 
-/** A day of a series is left out of it; `whole` deletes the series. */
+/** Deletes a block, or one day of a series. With `whole`, the entire series is deleted. */
 export async function remove(item: Item, whole: boolean): Promise<PlannerCardRetarget> {
   if (item.kind === 'block') await plannerController.deleteBlock(item.path, item.block)
   else if (whole) await plannerController.deleteSeries(item.seriesPath, item.series)

@@ -9,7 +9,7 @@ import { PlannerItemEditor } from './planner-item-editor.tsx'
 
 export interface PlannerCardProps {
   target: PlannerCardTarget
-  /** Another number means another card, which knows nothing of what was typed into the last one. */
+  /** Each card has its own number. A new number gives the card new, empty fields. */
   cardNumber: number
   types: readonly PlannerBlockType[]
   timeFormat: PlannerTimeFormat
@@ -32,7 +32,7 @@ const LABELS = {
   occurrence: 'Time block',
 } as const
 
-/** The card of one item, beside it. */
+/** Shows the card of an item beside the item. */
 export function PlannerCard(props: PlannerCardProps) {
   const { target, cardNumber, types, timeFormat, series, linkOf, onClose, ...rest } = props
   const content = useRef<HTMLDivElement>(null)
@@ -40,7 +40,7 @@ export function PlannerCard(props: PlannerCardProps) {
   const [corner, setCorner] = useState({ left: -9999, top: -9999 })
   const { anchor } = target
 
-  // Choosing custom days, for one, makes the card higher.
+  // The card's height changes, for instance when the user chooses custom days.
   useEffect(() => {
     const card = content.current?.closest<HTMLElement>('[role=dialog]')
     if (!card) return

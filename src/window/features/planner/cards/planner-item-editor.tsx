@@ -12,6 +12,6 @@ export const PlannerItemEditor = ({ target, ...rest }: PlannerItemEditorProps) =
   target.kind === 'create' ? (
     <NewItem key={`${target.date}:${target.start}`} target={target} {...rest} />
   ) : (
-    // It keeps its fields through its own changes, so that the next one can be typed meanwhile.
+    // No key: the fields stay while a change is being written, so that the user can go on typing.
     <ExistingItem target={target} {...rest} />
   )

@@ -3,12 +3,12 @@ import { lowerFirst } from '../planner-view.ts'
 import styles from './cards.module.css'
 
 interface SeriesNoteProps {
-  /** Undefined when it has been deleted. */
+  /** Undefined if the series has been deleted. */
   series: RecurringSeries | undefined
   onEdit(seriesId: string): void
 }
 
-/** On one day of a series that has a line of its own. */
+/** Shown on a day of a series that was changed by itself. */
 export const SeriesNote = ({ series, onEdit }: SeriesNoteProps) =>
   series ? (
     <p className={styles.note}>

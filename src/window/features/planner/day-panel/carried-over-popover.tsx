@@ -36,7 +36,7 @@ export function CarriedOverPopover({ anchor, label, onClose, children }: Carried
     addEventListener('pointerdown', leave, options)
     addEventListener('scroll', (event) => !isDragged.current && !isInside(event) && close(), options)
     addEventListener('resize', () => !isDragged.current && close(), options)
-    // A chip that has moved to its new day is gone by the end of its drag, which nobody hears of then.
+    // A chip that was dropped on another day is removed before its `dragend` event, so that event never comes.
     for (const end of ['drop', 'dragend']) addEventListener(end, () => isDragged.current && close(), options)
     addEventListener(
       'keydown',
@@ -68,7 +68,7 @@ export function CarriedOverPopover({ anchor, label, onClose, children }: Carried
       }}
       onDragStart={() => {
         isDragged.current = true
-        // The picture under the pointer is taken first. What is hidden at once can't be dragged.
+        // The browser first takes the picture that follows the pointer. Hiding the popover earlier would end the drag.
         requestAnimationFrame(() => setHidden(true))
       }}
     >

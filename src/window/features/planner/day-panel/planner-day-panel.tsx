@@ -35,7 +35,7 @@ export interface PlannerDayPanelProps {
   onOpenOccurrence(occurrence: SeriesOccurrence, anchor: Spot): void
 }
 
-/** The first lines of a note; null while it is read. */
+/** Returns the first lines of a note, or null while the note is being read. */
 function usePreview(path: string | null): string[] | null {
   const [read, setRead] = useState<{ path: string; lines: string[] } | null>(null)
   useEffect(() => {

@@ -24,7 +24,7 @@ export interface PlannerItemRowProps {
 const ONE_LINE = 45
 const GAP = 2
 
-/** As many lines of the title as an item of this length has room for. */
+/** Returns how many lines of the title fit into an item of this length. */
 function titleLines(length: number): number {
   const room = minutesToPixels(length) - GAP - PLANNER_ITEM_PADDING - PLANNER_ITEM_TIME_HEIGHT
   return Math.max(1, Math.floor(room / PLANNER_ITEM_LINE_HEIGHT))

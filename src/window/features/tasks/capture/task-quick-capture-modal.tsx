@@ -20,7 +20,7 @@ import styles from './capture.module.css'
 const LONGEST_TEXT = 1000
 
 interface TaskQuickCaptureModalProps {
-  /** Becomes one line. */
+  /** The text of the new task. Its line breaks become blanks. */
   initialText?: string
   captureSource?: string
   onClose(): void
@@ -46,7 +46,7 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
   }
 
   return (
-    // Who captures several tasks must not lose the list by a press beside it.
+    // After the first task, a click beside the card no longer closes it, since more tasks may follow.
     <Modal
       label="Task quick capture"
       className={`capture-card ${styles.modal}`}

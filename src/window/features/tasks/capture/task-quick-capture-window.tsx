@@ -18,7 +18,7 @@ import {
 } from './capture-parts.tsx'
 import styles from './capture.module.css'
 
-/** Whenever the window is left: the first keys of its next showing come before the page hears of that. */
+/** Runs whenever the window is left. When it is shown again, the first keys may come before the page is told. */
 const focusField = () => isCovered(true) || document.querySelector<HTMLElement>('[data-task-input]')?.focus()
 
 function hide() {
@@ -26,13 +26,13 @@ function hide() {
   void tasksController.hideTaskQuickCapture()
 }
 
-/** This window shows no notes: the main one does. */
+/** This window shows no notes, so the main window opens them. */
 function openInMainWindow({ note_path }: ActionItem) {
   void tasksController.openNoteInMainWindow(note_path)
   hide()
 }
 
-/** Settings and vault may have changed since the window was hidden. Answers how often it has been refreshed. */
+/** Loads settings and vault again whenever the window is shown. Returns how often that was done. */
 function useRefresh(): number {
   const [refreshed, setRefreshed] = useState(0)
   useEffect(() => {

@@ -47,13 +47,13 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
     return id && offered.length ? idsLeadingTo(waitingLinks(infos), id) : null
   }, [infos, info, offered])
 
-  // Neither could be done before the other.
+  // If each waited for the other, neither could be done.
   const isWaiting = (other: TaskInfo) => Boolean(other.fields.id && waiting?.has(other.fields.id))
 
   async function waitFor(other: TaskInfo) {
     setTyped('')
     const id = other.fields.id ?? newTaskId()
-    // Nobody can wait for a task before it has a name.
+    // A task needs an id before another one can wait for it.
     if (!other.fields.id && !(await change(other, { taskId: id }))) return
     await change(info, { dependsOn: [...dependsOn, id] })
   }

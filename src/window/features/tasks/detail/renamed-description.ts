@@ -8,7 +8,7 @@ import {
   writtenTaskTags,
 } from '#shared/markdown/index.ts'
 
-/** How many words both lists begin with. */
+/** Counts the words at the start that two lists have in common. */
 function sharedStart(one: readonly string[], other: readonly string[]): number {
   const at = one.findIndex((word, index) => word !== other[index])
   return at < 0 ? one.length : at

@@ -50,7 +50,7 @@ async function change({ task }: TaskInfo, changes: TaskChange): Promise<boolean>
   }
 }
 
-/** A typed rule counts only as long as a task's line can hold it. */
+/** Returns null for a rule with characters that a task's line can't hold. */
 const ruleOf = (text: string) => (/[^A-Za-z0-9, !]/.test(text) ? null : describeRepeatText(text))
 
 function repeatHint(text: string): string {
@@ -140,7 +140,7 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
           choices={TASK_DETAIL_STATUS_LABELS}
           onChange={(status) => {
             void change(info, { status })
-            // The next occurrence would stand here, as if nothing had happened.
+            // Otherwise the panel would show the next occurrence, as if nothing had happened.
             if (status === 'done' && fields.recurrence) close()
           }}
         />

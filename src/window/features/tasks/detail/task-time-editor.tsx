@@ -10,7 +10,7 @@ import styles from './task-detail.module.css'
 
 const END_OF_DAY = 1440
 
-/** The time after its start was changed: it keeps its length. */
+/** Moves the start of a time, which keeps its length. */
 function withStart(time: TaskTime | null, start: number | null): TaskTime | null {
   if (start === null) return null
   const length = time && time.end !== null ? time.end - time.start : null
@@ -43,7 +43,7 @@ export function TaskTimeEditor({ info }: { info: TaskInfo }) {
     // Midnight ends the day.
     const chosen = parseHHMM(text) || (text ? END_OF_DAY : null)
     if (time) void save({ ...time, end: chosen })
-    // It waits for a start.
+    // There is no end before there is a start.
     else setEndAhead(chosen)
   })
   return (

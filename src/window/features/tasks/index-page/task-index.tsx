@@ -26,7 +26,7 @@ const TASK_INDEX_EMPTY_TEXTS: Record<IndexView, [head: string, sub: string]> = {
 interface EmptyStateProps {
   view: IndexView
   search: string
-  /** What the search finds in the other tabs. */
+  /** How many tasks the search finds in the other tabs. */
   elsewhere: number
   onShowAll(): void
 }
@@ -52,7 +52,7 @@ function TaskIndexEmptyState({ view, search, elsewhere, onShowAll }: EmptyStateP
 export default function TaskIndex() {
   const [view, setView] = useState<IndexView>('today')
   const [typed, setTyped] = useState('')
-  // Long lists follow a moment later than the field.
+  // Typing stays quick while a long list is being searched.
   const search = useDeferredValue(typed)
   const { isLoading } = useOpenTaskInfos(view === 'done')
   const { today, upcoming, all } = useTaskCounts(search)

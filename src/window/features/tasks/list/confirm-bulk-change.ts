@@ -17,7 +17,7 @@ const questions: Record<BulkChange, (tasks: string) => { title: string; action: 
   today: (tasks) => ({ title: `Move ${tasks} to today?`, action: 'Move to today' }),
 }
 
-/** Many notes are quickly changed, and there is no way back: asks first, unless there are few tasks. */
+/** Asks before many tasks are changed, since that can't be undone. */
 export async function confirmBulkChange(infos: readonly TaskInfo[], change: BulkChange): Promise<boolean> {
   const changed = infos.filter(isChanged[change])
   if (changed.length <= MOST_UNASKED) return true

@@ -1,6 +1,6 @@
 import type { TaskSection } from '#core/tasks/index.ts'
 
-/** At most so many tasks, taken from the first sections on. */
+/** Keeps only the first tasks of a list. */
 export function limitSections(sections: readonly TaskSection[], limit: number): TaskSection[] {
   let left = limit
   const limited: TaskSection[] = []

@@ -40,9 +40,9 @@ function openTasksPage() {
 /** The day's tasks, or those of the open note, beside the text. */
 export default function RightBarTasks({ path }: { path: string | null }) {
   const [chosen, setChosen] = useState(storedView)
-  // The choice is kept: it counts again as soon as a note is open.
+  // Without an open note, today's tasks are shown, but the choice is kept.
   const view = chosen === 'note' && !path ? 'today' : chosen
-  // Another tab shows its note first.
+  // When the user changes tabs, the note is shown before its tasks.
   const shownPath = useDeferredValue(path)
   const { isLoading, ctx } = useDayTaskInfos(NO_MORE_DAYS, shownPath)
   const showsAll = view === 'all'

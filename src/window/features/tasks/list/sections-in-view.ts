@@ -14,14 +14,14 @@ interface SectionPart {
 
 export interface SectionsInView {
   parts: SectionPart[]
-  /** The room that the sections before and behind the parts take. */
+  /** The heights of what is left out before and behind the parts. */
   before: number
   after: number
 }
 
 const within = (value: number, most: number) => Math.max(0, Math.min(most, value))
 
-/** The part of a long list between two heights. */
+/** Returns the part of a long list that stands between two heights. */
 export function sectionsInView(
   sections: readonly TaskSection[],
   isFolded: (section: TaskSection) => boolean,

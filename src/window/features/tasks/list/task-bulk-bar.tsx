@@ -4,7 +4,7 @@ import { BulkBar, Button } from '#core/ui/index.ts'
 interface TaskBulkBarProps {
   count: number
   confirmDelete: boolean
-  /** A change of many notes takes a while, and must not be asked for twice. */
+  /** A change is still running. Until it is done, the buttons are disabled. */
   isChanging: boolean
   onClear(): void
   onDone(): void

@@ -28,21 +28,21 @@ import { useSelection } from './use-selection.ts'
 import { useViewRange } from './use-view-range.ts'
 import styles from './task-list.module.css'
 
-/** The tick is seen before the task leaves the list. */
+/** For so long, a ticked task stays in the list, so that the tick is seen. */
 const TICK_MS = 300
 
 export interface TaskListProps {
   view: TaskView
   notePath?: string | null
-  /** A page of its own, or the narrow room beside a note. */
+  /** "page" is for the Tasks page, "rail" for the right bar and the capture windows. */
   density: 'page' | 'rail'
   search?: string
   /** How many tasks are shown at most. */
   limit?: number
-  /** Instead of a list without tasks. */
+  /** Shown when there are no tasks. */
   empty?: ReactNode
   bulkEvent?: BulkTelemetry['event']
-  /** Shows the task in its note; a window without notes has to ask another one. */
+  /** Shows the task in its note. Windows that show no notes have to replace it. */
   onOpenSource?(task: ActionItem): void
 }
 
@@ -74,7 +74,7 @@ function useCompleting() {
   return { completing, toggle }
 }
 
-/** The nearest one: the window may show several lists. */
+/** Returns the field that is nearest to a list, since the window may show several lists. */
 function fieldForNewTasks(list: HTMLElement | null): HTMLElement | null {
   for (let around = list; around; around = around.parentElement) {
     const field = around.querySelector<HTMLElement>('[data-task-input]')
@@ -143,7 +143,7 @@ export function TaskList(props: TaskListProps) {
   const { onOpenSource = openTaskSource } = props
   const { sections } = useTaskGroups(view, notePath, search)
   const [foldedHere, setFoldedHere] = useState<ReadonlySet<string>>(new Set(['finished', 'older']))
-  // What was searched for is seen at once.
+  // A search shows what it finds in all sections.
   const [foldedInSearch, setFoldedInSearch] = useState<ReadonlySet<string>>(new Set())
   const [folded, setFolded] = search ? [foldedInSearch, setFoldedInSearch] : [foldedHere, setFoldedHere]
   const [detailId, setDetailId] = useState<string | null>(null)
@@ -154,14 +154,14 @@ export function TaskList(props: TaskListProps) {
 
   const isFolded = ({ collapsible, key }: TaskSection) => Boolean(collapsible) && folded.has(key)
   const find = (isWanted: (info: TaskInfo) => boolean) => sections.flatMap(({ items }) => items.filter(isWanted))
-  // A change may take the task out of this list, while more is typed about it.
+  // The details stay open when a change moves the task to another list.
   const detail = useLoadedTask(detailId)
   const selection = useSelection(`${view}\n${notePath}`, list, Boolean(detail))
   const selected = selection.ids.size ? find(({ task }) => selection.ids.has(task.id)) : []
   const shown = limit === undefined ? sections : limitSections(sections, limit)
   const focusKeeping = useFocusInList(list, {
     items: '[data-task-id]',
-    // Who ticks one task after another goes on; any other key must not tick the next one.
+    // After a tick, the focus goes to the next row's tick box. After any other key, it goes to the next title.
     partOf: (row, before) => row.querySelector(before.matches('.status-pip') ? '.status-pip' : 'button:not([role])'),
     whenEmpty: () => fieldForNewTasks(list.current),
   })

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
 
 interface Selection {
-  /** What it belongs to: another view has none of it. */
+  /** The view in which the tasks were selected. Other views show no selection. */
   scope: string
   /** In the order in which they were selected. */
   ids: ReadonlySet<string>
@@ -26,7 +26,7 @@ export function useSelection(scope: string, list: RefObject<HTMLElement | null>,
   const isListening = ids.size > 0 && !isCovered
   useEffect(() => {
     if (!isListening) return
-    // Before the dialog that the list may stand in.
+    // Comes before the Escape key's listener of a dialog that contains the list.
     addEventListener('keydown', escape, true)
     return () => removeEventListener('keydown', escape, true)
   }, [isListening])
@@ -45,7 +45,7 @@ export function useSelection(scope: string, list: RefObject<HTMLElement | null>,
       const range = visible.slice(Math.min(from, to), Math.max(from, to) + 1)
       setSelection({ scope, ids: new Set(from < 0 || to < 0 ? [id] : [...ids, ...range]), anchor: id })
     },
-    /** What was selected meanwhile stays. */
+    /** Removes some tasks from the selection. Those that were selected meanwhile stay. */
     drop(gone: Iterable<string>) {
       const dropped = new Set(gone)
       setSelection((now) => ({ ...now, ids: new Set([...now.ids].filter((id) => !dropped.has(id))) }))

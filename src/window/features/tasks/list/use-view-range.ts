@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
 
 const MARGIN = 600
-/** A small scroll renders nothing again. */
+/** Scrolling by less than this doesn't render the list again. */
 const STEP = 300
 
 function scrollerOf(element: HTMLElement): HTMLElement | null {

@@ -5,7 +5,7 @@ import { errorText } from '#shared/result.ts'
 export const showTaskError = (error: unknown): void =>
   uiController.showToast(`Could not change the task: ${errorText(error)}`, 'error')
 
-/** For changes that the user makes: a failure is shown, and the task is as it was. True when the note is written. */
+/** Changes a task, and shows a message if that fails. Returns true if the note was written. */
 export async function changeTask(
   { task }: Pick<TaskInfo, 'task'>,
   change: TaskChange,

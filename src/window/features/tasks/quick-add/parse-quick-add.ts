@@ -33,7 +33,7 @@ const ASIDES = new RegExp(`${LITERAL_SPANS.source}|${ASIDE}`, LITERAL_SPANS.flag
 
 const LONGEST_RULE = 16
 
-/** Of a task's line that was copied from a note. Its signs for dates and rules are read with them. */
+/** The start of a task's line that was copied from a note. The signs for its dates and rules are understood, too. */
 const CHECKBOX = /^\s*[-*+]\s+\[ \]\s/
 
 /**
@@ -87,7 +87,7 @@ const WEEKDAY_BEGINNINGS = WEEKDAY_NAMES.flatMap((name) =>
 
 const weekdayOf = (word: string) => WEEKDAY_NAMES.find((name) => name.startsWith(word.toLowerCase()))!
 
-/** Later ones take the place of earlier ones. Null for a day that doesn't exist. */
+/** The last date in the text counts. Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
   [marker('today'), todayDateString],
   [marker('(?<!\\bafter\\s+)tomorrow'), () => dateFromToday(1)],
@@ -98,7 +98,7 @@ const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
   ],
 ]
 
-/** These words are part of the sentence, and stay there. */
+/** Words such as "by Friday" are a part of the sentence, and stay there. */
 const NAMED_DAY = marker(`(?:on|by|due)\\s+(${WEEKDAYS})`)
 
 /** Days in forms that aren't read. */
