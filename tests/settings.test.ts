@@ -115,17 +115,26 @@ test('search by meaning tells that its model is on the way, and why it did not c
   }
 })
 
-test('folders leave the tree as soon as they are excluded, and new notes go where they should', async () => {
-  yorv = await Driver.start({ notes: { 'House/Shed.md': 'oak\n', 'Work/Plan.md': '' } })
+test('folders leave tree and searches as soon as they are excluded, and new notes go where they should', async () => {
+  yorv = await Driver.start({ notes: { 'House/Shed.md': 'oak\n', 'Work/Plan.md': 'oak, too\n' } })
   await yorv.openNote('Shed', 'oak')
+  const found = async () => (await yorv.query('SELECT title FROM notes_fts ORDER BY title')).map(({ title }) => title)
+  await expect.poll(found).toEqual(['Plan', 'Shed'])
+  await yorv.query("UPDATE notes SET lifecycle_override = 'idle' WHERE title = 'Plan' RETURNING path")
   const screen = await openSettings('Files & Links')
   await rowOf(screen, 'Default Location for New Notes').getByRole('combobox').selectOption('current')
   await screen.getByLabel('Excluded Folders', { exact: true }).fill('Work')
   await yorv.press('Enter')
   await yorv.row('Work').waitFor({ state: 'detached' })
+  await expect.poll(found).toEqual(['Shed'])
   await screen.getByLabel('New Note Name', { exact: true }).fill('Draft')
   await yorv.page.mouse.click(5, 5)
   await screen.waitFor({ state: 'detached' })
   await yorv.press('Control+n')
   await yorv.until('the note', async () => (await yorv.read('House/Draft.md')) === '')
+
+  // What only the index knew of a note is there again with its folder.
+  await (await openSettings('Files & Links')).getByLabel('Excluded Folders', { exact: true }).fill('')
+  await yorv.page.mouse.click(5, 5)
+  await yorv.page.getByRole('treeitem', { name: /^Plan.*idle/ }).waitFor()
 })

@@ -21,6 +21,8 @@ export interface EntryToIndex extends IndexEntry {
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
+  /** Whether the note lies in a folder that doesn't count: a tab may still show it, and save it. */
+  isExcluded?(path: string): boolean
   /** Runs in the transaction that writes the note's rows. */
   onWritten(path: string): void
   /** Called after a note's rows were written. */
@@ -56,7 +58,7 @@ const NOTES_REMEMBERED = 100
  * Writes the rows of notes into the index. Many notes share one transaction, because each commit writes all changed
  * pages to the disk. A transaction is split into short turns, and ends early when other queries wait for the database.
  */
-export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }: Options) {
+export function createNoteIndexer({ index, getVaultPath, isExcluded = () => false, onWritten, onIndexed }: Options) {
   const connection = index.getDb()
   const scope = getTransactionScope(connection)
   // Prepared on first use, since everything except search also works without the full-text table.
@@ -69,7 +71,7 @@ export function createNoteIndexer({ index, getVaultPath, onWritten, onIndexed }:
   }
 
   function read({ path, title, ahead }: EntryToIndex, exclusion: TaskExclusionSettings): Note | null {
-    if (isLockedFilePath(path)) return null
+    if (isLockedFilePath(path) || isExcluded(path)) return null
     const entry = { path, title }
     let note: ReadNote | null = null
     try {

@@ -19,6 +19,7 @@ beforeEach(() => {
   indexing = createIndexing({
     index,
     getVaultPath: () => vault,
+    getExcludedFolders: () => 'Old',
     tagger: {
       suggestTags: async (notes) =>
         notes.map(({ path }) => {
@@ -93,6 +94,14 @@ tags: [Alpha, "#Beta"]
   expect(index.searchContent('running')).toEqual([])
   expect(rows('SELECT path FROM notes_fts')).toEqual([{ path }])
   expect(index.getAutoTagsForNote(path)).toEqual([])
+})
+
+test('a note of an excluded folder that is saved all the same is found nowhere', async () => {
+  mkdirSync(at('Old'))
+  save('Old/a.md', 'heron')
+  const path = save('b.md', 'heron')
+  await whenComplete()
+  expect(rows('SELECT path FROM notes_fts')).toEqual([{ path }])
 })
 
 test('a change that was indexed with its save is not indexed again, but what comes after it is', async () => {

@@ -1,4 +1,5 @@
 import { type IndexDatabase, noteFileFailure } from '../database/index.ts'
+import { createExcludedCheck } from '../vault/ignored-paths.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import { createBackfill } from './embeddings/backfill.ts'
@@ -17,6 +18,8 @@ import { createTagSuggester, type TagSuggester } from './tag-suggestions.ts'
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
+  /** The setting; none by default. */
+  getExcludedFolders?(): string
   embeddings: EmbeddingClient
   tagger?: TagSuggester & { close?(): Promise<void> }
 }
@@ -27,6 +30,7 @@ export type Indexing = ReturnType<typeof createIndexing>
 export function createIndexing({
   index,
   getVaultPath,
+  getExcludedFolders = () => '',
   embeddings,
   tagger = createTagSuggester(index.getDb().name),
 }: Options) {
@@ -42,6 +46,7 @@ export function createIndexing({
   const indexer = createNoteIndexer({
     index,
     getVaultPath,
+    isExcluded: (path) => createExcludedCheck(getVaultPath() ?? '', getExcludedFolders())(path),
     onWritten: store.setChunksOutdated,
     onIndexed: queueEmbeddingJob,
   })

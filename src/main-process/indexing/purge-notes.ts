@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { isLockedFilePath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { isAppInboxPath } from './app-inbox.ts'
+import { createNotesAside } from './notes-aside.ts'
 
 const NOTES_AT_ONCE = 25
 /** More notes than can be purged between a note and the encrypted file that replaces it. */
@@ -17,19 +18,21 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
   const connection = index.getDb()
   const inTurn = (work: () => void) => getTransactionScope(connection).step(() => connection.transaction(work)())
 
-  function removeRows(path: string): void {
-    // The embeddings have to be removed first: deleting the note's row also deletes the chunks by which the vectors are
-    // found.
-    removeEmbeddings(path)
-    index.deleteNote(path)
-    index.removeBacklinksForNote(path)
-    index.updateTagsForNote(path, [])
-    index.removeAutoTagsForNote(path)
-    index.deleteActionItemsForNote(path)
-    index.deleteKanbanBoard(path)
-    index.deleteKanbanOrderForNote(path)
-    index.deleteNoteSummaries(path)
-    index.deleteAttachmentsForNote(path)
+  /** All that lists, tasks and searches find of the notes. */
+  function removeIndexed(paths: readonly string[]): void {
+    for (const path of paths) {
+      // Before the notes row, whose cascade takes the chunks through which the vectors are found.
+      removeEmbeddings(path)
+      index.deleteNote(path)
+      index.removeBacklinksForNote(path)
+      index.updateTagsForNote(path, [])
+      index.removeAutoTagsForNote(path)
+      index.deleteActionItemsForNote(path)
+      index.deleteKanbanBoard(path)
+      index.deleteNoteSummaries(path)
+    }
+    index.pruneOrphanTags()
+    for (const path of paths) index.removeFromIndex(path)
   }
 
   let lastPurged: string[] = []
@@ -52,9 +55,11 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
     for (let from = 0; from < gone.length; from += NOTES_AT_ONCE) {
       const some = gone.slice(from, from + NOTES_AT_ONCE)
       await inTurn(() => {
-        for (const path of some) removeRows(path)
-        index.pruneOrphanTags()
-        for (const path of some) index.removeFromIndex(path)
+        removeIndexed(some)
+        for (const path of some) {
+          index.deleteKanbanOrderForNote(path)
+          index.deleteAttachmentsForNote(path)
+        }
       })
     }
   }
@@ -70,6 +75,7 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
 
   return {
     purgeNotes,
+    ...createNotesAside({ index, removeIndexed }),
     /** Another device or program has protected a note, and its plain file may have gone before the sealed one came. */
     async sealedFileAdded(sealed: string): Promise<void> {
       const path = stripLockedSuffix(sealed)

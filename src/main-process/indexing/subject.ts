@@ -15,7 +15,8 @@ const MODEL_AFTER_MS = 1500
 export function createIndexingSubject(given: Context) {
   const { pages, windows, index, getSetting, getVaultPath, platformDataFolder } = given
   const embeddings = createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder, 'models')))
-  const indexing = createIndexing({ index, getVaultPath, embeddings })
+  const getExcludedFolders = () => getSetting('files.excludedFolders')
+  const indexing = createIndexing({ index, getVaultPath, getExcludedFolders, embeddings })
   indexing.setSemanticSearchEnabled(getSetting('ai.semanticSearch', true))
   registerIndexingHandlers({ ...given, indexing })
   registerPurgeTasksHandler(given)

@@ -30,6 +30,7 @@ let index: IndexDatabase
 let watcher: VaultWatcher
 let events: string[]
 let pendingRenames: Set<string>
+let excludedFolders: string | undefined
 const marks = createSyncWriteMarks()
 const at = (name: string) => join(vault, name)
 
@@ -41,6 +42,7 @@ beforeEach(() => {
   index = openIndexDatabase(':memory:')
   events = []
   pendingRenames = new Set()
+  excludedFolders = undefined
   const embeddings = {
     isEmbeddingModelReady: () => false,
     getModelState: () => ({ modelReady: false, isDownloading: false, failure: '' }),
@@ -56,8 +58,13 @@ beforeEach(() => {
   watcher = createVaultWatcher({
     index,
     indexing: createIndexing({ index, getVaultPath: () => vault, embeddings }),
-    getSetting: ((key: string, fallback: unknown) =>
-      key === 'advanced.fileWatcherDelay' ? 50 : fallback) as Context['getSetting'],
+    getSetting: ((key: string, fallback: unknown) => {
+      const settings: Record<string, unknown> = {
+        'advanced.fileWatcherDelay': 50,
+        'files.excludedFolders': excludedFolders,
+      }
+      return settings[key] ?? fallback
+    }) as Context['getSetting'],
     pages: pages as unknown as Context['pages'],
     pendingRenames,
     ...marks,
@@ -189,6 +196,27 @@ test('notes that went while nobody watched leave the index, others stay', async 
   const names: string[] = []
   await watcher.scanVault(vault, (entries) => names.push(...entries.map(({ name }) => name)))
   expect(names.toSorted()).toEqual(['.yorv', 'gone', 'inbox.md', 'kept.md'])
+})
+
+test('notes of an excluded folder leave the index, and what only it knows of them is there when they count again', async () => {
+  const [kept, excluded] = [addNote('kept.md'), addNote('Old/Deep/excluded.md')]
+  const db = index.getDb()
+  const find = (table: string) => db.prepare(`SELECT path FROM ${table} ORDER BY path`).pluck().all()
+  for (const path of [kept, excluded]) {
+    db.prepare("INSERT INTO notes_fts (path, title, content) VALUES (?, '', 'word')").run(path)
+    index.setLifecycleOverride(path, 'idle')
+  }
+  excludedFolders = 'Old'
+  for (let start = 0; start < 2; start++) {
+    await watcher.scanVault(vault, () => {})
+    await watcher.startWatching(vault)
+    expect([find('notes'), find('notes_fts')]).toEqual([[kept], [kept]])
+  }
+  watcher.stopWatching()
+  excludedFolders = ''
+  await watcher.scanVault(vault, () => {})
+  expect([index.getNote(excluded)?.lifecycle_override, find('parked_rows')]).toEqual(['idle', []])
+  expect(index.getAttachmentsForNote(excluded)).toHaveLength(1)
 })
 
 test('a vault that was taken away has not lost its notes, and is heard of again once it is back', async () => {

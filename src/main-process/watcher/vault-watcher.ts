@@ -11,7 +11,7 @@ import {
   recursiveScan,
 } from '../indexing/index.ts'
 import { keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
-import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
+import { createExcludedCheck, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
 import type { Observation } from './observation-queue.ts'
 import { holdsNotes } from './follow-folder.ts'
@@ -50,7 +50,9 @@ export function createVaultWatcher({
   /** Vaults whose folder was gone for a time. */
   const returned = new Set<string>()
 
-  const excludedNames = () => excludedFolderNames(getSetting('files.excludedFolders', DEFAULT_EXCLUDED_FOLDERS))
+  const excludedFolders = () => getSetting('files.excludedFolders', DEFAULT_EXCLUDED_FOLDERS)
+  const excludedNames = () => excludedFolderNames(excludedFolders())
+  const excludedCheck = (vault: string) => createExcludedCheck(vault, excludedFolders())
   const tasksChanged = () => pages.broadcast('action-items-changed', { notePath: '' })
 
   function stopWatching(): void {
@@ -209,6 +211,17 @@ export function createVaultWatcher({
       backfill.unref()
     }
 
+    async function putExcludedAside(): Promise<void> {
+      const isExcluded = excludedCheck(vaultPath)
+      let hasExcluded = false
+      for await (const paths of indexedPaths(isCurrent)) {
+        const excluded = paths.filter(isExcluded)
+        hasExcluded ||= excluded.length > 0
+        await indexing.putNotesAside(excluded)
+      }
+      if (hasExcluded) tasksChanged()
+    }
+
     /** Files that went while no watch was running. Only what the listing lacks is worth a closer look. */
     async function removeMissing(): Promise<void> {
       const missing: string[] = []
@@ -224,6 +237,7 @@ export function createVaultWatcher({
       }
     }
     try {
+      await putExcludedAside()
       // A backup may still be on its way back, and only the rows know what notes had besides their text.
       if (!returned.has(vaultPath) && (await holdsNotes(vaultPath))) await removeMissing()
     } catch (error) {
@@ -255,8 +269,14 @@ export function createVaultWatcher({
      * at the latest once `startWatching` is called.
      */
     async scanVault(vault: string, take: (entries: ScannedEntry[]) => void): Promise<void> {
+      // First of all, since the window asks for the notes of the index right after this.
+      const isExcluded = excludedCheck(vault)
+      const areBack = indexing
+        .bringNotesBack(vault, (path) => !isExcluded(path))
+        .catch((error) => console.error('[fileWatcher] Could not bring back what was known of notes:', error))
       const verifyRoot = await createRootCheck(vault)
       await watchAhead(vault)
+      await areBack
       return withLockedFileAccess(
         [vault],
         async () => {
