@@ -97,6 +97,24 @@ test('a folder that comes back from a backup shows what is in it, and what other
   await yorv.page.locator('.cm-content', { hasText: 'kingfisher' }).waitFor()
 })
 
+test('closing the window asks first if what was typed can be neither saved nor kept', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  await yorv.openNote('Plan', 'old')
+  const away = join(yorv.folder, 'away')
+  const copies = join(yorv.data, 'unsaved-texts')
+  await rename(yorv.vault, away)
+  await rm(copies, { recursive: true, force: true })
+  await writeFile(copies, 'a file where the folder should be')
+  await yorv.type('typed ')
+  const close = () => yorv.page.getByRole('button', { name: 'Close', exact: true }).last().click()
+  await close()
+  await yorv.page.getByRole('button', { name: 'Keep Yorv open' }).click()
+  await rename(away, yorv.vault)
+  await close()
+  await yorv.ended()
+  expect(await yorv.read('Plan.md')).toBe('typed old\n')
+})
+
 test('what is typed for a note that could not be created does not end in the one on show', async () => {
   yorv = await Driver.start({
     notes: { 'Alpha.md': 'first\n', Inbox: 'a file where the folder should be' },

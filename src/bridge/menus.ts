@@ -12,7 +12,7 @@ import {
 } from '#shared/channels/protocol.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { Connection } from './connection.ts'
-import { savePage } from './save-page.ts'
+import { savePage, savePageInTime } from './save-page.ts'
 
 type Ask = <Name extends keyof BridgeRequests>(
   name: Name,
@@ -78,7 +78,7 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
     if (editCommands.has(role)) return void ask('bridge:edit-command', role as EditCommand)
     const commands: Record<string, () => void> = {
       reload: () => void savePage().then((saved) => saved && location.reload()),
-      forceReload: () => void savePage().then(() => location.reload()),
+      forceReload: () => void savePageInTime().then(() => location.reload()),
       togglefullscreen: () => void window.appBridge?.isFullScreen().then((on) => window.appBridge?.setFullScreen(!on)),
       minimize: () => void window.appBridge?.windowMinimize(),
       zoom: () => void window.appBridge?.windowMaximize(),

@@ -5,18 +5,21 @@ type Ask = <Name extends keyof BridgeRequests>(name: Name, ...args: Parameters<B
 
 const LONGEST_WAIT = 5000
 
-/** Has everything written down that only the page knows; false when something could not be saved. */
+/** Has everything saved that only the page knows. Returns false if something could not be saved. */
 export async function savePage(path?: string): Promise<boolean> {
   const work: Promise<unknown>[] = []
   dispatchEvent(new CustomEvent<SaveRequest>(SAVE_EVENT, { detail: { path, wait: (one) => void work.push(one) } }))
-  const saved = Promise.all(work).then(
+  return Promise.all(work).then(
     () => true,
     () => false,
   )
-  return Promise.race([saved, new Promise<boolean>((resolve) => setTimeout(resolve, LONGEST_WAIT, false))])
 }
 
-/** The main process waits for the page before it ends, or writes a note. */
+/** For a reload that the user insists on, since something may hang. */
+export const savePageInTime = (): Promise<unknown> =>
+  Promise.race([savePage(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))])
+
+/** The main process asks for this before it ends or writes a note, and decides how long it waits. */
 export function followSaving(connection: Connection, ask: Ask) {
   connection.subscribe('bridge:save', (wanted) => {
     const { id, path } = wanted as BridgeEvents['bridge:save']

@@ -57,7 +57,7 @@ function sessionOfBench() {
     read: async () => null,
     write: async () => ({ version: '' }),
     saveDelay: () => 0,
-    keep: async () => {},
+    keep: async () => true,
     forget: nothing,
     onUnsaved: nothing,
     onSaving: nothing,

@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Page } from '../channels/index.ts'
-import { pageSaved, saveNoteInPages, savePages } from './save-pages.ts'
+import { countNoteWrite, pageSaved, saveNoteInPages, savePages } from './save-pages.ts'
 
-/** Answers after a while, or leaves, or does neither. */
-function page(then: 'saves' | 'fails' | 'leaves' | 'hangs', log: string[] = [], mode = 'main'): Page {
+/** Answers after a while, the first time much later if it works, or leaves, or does neither. */
+function page(then: 'saves' | 'works' | 'fails' | 'leaves' | 'hangs', log: string[] = [], mode = 'main'): Page {
   const made = {
     mode,
     onGone: (gone: () => void) => {
@@ -13,7 +13,8 @@ function page(then: 'saves' | 'fails' | 'leaves' | 'hangs', log: string[] = [], 
     tellBridge(_event: string, { id, path = 'all' }: { id: number; path?: string }) {
       if (then === 'leaves' || then === 'hangs') return
       log.push(`${then} ${path}`)
-      setTimeout(() => pageSaved(made as unknown as Page, id, then === 'saves'), 10)
+      const wait = then === 'works' && log.length === 1 ? 20_000 : 10
+      setTimeout(() => pageSaved(made as unknown as Page, id, then !== 'fails'), wait)
     },
   }
   return made as unknown as Page
@@ -22,9 +23,25 @@ function page(then: 'saves' | 'fails' | 'leaves' | 'hangs', log: string[] = [], 
 test('waits for every page, but not for one that hangs', async () => {
   const log: string[] = []
   const all = [page('saves', log), page('leaves', log), page('saves', log)]
-  expect(await savePages({ all: () => all }, 60_000)).toBe(true)
+  expect(await savePages({ all: () => all }, 60_000)).toBe('saved')
   expect(log).toEqual(['saves all', 'saves all'])
-  expect(await savePages({ all: () => [page('hangs')] }, 20)).toBe(false)
+  expect(await savePages({ all: () => [page('hangs')] }, 20)).toBe('no answer')
+  expect(await savePages({ all: () => [page('saves'), page('fails')] }, 60_000)).toBe('not saved')
+})
+
+test('waits as long as a page goes on changing notes, and then for what was typed meanwhile', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const changing = setInterval(countNoteWrite, 5000)
+  const log: string[] = []
+  const saving = savePages({ all: () => [page('works', log)] })
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect([await saving, log]).toEqual(['saved', ['works all', 'works all']])
+
+  const silent = savePages({ all: () => [page('works')] })
+  clearInterval(changing)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(await silent).toBe('no answer')
 })
 
 test('who changes a note waits for the editors, and fails when one cannot save', async () => {

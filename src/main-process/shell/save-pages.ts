@@ -1,13 +1,13 @@
 import type { Page, Pages } from '../channels/index.ts'
 
-const LONGEST_WAIT = 6000
+const LONGEST_SILENCE = 6000
 /** In milliseconds. A writer is waiting, and a page that is late merges the written text into its own. */
 const LONGEST_NOTE_WAIT = 2000
 
 const waiting = new WeakMap<Page, Map<number, (saved: boolean) => void>>()
 let lastId = 0
 
-/** False when something could not be saved. Without a path the page is about to go, and saves everything. */
+/** Returns false if something could not be saved. Without a path, the page is about to close and saves everything. */
 function savePage(page: Page, path?: string): Promise<boolean> {
   return new Promise((resolve) => {
     const id = ++lastId
@@ -40,15 +40,34 @@ async function within<Answer>(longestWait: number, work: Promise<Answer>): Promi
   }
 }
 
+let writtenNotes = 0
+
+/** Called for each note that changes, since a page that is still changing notes does not hang. */
+export const countNoteWrite = (): void => void writtenNotes++
+
 /**
- * What was typed last is still in the pages only. A page that hangs must not keep the program from ending; the answer
- * is false then.
+ * Called before the program ends: only the pages know what was typed last, and which of many notes are still to be
+ * changed. A page that neither answers nor changes notes is not waited for.
  */
-export async function savePages(pages: Pick<Pages, 'all'>, longestWait = LONGEST_WAIT): Promise<boolean> {
-  return Boolean(await within(longestWait, Promise.all(pages.all().map((page) => savePage(page)))))
+export async function savePages(
+  pages: Pick<Pages, 'all'>,
+  longestSilence = LONGEST_SILENCE,
+): Promise<'saved' | 'not saved' | 'no answer'> {
+  const saving = Promise.all(pages.all().map((page) => savePage(page)))
+  let isFirstWait = true
+  for (;;) {
+    const writtenBefore = writtenNotes
+    // On a busy machine, drawing many changes may take longer than changing a note.
+    const saved = await within(isFirstWait ? longestSilence : 3 * longestSilence, saving)
+    // After a long wait the user may have typed again.
+    if (saved && !isFirstWait) return savePages(pages, longestSilence)
+    if (saved) return saved.includes(false) ? 'not saved' : 'saved'
+    if (writtenNotes === writtenBefore) return 'no answer'
+    isFirstWait = false
+  }
 }
 
-/** Has what editors hold of a note put on the disk. Fails when one can't; one that hangs is not waited for. */
+/** Has what editors hold of a note saved. Throws if an editor can't save; one that hangs is not waited for. */
 export async function saveNoteInPages(
   pages: Pick<Pages, 'all'>,
   path: string,

@@ -6,7 +6,8 @@ import { resolveTarget } from '../shell/launch-arguments.ts'
 import { choosePathInPage } from '../shell/questions.ts'
 import { type Core, createCore } from './core.ts'
 import type { FirstWindow } from './first-window.ts'
-import { quitSteps } from './quit-steps.ts'
+import { mayLoseTexts, quitSteps, saveTexts } from './quit-steps.ts'
+import { createQuitting } from './quitting.ts'
 import { readySteps } from './ready-steps.ts'
 import { runSteps, type Subject } from './subject.ts'
 import { createSubjects } from './subjects.ts'
@@ -25,8 +26,15 @@ export interface Program extends Core {
 /** Starts all parts in their order while the first window opens. No step waits for the network or another program. */
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
   const { desktop, server, hungWindow } = firstWindow
-  let quitting = false
-  const core = createCore({ ...firstWindow, isQuitting: () => quitting, quit: () => void quit() })
+  const quitting = createQuitting({
+    saveTexts: () => saveTexts(program),
+    mayLoseTexts: () => mayLoseTexts(program),
+    async end() {
+      await runSteps(quitSteps(program), LONGEST_QUIT_STEP)
+      exitProcess()
+    },
+  })
+  const core = createCore({ ...firstWindow, isQuitting: quitting.isEnding, quit: () => void quitting.quit('user') })
   const { context, shell } = core
   const { crashReports } = core.telemetry
   process.on('uncaughtException', (error) => {
@@ -46,18 +54,12 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     hungWindow,
   }
 
-  async function quit() {
-    if (quitting) return
-    quitting = true
-    await runSteps(quitSteps(program), LONGEST_QUIT_STEP)
-    exitProcess()
-  }
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quit())
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quitting.quit('system'))
   desktop.onGraphicsCrash(() => crashReports.reportDesktopError('desktop_gpu_gone'))
   // If the program went on running after the logout, it would take over every later start and show nothing.
-  desktop.onLoggedOut(() => void quit())
+  desktop.onLoggedOut(() => void quitting.quit('system'))
   desktop.onGone(() => {
-    if (!quitting) shell.windows.showMainWindow('startup')
+    if (!quitting.isEnding()) shell.windows.showMainWindow('startup')
   })
 
   chooseFirstVault(launch, core)
@@ -88,7 +90,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
      * runs by itself.
      */
     handleLaunch(later: LaunchArguments): boolean {
-      if (quitting) return false
+      if (quitting.isLeaving()) return false
       shell.windows.showMainWindow()
       shell.openArguments(later)
       return true

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopWindow } from '#desktop'
+import { askInPage } from '../shell/questions.ts'
 import { savePages } from '../shell/save-pages.ts'
 import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
@@ -18,16 +19,31 @@ const answers = (window: DesktopWindow) =>
     delay(3000, false),
   ])
 
+/** Runs first, while everything that a save needs still works. Returns false if words of the user would be lost. */
+export async function saveTexts({ context, shell, hungWindow }: Program): Promise<boolean> {
+  const outcome = await savePages(context.pages)
+  if (outcome === 'no answer') {
+    const window = shell.windows.getMainWindow()
+    if (window && !(await answers(window))) hungWindow.set(true)
+  }
+  return outcome !== 'not saved'
+}
+
+export async function mayLoseTexts({ context, shell }: Program): Promise<boolean> {
+  const page = context.pages.main()
+  if (!page) return true
+  shell.windows.showMainWindow()
+  const button = await askInPage(page, {
+    title: 'Your text could not be saved',
+    message: 'What you typed last is not on the disk, which may be full. If you quit now, it is lost.',
+    buttons: ['Keep Yorv open', 'Quit without saving'],
+    isDangerous: true,
+  })
+  return button === 1 || !page.alive
+}
+
 /** The steps that end the program, in their order. */
-export const quitSteps = ({ context, shell, subjects, spelling, server, hungWindow }: Program): Steps[] => [
-  // Unsaved texts come first, while all services that they need still run.
-  {
-    async 'unsaved texts'() {
-      if (await savePages(context.pages)) return
-      const window = shell.windows.getMainWindow()
-      if (window && !(await answers(window))) hungWindow.set(true)
-    },
-  },
+export const quitSteps = ({ context, shell, subjects, spelling, server }: Program): Steps[] => [
   shell.stop,
   ...subjects.toReversed().map((subject) => subject?.stop ?? {}),
   {

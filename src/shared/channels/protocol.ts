@@ -64,6 +64,8 @@ export interface Question {
   title: string
   message: string
   buttons: string[]
+  /** Set if the last button loses something: then Enter doesn't press it. */
+  isDangerous?: boolean
 }
 
 export interface PathQuestion {

@@ -1,21 +1,22 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
-import { openEditorRegistry } from './open-editor-registry.ts'
+import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from './open-editor-registry.ts'
 
-/** The page may stay after all. */
+/** The page may stay open after all. */
 const UNLOCK_AFTER_MS = 10_000
 
-/** No editor is left, and what can't be saved is there again at the next start. */
+let unlock = () => {}
+
+/** What can't be saved is there again at the next start. Throws if it can't be kept for that either. */
 async function saveBeforeLeaving(onFailure: () => void) {
-  const unlock = openEditorRegistry.lock()
+  // Of an earlier request.
+  unlock()
+  unlock = openEditorRegistry.lock()
   setTimeout(unlock, UNLOCK_AFTER_MS)
-  try {
-    await openEditorRegistry.flush()
-  } catch (error) {
-    unlock()
-    onFailure()
-    await openEditorRegistry.keepCopies()
-    throw error
-  }
+  const fate = await openEditorRegistry.saveOrKeep()
+  if (fate === 'saved') return
+  unlock()
+  onFailure()
+  if (fate === 'lost') throw new Error(EDITOR_SAVE_REQUIRED)
 }
 
 let isAnswering = false

@@ -14,8 +14,8 @@ export interface OpenEditorEntry {
   flush(accepts: (path: string) => boolean): Promise<void>
   /** Called after a note or folder was renamed. */
   rename(oldPath: string, newPath: string): void
-  /** Stores unsaved text outside the vault until the next start. */
-  keepCopy?(): Promise<void>
+  /** Stores unsaved text outside of the vault until the next start. Returns false if that failed. */
+  keepCopy?(): Promise<boolean>
 }
 
 /**
@@ -97,6 +97,20 @@ export function createOpenEditorRegistry() {
     lock,
     flush,
     refresh,
+    /** Called before the page closes. Tells the fate of the text that fared worst. */
+    async saveOrKeep(): Promise<'saved' | 'kept' | 'lost'> {
+      const fates = await Promise.all(
+        Array.from(editors.keys(), async (editor) => {
+          try {
+            await editor.flush(() => true)
+            return 'saved'
+          } catch {
+            return (await editor.keepCopy?.()) ? 'kept' : 'lost'
+          }
+        }),
+      )
+      return (['lost', 'kept'] as const).find((fate) => fates.includes(fate)) ?? 'saved'
+    },
     async keepCopies(): Promise<void> {
       await Promise.all(Array.from(editors.keys(), async (editor) => editor.keepCopy?.()))
     },

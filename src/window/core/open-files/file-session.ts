@@ -5,7 +5,7 @@ export interface FileSessionPorts {
   read(path: string, known?: string): Promise<NoteText | null>
   write(path: string, text: string, given: { expected: string | null; keepsOther: boolean }): Promise<NoteWriteAnswer>
   /** Stores unsaved changes until the next start. */
-  keep(path: string, copy: string): Promise<void>
+  keep(path: string, copy: string): Promise<boolean>
   forget(path: string): Promise<void>
   findCopy(path: string): Promise<string | null>
   onUnsaved(path: string, unsaved: boolean): void
@@ -248,13 +248,13 @@ export abstract class FileSession<Content extends object> {
   }
 
   /** Stores a copy of unsaved changes, so that they come back if the program ends before they are saved. */
-  async keepCopy(): Promise<void> {
+  async keepCopy(): Promise<boolean> {
     const before = this.unsaved && this.#file?.content
     const change = before && this.changes(before)
-    if (!change) return
+    if (!change) return true
     if (this.#copyPath !== this.path) this.#forgetCopy()
     this.#copyPath = this.path
-    await this.#ports.keep(this.path, JSON.stringify({ before, drawn: change.content }))
+    return this.#ports.keep(this.path, JSON.stringify({ before, drawn: change.content }))
   }
 
   #forgetCopy(): void {

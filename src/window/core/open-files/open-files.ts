@@ -30,14 +30,20 @@ export function createOpenFiles<Session extends OpenFile>({ thing, isShared, cre
     sessions.delete(session)
   }
 
-  const warn = (error: unknown) => console.warn(`Copy of unsaved ${thing} failed:`, error)
+  const warn = (error: unknown) => {
+    console.warn(`Copy of unsaved ${thing} failed:`, error)
+    return false
+  }
 
   function start(path: string): Session {
     const session: Session = create(path, {
       read: (from, known) => requireAppBridge().readNoteText(from, { known }),
       write: (to, text, given) => requireAppBridge().writeNoteText(to, text, given),
-      keep: (from, copy) => requireAppBridge().keepUnsavedText(from, copy).catch(warn),
-      forget: (from) => requireAppBridge().forgetUnsavedText(from).catch(warn),
+      keep: (from, copy) =>
+        requireAppBridge()
+          .keepUnsavedText(from, copy)
+          .then(() => true, warn),
+      forget: async (from) => void (await requireAppBridge().forgetUnsavedText(from).catch(warn)),
       findCopy: (from) => requireAppBridge().findUnsavedText(from),
       onUnsaved(changed, unsaved) {
         setUnsaved(changed, unsaved)

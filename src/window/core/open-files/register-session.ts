@@ -13,7 +13,8 @@ export interface OpenSession {
   save(trigger: 'registry'): Promise<boolean>
   lock(locked: boolean): void
   follow(newPath: string): void
-  keepCopy(): Promise<void>
+  /** Returns false if something is unsaved and could not be kept. */
+  keepCopy(): Promise<boolean>
 }
 
 const SLOW_SAVE_MS = 500

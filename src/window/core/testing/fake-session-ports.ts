@@ -35,7 +35,7 @@ export function createFakeSessionPorts({ bridge, files }: FakeBridge) {
         files.set(`${path} (other)`, other!)
         return { ...answer, keptAs: `${path} (other)` }
       },
-      keep: async (path, copy) => void copies.set(path, copy),
+      keep: async (path, copy) => copies.set(path, copy).has(path),
       forget: async (path) => void copies.delete(path),
       findCopy: async (path) => copies.get(path) ?? null,
       onUnsaved: (_path, unsaved) => told.push(unsaved ? 'unsaved' : 'saved'),

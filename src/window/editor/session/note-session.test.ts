@@ -54,7 +54,7 @@ function open(text = 'old', saveDelay = 1000) {
     },
     saveDelay: () => saveDelay,
     keep: async (path, typedOn, { from, to, insert }) =>
-      void copies.set(path, typedOn.slice(0, from) + insert + typedOn.slice(to)),
+      copies.set(path, typedOn.slice(0, from) + insert + typedOn.slice(to)).has(path),
     forget: (path) => void copies.delete(path),
     onUnsaved: (path, unsaved) => told.push(`${unsaved ? 'unsaved' : 'saved'} ${path}`),
     onSaving: () => {},

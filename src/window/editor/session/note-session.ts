@@ -23,7 +23,7 @@ export interface NoteSessionPorts {
   /** Milliseconds after the last key; 0 leaves saving to the user. */
   saveDelay(): number
   /** Keeps a copy of text that has waited for a while, in case that the page ends without a word. */
-  keep(path: string, typedOn: string, change: TextChange): Promise<void>
+  keep(path: string, typedOn: string, change: TextChange): Promise<boolean>
   forget(path: string): void
   onUnsaved(path: string, unsaved: boolean): void
   onSaving(path: string, saving: boolean): void
@@ -366,14 +366,14 @@ export class NoteSession {
   }
 
   /** So that the text is there again when it can't be saved before the page goes. */
-  async keepCopy(): Promise<void> {
+  async keepCopy(): Promise<boolean> {
     clearTimeout(this.#copyTimer)
     this.#copyTimer = undefined
-    if (!this.unsaved || !this.#doc) return
+    if (!this.unsaved || !this.#doc) return true
     const changes = textChanges(this.#typed)
     const [from, to] = [changes[0]?.from ?? 0, changes.at(-1)?.to ?? 0]
     const behind = this.#typed.length - to
-    await this.#ports.keep(this.path, this.#disk.text, {
+    return this.#ports.keep(this.path, this.#disk.text, {
       from,
       to,
       insert: this.#doc.sliceString(from, this.#doc.length - behind),

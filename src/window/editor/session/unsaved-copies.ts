@@ -49,13 +49,15 @@ const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', e
  * only this second safety, so callers can ignore it.
  */
 export const unsavedCopies = {
-  async keep(path: string, typedOn: string, change: TextChange): Promise<void> {
+  async keep(path: string, typedOn: string, change: TextChange): Promise<boolean> {
     try {
       const copy: UnsavedCopy = { ...change, typedOn: fingerprint(typedOn) }
       kept.add(path)
       await requireAppBridge().keepUnsavedText(path, JSON.stringify(copy))
+      return true
     } catch (error) {
       warn(error)
+      return false
     }
   },
   async forget(path: string): Promise<void> {
