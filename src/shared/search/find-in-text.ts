@@ -1,6 +1,5 @@
 import type { FindInFilesRequest, FindMatch } from '../channels/search.ts'
-
-const SPECIAL = /[.*+?^${}()|[\]\\]/
+import { literalBytePattern, literalPattern } from './literal-pattern.ts'
 
 /** Limits how much a whole search may return. */
 export interface FindRoom {
@@ -21,53 +20,46 @@ export function takeRoom(room: FindRoom, { contextBefore, lineContent, contextAf
   return true
 }
 
-/** A letter such as "ü" can be written as one character or as two. This matches both. */
-const bothSpellings = (letter: string) => {
-  const signs = letter.normalize('NFD')
-  return signs === letter ? letter : `(?:${letter}|${signs})`
-}
-const BOTH_SPELLINGS = /\(\?:\p{L}\|[\p{L}\p{M}]+\)/gu
+/** Letters with marks can be written as one character or as two. */
+const bothSpellings = (letter: string) => `(?:${letter}|${letter.normalize('NFD')})`
 
-const literal = (text: string) =>
+const exactPattern = (text: string) =>
   text
     .normalize('NFC')
-    .replace(new RegExp(SPECIAL, 'g'), '\\$&')
+    .replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
     .replace(/(?![\0-\x7F])\p{L}/gu, bothSpellings)
 
+type Query = Omit<FindInFilesRequest, 'filePaths'>
+
+export interface FindPattern {
+  pattern: RegExp
+  /** A literal text that is not in the whole text is in no line either, which is faster to find out. */
+  isLiteral: boolean
+}
+
 /** Throws a SyntaxError if the query is no valid pattern. */
-export function buildFindPattern({ query, useRegex, caseSensitive }: Omit<FindInFilesRequest, 'filePaths'>): RegExp {
-  const source = useRegex ? query : caseSensitive ? literal(query) : literal(query).replace(/ß|ss/gi, '(?:ß|ss)')
-  return new RegExp(source, caseSensitive ? 'g' : 'gi')
+export function buildFindPattern({ query, useRegex, caseSensitive }: Query): FindPattern {
+  const source = useRegex ? query : caseSensitive ? exactPattern(query) : literalPattern(query)
+  return { pattern: new RegExp(source, caseSensitive ? 'g' : 'gi'), isLiteral: !useRegex }
 }
 
 /**
- * Returns plain letters that every matching text contains (in any case, unless the query is case-sensitive), or null.
- * Searching for them in the bytes of a file is faster than decoding it.
+ * Returns a pattern that the bytes of every file with a match contain, or null. Searching in the bytes is faster than
+ * decoding them.
  */
-export function buildByteFilter({
-  query,
-  useRegex,
-  caseSensitive,
-}: Omit<FindInFilesRequest, 'filePaths'>): RegExp | null {
-  if (useRegex) return null
-  const runs = query.normalize('NFC').split(caseSensitive ? /[^\0-\x7F]+/ : /[^\0-\x7F]+|ss/i)
+export function buildByteFilter({ query, useRegex, caseSensitive }: Query): RegExp | null {
+  if (useRegex || !query) return null
+  if (!caseSensitive) return new RegExp(literalBytePattern(query), 'gi')
+  const runs = query.normalize('NFC').split(/[^\0-\x7F]+/)
   const longest = runs.reduce((one, other) => (other.length > one.length ? other : one))
-  return longest ? new RegExp(literal(longest), caseSensitive ? 'g' : 'gi') : null
-}
-
-const ESCAPED = /\\[.*+?^${}()|[\]\\/]/g
-
-/** A literal text that is not in the whole text is in no line either, which is faster to find out. */
-function isRuledOut(text: string, pattern: RegExp): boolean {
-  if (SPECIAL.test(pattern.source.replace(ESCAPED, '').replace(BOTH_SPELLINGS, ''))) return false
-  pattern.lastIndex = 0
-  return !pattern.test(text)
+  return longest ? new RegExp(exactPattern(longest), 'g') : null
 }
 
 /** Returns all matches line by line, until the limits are reached. A carriage return stays at the end of its line. */
-export function findInText(text: string, pattern: RegExp, room: FindRoom): FindMatch[] {
+export function findInText(text: string, { pattern, isLiteral }: FindPattern, room: FindRoom): FindMatch[] {
   const matches: FindMatch[] = []
-  if (isRuledOut(text, pattern)) return matches
+  pattern.lastIndex = 0
+  if (isLiteral && !pattern.test(text)) return matches
   let contextBefore = ''
   let start = 0
   for (let lineNumber = 1; start <= text.length && hasRoom(room); lineNumber += 1) {

@@ -1,13 +1,10 @@
-import { sharpSpellings } from './sharp-s.ts'
+import { foldSearchText, spellingsOfWord } from './fold-text.ts'
 
 /** A pasted page has hundreds of words, and each word needs a search through the whole index. */
 const MOST_WORDS = 30
 
 const wordsOf = (text: string): string[] =>
-  text
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
+  foldSearchText(text)
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean)
 
@@ -45,7 +42,7 @@ const begun = (word: string) => `"${word}"*`
 export function matchExpression(text: string, vault?: string | null): string {
   const isOfAllNotes = createLocationCheck(vault ?? '')
   return wordsToFind(text)
-    .flatMap(sharpSpellings)
+    .flatMap(spellingsOfWord)
     .map((word) => `${isOfAllNotes(word) ? '{title content} : ' : ''}${begun(word)}`)
     .join(' OR ')
 }
@@ -60,7 +57,7 @@ const SHORTEST_IN_SENTENCE = 4
 function tellingWords(text: string): string[] {
   const words = wordsToFind(text)
   const long = words.filter((word) => word.length >= SHORTEST_IN_SENTENCE)
-  return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(sharpSpellings)
+  return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(spellingsOfWord)
 }
 
 /** Finds the notes with at least one of the important words. Returns an empty text if there are no words. */
@@ -97,10 +94,11 @@ export function matchPhrase(text: string): string | null {
 export function matchTogether(text: string): string {
   let ways: string[][] = [[]]
   for (const word of wordsToFind(text))
-    ways = ways.flatMap((way) => sharpSpellings(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
+    ways = ways.flatMap((way) => spellingsOfWord(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
   const searches = ways.map((way) => {
-    // Most spellings with "ß" don't exist, and the search ends at the first missing word, so these come first.
-    const rareFirst = way.toSorted((one, other) => Number(other.includes('ß')) - Number(one.includes('ß')))
+    // Most spellings with "ß", "œ" or "æ" don't exist, and the search ends at the first missing word, so these come first.
+    const isRare = (word: string) => Number(/[ßœæ]/.test(word))
+    const rareFirst = way.toSorted((one, other) => isRare(other) - isRare(one))
     return way.length > 1 ? `NEAR(${rareFirst.map(begun).join(' ')}, ${NEAR})` : rareFirst.map(begun).join('')
   })
   return `{title content} : (${searches.join(' OR ')})`

@@ -1,4 +1,4 @@
-import { unspacedWords } from '#shared/search/index.ts'
+import { foldSearchText, unspacedWords } from '#shared/search/index.ts'
 
 const LONGEST_EXCERPT = 4000
 
@@ -34,15 +34,15 @@ function splitIntoPassages(content: string): Passage[] {
   return [...passages, passage].filter(({ text }) => text.trim())
 }
 
-/** Compares text as the word index does, in lower case and without accents. */
-const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
-
 const WORD = /[\p{L}\p{N}]+/gu
 
 /** How much each text has of the question's words. A word says the more, the fewer texts hold it. */
 function scoreTexts(texts: readonly string[], question: string): number[] {
   const scores = texts.map(() => 0)
-  for (const word of new Set([...(fold(question).match(WORD) ?? []), ...unspacedWords(question).map(fold)])) {
+  for (const word of new Set([
+    ...(foldSearchText(question).match(WORD) ?? []),
+    ...unspacedWords(question).map(foldSearchText),
+  ])) {
     const holding = texts.flatMap((text, at) => (text.includes(word) ? at : []))
     for (const at of holding) scores[at]! += Math.log(texts.length / holding.length)
   }
@@ -69,7 +69,7 @@ export function buildNoteExcerpt(
   if (content.length <= longest) return content
   const passages = splitIntoPassages(content)
   const texts = passages.map(({ heading, text }) => (heading ? `${heading}\n${text}` : text))
-  const scores = scoreTexts(texts.map(fold), question)
+  const scores = scoreTexts(texts.map(foldSearchText), question)
   const place = findSnippet(content, snippet)
   if (place >= 0) scores[passages.findLastIndex(({ start }) => start <= place)] = Infinity
 

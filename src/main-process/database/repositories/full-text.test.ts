@@ -44,6 +44,15 @@ test('notes are found by the beginnings of their words', () => {
   expect(console.error).not.toHaveBeenCalled()
 })
 
+test('words are found by the letters of any keyboard', () => {
+  add('/v/heart.md', 'Mon cœur, mon ægis')
+  expect([found('coeur'), found('cœur'), found('aegis mon')]).toEqual([
+    ['/v/heart.md'],
+    ['/v/heart.md'],
+    ['/v/heart.md'],
+  ])
+})
+
 test('notes in which the words stand together come first, and then those with any of them', () => {
   const far = 'word '.repeat(40)
   add('/v/often.md', 'boiler boiler boiler plumber')

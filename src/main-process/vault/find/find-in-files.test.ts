@@ -68,6 +68,19 @@ test('finds "ß" by "ss" and the other way round, unless asked for the very lett
   expect((await find({ query: 'Straßenbahn', caseSensitive: true, filePaths })).totalFiles).toBe(1)
 })
 
+test.each([
+  ['cafe', 'Le Café', 'cafe\u0301s'],
+  ["l'essentiel", 'L’essentiel', "l'Essentiel"],
+  ['coeur "battant"', 'cœur «battant»', 'CŒUR “BATTANT”'],
+  ['Müller', 'muller', 'MÜLLER'],
+])('finds %s in %s and %s', async (query, one, other) => {
+  const western = Buffer.from(one, 'latin1')
+  const filePaths = [note('one.md', `x ${one} y`), note('two.md', `x ${other} y`), note('none.md', 'x caf y')]
+  // Not all of these letters are in the old encoding that Node.js can write.
+  if (western.toString('latin1') === one) filePaths.push(note('western.md', western))
+  expect((await find({ query, filePaths })).totalFiles).toBe(filePaths.length - 1)
+})
+
 test('finds text in every encoding', async () => {
   const texts = ['x Größen-Maß', 'x gro\u0308ßen-mass'].map((text) => Buffer.from(text))
   const others = [Buffer.from('x größen-maß', 'utf16le'), Buffer.from('x größen-maß', 'latin1')]

@@ -16,12 +16,6 @@ const EXACT = 0.001
 /** Each character of a part needs one bit of a number. */
 const LONGEST_PART = 32
 
-/** Removes accents, as the index does, so that "Muller" finds "Müller". */
-const fold = (text: string) =>
-  foldSearchText(text)
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-
 /** Characters between the words of a path. They all count as the same one. */
 const SEPARATORS = ' /-_.,()&+'
 
@@ -128,14 +122,14 @@ export function createNameMatcher() {
     if (known !== notes && changeBetween(known, notes) !== null) paths = []
     known = notes
     const own = paths
-    const wanted = fold(words.trim())
+    const wanted = foldSearchText(words.trim())
     if (!wanted || wanted.length > LONGEST_SEARCH) return { found: [], guesses: [] }
     const typed = wanted.split(/\s+/)
     const pattern = compile(wanted)
     const best = createBestFew<Ranked>(limit, compare)
     const take = (note: NoteRecord, at: number) => {
       if (note.isDirectory) return
-      const path = (own[at] ??= fold(note.path.slice(root.length)))
+      const path = (own[at] ??= foldSearchText(note.path.slice(root.length)))
       const start = path.lastIndexOf('/') + 1
       const kind = kindOf(path, path.slice(start), wanted, typed)
       // The path contains the name, so what is missing in the path is missing in the name, too.

@@ -1,5 +1,5 @@
-import { withoutAccents } from '#core/lib/without-accents.ts'
 import { linkName, type NoteNames } from '#core/note-files/note-names.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { bestOf } from './best-of.ts'
 
 // Several times quicker than a collator for plain letters.
@@ -16,7 +16,7 @@ const plainNames = new WeakMap<readonly string[], readonly string[]>()
 function plainNamesOf(names: readonly string[]): readonly string[] {
   let plain = plainNames.get(names)
   if (!plain) {
-    plain = names.map((name) => (ACCENTED.test(name) ? withoutAccents(name) : name))
+    plain = names.map(foldSearchText)
     plainNames.set(names, plain)
   }
   return plain
@@ -29,10 +29,11 @@ export function findNoteNames(known: NoteNames, text: string, limit: number): st
   const holding: string[] = []
   const names = known.all()
   // If the user types an accent, only names with this accent match.
-  const searched = ACCENTED.test(query) ? names : plainNamesOf(names)
+  const isAccented = ACCENTED.test(query)
+  const [searched, wanted] = isAccented ? [names, query] : [plainNamesOf(names), foldSearchText(query)]
   for (let index = 0; index < names.length; index++) {
     const name = names[index]!
-    const at = searched[index]!.indexOf(query)
+    const at = searched[index]!.indexOf(wanted)
     if (at === 0) beginning.push(name)
     else if (at > 0 && beginning.length < limit) holding.push(name)
   }

@@ -9,6 +9,7 @@ import {
 } from '@codemirror/search'
 import { EditorSelection, StateEffect, StateField, type EditorState, type SelectionRange } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
+import { literalPattern } from '#shared/search/index.ts'
 
 export const setReplaceRowVisible = StateEffect.define<boolean>()
 
@@ -26,9 +27,32 @@ export type FindOptions = Partial<Pick<SearchQuery, 'search' | 'replace' | 'case
 const endsWithLetter = (_match: string, state: EditorState, _from: number, to: number) =>
   !/^[\u0300-\u036f]/.test(state.sliceDoc(to, to + 1))
 
-/** A backslash has a meaning only in regular expressions, so "C:\new" is found as it is typed. */
-export const findQuery = (options: FindOptions): SearchQuery =>
-  new SearchQuery({ search: '', ...options, literal: !options.regexp, test: endsWithLetter })
+/** What the user has typed, by the query that searches for it. */
+const typedOptions = new WeakMap<SearchQuery, FindOptions>()
+
+export const typedQuery = (state: EditorState): FindOptions => {
+  const query = getSearchQuery(state)
+  return typedOptions.get(query) ?? query
+}
+
+/**
+ * A backslash has a meaning only in regular expressions, so "C:\new" is found as it is typed. A search finds words however
+ * they are spelled, with or without accents. `isExact` is for replacing, which changes nothing but the very letters.
+ */
+export function findQuery(options: FindOptions, isExact: boolean): SearchQuery {
+  const { search = '', replace = '', wholeWord, regexp, caseSensitive } = options
+  const query =
+    isExact || regexp || caseSensitive
+      ? new SearchQuery({ ...options, search, literal: !regexp, test: endsWithLetter })
+      : new SearchQuery({
+          search: literalPattern(search),
+          replace: replace.replaceAll('$', '$$$$'),
+          wholeWord,
+          regexp: true,
+        })
+  typedOptions.set(query, { search, replace, wholeWord, regexp, caseSensitive })
+  return query
+}
 
 /** Marks the selections that follow what is typed into the panel. */
 export const typedSearch = 'select.search.typed'
@@ -60,17 +84,16 @@ export function findFromStart(view: EditorView, { selection, scroll }: SearchSta
 export function openFindWithSelection(view: EditorView): boolean {
   const { from, to } = view.state.selection.main
   const text = view.state.sliceDoc(from, to)
-  const last = getSearchQuery(view.state)
-  const query = text && !text.includes('\n') ? findQuery({ search: text, replace: last.replace }) : last
+  const last = typedQuery(view.state)
+  const wanted = text && !text.includes('\n') ? { search: text, replace: last.replace } : last
   const isOpen = openSearchPanel(view)
-  view.dispatch({ effects: setSearchQuery.of(query) })
+  view.dispatch({ effects: setSearchQuery.of(findQuery(wanted, view.state.field(replaceRowField))) })
   return isOpen
 }
 
 function openReplace(view: EditorView): boolean {
-  const isOpen = openFindWithSelection(view)
   view.dispatch({ effects: setReplaceRowVisible.of(true) })
-  return isOpen
+  return openFindWithSelection(view)
 }
 
 const scope = 'editor search-panel'

@@ -14,6 +14,7 @@ import {
   findQuery,
   replaceRowField,
   setReplaceRowVisible,
+  typedQuery,
   typedSearch,
   type FindOptions,
   type SearchStart,
@@ -89,9 +90,11 @@ class FindPanel implements Panel {
       command(view)
       this.#find.focus()
     }
-    this.#toggle = iconButton('chevron', 'Toggle replace', () =>
-      view.dispatch({ effects: setReplaceRowVisible.of(!view.state.field(replaceRowField)) }),
-    )
+    this.#toggle = iconButton('chevron', 'Toggle replace', () => {
+      const hasReplace = !view.state.field(replaceRowField)
+      const query = findQuery(typedQuery(view.state), hasReplace)
+      view.dispatch({ effects: [setReplaceRowVisible.of(hasReplace), setSearchQuery.of(query)] })
+    })
     this.#toggle.classList.add('cm-search-toggle')
     this.#options = [
       this.#option('caseSensitive', 'Aa', 'Match case'),
@@ -121,21 +124,23 @@ class FindPanel implements Panel {
     this.dom = element('div', 'cm-search-panel-custom', findRow, this.#replaceRow)
     this.dom.addEventListener('keydown', (event) => this.#press(event))
     this.#find.addEventListener('input', () => this.#apply({ search: this.#find.value }))
-    this.#replace.value = getSearchQuery(view.state).replace
+    this.#replace.value = typedQuery(view.state).replace ?? ''
     this.#show()
     this.#search()
   }
 
   #option(name: 'caseSensitive' | 'regexp' | 'wholeWord', text: string, title: string) {
-    const made = button('cm-search-btn', text, () => this.#apply({ [name]: !getSearchQuery(this.#view.state)[name] }))
+    const made = button('cm-search-btn', text, () => this.#apply({ [name]: !typedQuery(this.#view.state)[name] }))
     made.title = title
     made.ariaLabel = title
     return { name, button: made }
   }
 
   #setQuery(change: FindOptions) {
-    const { search, replace, caseSensitive, regexp, wholeWord } = getSearchQuery(this.#view.state)
-    const query = findQuery({ search, replace, caseSensitive, regexp, wholeWord, ...change })
+    const { state } = this.#view
+    const { search, replace, caseSensitive, regexp, wholeWord } = typedQuery(state)
+    const wanted = { search, replace, caseSensitive, regexp, wholeWord, ...change }
+    const query = findQuery(wanted, state.field(replaceRowField))
     this.#view.dispatch({ effects: setSearchQuery.of(query) })
   }
 
@@ -173,9 +178,9 @@ class FindPanel implements Panel {
   /** Brings the fields in line with the editor's state. */
   #show() {
     const { state } = this.#view
-    const query = getSearchQuery(state)
-    if (this.#find.value !== query.search) this.#find.value = query.search
-    for (const option of this.#options) option.button.ariaPressed = String(query[option.name])
+    const { search = '', ...options } = typedQuery(state)
+    if (this.#find.value !== search) this.#find.value = search
+    for (const { name, button: option } of this.#options) option.ariaPressed = String(Boolean(options[name]))
     const hasReplace = state.field(replaceRowField)
     this.#replaceRow.hidden = !hasReplace
     this.#toggle.classList.toggle('cm-search-toggle-active', hasReplace)
@@ -195,7 +200,7 @@ class FindPanel implements Panel {
     if (matches && !matches.isComplete) return
     const total = matches?.total ?? 0
     const place = matches?.placeOf(this.#view.state.selection.main.from) || (total ? '?' : 0)
-    this.#count.textContent = getSearchQuery(this.#view.state).search ? `${place}/${total}` : ''
+    this.#count.textContent = typedQuery(this.#view.state).search ? `${place}/${total}` : ''
   }
 
   mount() {

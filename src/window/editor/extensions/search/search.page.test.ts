@@ -38,6 +38,25 @@ test('the panel finds a word while it is typed, counts and steps through', async
   ])
 })
 
+test('words are found however they are spelled, but only the very letters are replaced', async () => {
+  await bench.open('|Le cœur de L’Été, le coeur', editor)
+  const { page } = bench
+  await page.keyboard.press('Control+f')
+  for (const [text, found] of [
+    ["l'ete", 'L’Été'],
+    ['coeur', 'cœur'],
+  ] as const) {
+    await page.fill('.cm-search-input', text)
+    await expect.poll(bench.text).toContain(`<${found}>`)
+  }
+  expect(await count()).toBe('1/2')
+  await page.click('[title="Toggle replace"]')
+  await expect.poll(count).toMatch('/1')
+  await page.fill('.cm-replace-input', '$1')
+  await page.click('text="Replace All"')
+  expect(await bench.text()).toMatch(/Le <?cœur>? de L’Été, le <?\$1/)
+})
+
 test('a word that is nowhere leaves the cursor and the page where they were', async () => {
   await bench.open(`west\n${'line\n\n'.repeat(300)}here| ${'line\n\n'.repeat(300)}`, editor)
   const { page } = bench
