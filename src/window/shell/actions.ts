@@ -8,10 +8,10 @@ import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { showSection } from './shell-store.ts'
 
-/** An empty note in a tab of its own. */
+/** Options for an empty note, which opens in a new tab. */
 type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'targetDirectory' | 'telemetry'>
 
-/** Opens it, too. Without a folder, it goes where new notes go. */
+/** Creates and opens an empty note. Without a folder, the note goes where new notes go. */
 export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
@@ -34,10 +34,10 @@ const createByCommand = (mobileSource?: string) =>
   void createEmptyNote({ source: 'daily_note', telemetry: { created: true, mobileSource } })
 
 export const newNote = () => createByCommand('floating_menu')
-/** Asked for by another part of the window, not by a button that a phone shows, too. */
+/** For other parts of the window. `newNote` is for buttons, whose use is also counted on phones. */
 export const newNoteByEvent = () => createByCommand()
 
-/** Today's, unless an offset in days says otherwise. */
+/** Opens today's note, or that of another day by its offset in days. */
 export async function openDailyNote(dateOffset = 0, userInitiated = true): Promise<string | null> {
   const result = await dailyNotesController.open(dateOffset, { open: true, userInitiated })
   if (result.success) return result.path
@@ -52,7 +52,7 @@ export function startSearch() {
   showSection('search')
 }
 
-/** The quick search, or the sidebar's while there is none. */
+/** Opens the quick search, or the sidebar's search if the program has no quick search. */
 export const openSearch = () => (hasOverlay('search') ? openOverlay('search') : startSearch())
 
 export const saveAll = () =>
@@ -63,7 +63,7 @@ export const saveAll = () =>
 
 const LONGEST_SAVE = 5000
 
-/** The page goes only when its texts are written, or when that takes too long to wait for. */
+/** Saves all texts before it reloads the page, unless that takes too long. */
 export async function reloadWindow(): Promise<void> {
   await Promise.race([saveAll(), new Promise((resolve) => setTimeout(resolve, LONGEST_SAVE))])
   location.reload()

@@ -3,7 +3,7 @@ import type { MenuEntry } from '#core/ui/index.ts'
 import { protectionActions } from './protected-items/protected-item-layer.tsx'
 import { deleteNote, FILE_COMMANDS } from './note-actions.ts'
 
-/** What can be done with a file, wherever it is shown. */
+/** Returns the menu entries for a file. */
 export const fileActions = (path: string, rename: () => void): MenuEntry[] => [
   { label: 'Rename', icon: Pencil, run: rename },
   { label: 'Copy path', icon: Copy, run: () => void FILE_COMMANDS['copy-file-path'](path) },

@@ -38,7 +38,7 @@ async function copy(text: string, what: 'path' | 'name'): Promise<void> {
   else showError(`Could not copy file ${what}`)
 }
 
-/** What the menus of the tree and of a tab both offer. */
+/** Commands in the context menus of both the tree and the tabs. */
 export const FILE_COMMANDS = {
   'show-in-finder': showInFolder,
   'copy-file-path': (path) => copy(path, 'path'),

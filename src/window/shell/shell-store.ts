@@ -10,7 +10,7 @@ interface ShellState {
   vault: 'starting' | 'known' | 'missing'
   /** Folders whose content the tree shows. */
   expanded: ReadonlySet<string>
-  /** What the sidebar shows. */
+  /** The section that the sidebar shows. */
   section: SidebarSection
   /** Grows each time the sidebar's search is asked for, which gives its field the focus. */
   searchAsked: number

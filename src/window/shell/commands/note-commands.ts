@@ -23,7 +23,7 @@ async function searchWords() {
   setTimeout(() => {
     const field = document.querySelector<HTMLInputElement>('[data-tour-target="search"] input')
     if (!field) return
-    // The field's own setter would hide the change from the component that draws it.
+    // React replaces the field's setter, and would not notice the change with it.
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, '#')
     field.dispatchEvent(new Event('input', { bubbles: true }))
     field.focus()

@@ -12,7 +12,7 @@ function togglePin() {
   if (activeTabId) togglePinTab(activeTabId)
 }
 
-/** Asked for by screens that need something set up first. */
+/** Screens use these commands to send the user to a setting that they need. */
 const settingsCommand = (category: 'sync' | 'account' | 'ai' | 'inbox' | 'integrations', title: string): Command => ({
   id: `open-${category}-settings`,
   title,

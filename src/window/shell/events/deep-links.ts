@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { featureService } from '#core/registry/feature-services.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 
-/** What a link of the program may do to the account; registered by the owner of the session. */
+/** What links to the program can do with the account. The sync code registers this service. */
 interface AccountSession {
   completeConfirmation(sessionToken: string): unknown
   setPasswordResetToken(token: string): unknown

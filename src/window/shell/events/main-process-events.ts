@@ -11,7 +11,7 @@ import { openOverlay } from '#core/registry/overlays.ts'
 
 type Subscription = () => (() => void) | undefined
 
-/** Tabs that are pinned stay: then it is the window that closes. */
+/** Closes the window instead if the tab is pinned. */
 function closeActiveTab() {
   const state = appStore.getState()
   const tab = findTab(state, activeTabIdOf(state, focusedPaneOf(state)))
@@ -35,7 +35,7 @@ const followTasks: Subscription = () => {
     tasksController.keepUp().catch((error: unknown) => console.error('[App] Tasks load failed:', error))
   const reload = throttledReload(load, { pause: 100, every: 1000 })
   const remove = tasksController.onActionItemsChanged(reload.request)
-  // The first frames matter more.
+  // Waits until the first frames are drawn.
   const first = requestIdleCallback(() => void load(), { timeout: 1000 })
   return () => {
     cancelIdleCallback(first)
@@ -44,13 +44,13 @@ const followTasks: Subscription = () => {
   }
 }
 
-/** What the main process asks of the workspace: its menus, the tray, global keys, other windows. */
+/** Handles requests of the main process, which come from its menus, the tray, global shortcuts and other windows. */
 const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () =>
     analyticsBootstrap.onNativeAITelemetry(({ eventName, properties }) =>
       analyticsBootstrap.track(eventName, properties),
     ),
-  // The window is back already: only the mode that goes with it has to end.
+  // The window has left full screen already, so only zen mode has to end.
   () => shellController.onFullScreenChanged((isFull) => !isFull && uiStore.getState().setZenMode(false)),
   () => shellController.onOpenSettings(() => openOverlay('settings')),
   () => shellController.onContextMenuCommand((command, path) => command === 'new-note' && !path && newNote()),

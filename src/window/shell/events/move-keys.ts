@@ -1,6 +1,6 @@
 import { activeTabIdOf, appStore, focusedPaneOf, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 
-/** To the tab beside the one on show, and round at the ends. */
+/** Activates the next or previous tab, from the last one the first. */
 function stepThroughTabs(step: number): void {
   const state = appStore.getState()
   const pane = focusedPaneOf(state)
@@ -12,7 +12,7 @@ function stepThroughTabs(step: number): void {
 
 const AREAS =
   '.window-frame > .side .shell-sidebar:not(.closed), .shell-pane, .main-place:not(.notes), .right-bar:not(.closed)'
-/** Where the keyboard lands in an area: on the first of these that is there. */
+/** Selectors for the element of an area that gets the focus: the first one that is visible. */
 const LANDINGS = [
   '[role="tree"], .cm-content',
   'input:not([type="checkbox"])',
@@ -20,20 +20,23 @@ const LANDINGS = [
   'button:not(:disabled)',
 ]
 
-/** The Tab key indents in a note, so it never leads to the tree, the other pane or the right bar. */
+/** Moves the focus to the next area. In a note, the Tab key can't do that, since it indents. */
 function stepThroughAreas(step: number): void {
   const areas = [...document.querySelectorAll<HTMLElement>(AREAS)]
   const at = areas.findIndex((area) => area.contains(document.activeElement))
   const area = areas.at(at < 0 ? Math.min(step, 0) : (at + step) % areas.length)
   if (!area) return
   if (area.dataset.pane) appStore.getState().setSplitFocus(area.dataset.pane as PaneId)
-  // A note that is shown as a board keeps its editor, hidden.
+  // A note that is shown as a board still has its editor, which is hidden.
   LANDINGS.flatMap((landing) => [...area.querySelectorAll<HTMLElement>(landing)])
     .find((element) => element.checkVisibility({ visibilityProperty: true }))
     ?.focus({ preventScroll: true })
 }
 
-/** The keys by which every program with tabs and panels is walked through. They can't be bound anew, and give way to those that can. */
+/**
+ * Returns the action of a usual key for tabs and panels. These keys can't be changed, and custom shortcuts come before
+ * them.
+ */
 export function moveKeyAction({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): (() => void) | undefined {
   if (altKey || metaKey) return undefined
   const step = shiftKey ? -1 : 1

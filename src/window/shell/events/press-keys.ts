@@ -8,14 +8,14 @@ import { moveKeyAction } from './move-keys.ts'
 const isTextTarget = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, .cm-content'))
 
-/** With Shift the key types "|", but a binding names it by its other sign. */
+/** With Shift this key types "|", but shortcuts name it "\". */
 function asNamed(event: KeyboardEvent) {
   if (event.code !== 'Backslash' || !event.shiftKey) return event
   const { ctrlKey, metaKey, shiftKey, altKey } = event
   return { key: '\\', ctrlKey, metaKey, shiftKey, altKey }
 }
 
-/** The keys of the whole window. What an editor, a field or a dialog made something of is theirs. */
+/** Runs the shortcuts of the window, unless an editor, field or dialog has handled the key. */
 export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => (() => unknown) | undefined): void {
   if (event.key === 'Escape' && uiStore.getState().zenMode) {
     event.preventDefault()
@@ -24,7 +24,7 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
-  // Outside of a text it would mark the names of all buttons.
+  // Outside a text field, Ctrl+A would select the text of the whole window.
   if ((mac ? event.metaKey : event.ctrlKey) && shortcutKeyOf(event) === 'a' && !isTextTarget(event.target))
     event.preventDefault()
   const press = asNamed(event)

@@ -11,7 +11,7 @@ function followWindowEvents(): () => void {
   return () => removers.forEach((remove) => remove())
 }
 
-/** Screens that come before the workspace have no keys but their own. */
+/** Listens to the window's shortcuts, but only while the workspace is shown. */
 export function useGlobalShortcuts(isWorkspace: boolean): void {
   useEffect(() => {
     if (!isWorkspace) return

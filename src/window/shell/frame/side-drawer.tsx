@@ -4,18 +4,21 @@ import { activePath, appStore, uiStore } from '#core/workspace/index.ts'
 
 const close = () => uiStore.getState().setDrawer(null)
 
-/** A side bar over a narrow window. Escape, a press beside it and whatever it leads to close it. */
+/**
+ * Shows a side bar over a narrow window. It closes on Escape, a click beside it, and when the user opens something from
+ * it.
+ */
 export function SideDrawer({ fromEnd, children }: { fromEnd?: boolean; children: ReactNode }) {
   const panel = useRef<HTMLDivElement>(null)
   useTextAfter(true)
   useEffect(() => {
     if (!panel.current!.contains(document.activeElement)) panel.current!.focus()
     const press = ({ key, target }: KeyboardEvent) => {
-      // Fields, menus and dialogs take the key for themselves.
+      // Fields, menus and dialogs handle the key themselves.
       const isTaken = (target as Element).closest?.('input, textarea, [role="menu"], [role="dialog"]')
       if (key === 'Escape' && !isTaken) close()
     }
-    // Nobody should write where the drawer hides it.
+    // The drawer would cover the text in which the user writes.
     const leave = ({ target }: FocusEvent) => void ((target as Element).closest?.('.window-frame > .main') && close())
     addEventListener('keydown', press)
     addEventListener('focusin', leave)

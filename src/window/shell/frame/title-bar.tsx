@@ -10,7 +10,7 @@ import { TabBar } from '../router/tab-bar.tsx'
 import { CLOSED_COLUMN } from '../shell-store.ts'
 import './title-bar.css'
 
-/** Kept free for the system's own buttons, and for the three that are drawn here. */
+/** Space in pixels for the window buttons, which the system draws on a Mac and this component elsewhere. */
 const MAC_BUTTONS = 80
 const WINDOW_BUTTONS = 132
 

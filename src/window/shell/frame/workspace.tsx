@@ -15,14 +15,14 @@ import { SideDrawer } from './side-drawer.tsx'
 import { DesktopTitleBar } from './title-bar.tsx'
 import './window-frame.css'
 
-// Never loaded by a desktop window.
+// Only phones load this code.
 const phoneShell = lazyComponent(() => import('../phone/phone-shell.tsx'))
 
 const openSettings = () => openOverlay('settings')
 const openFeedback = () => openOverlay('feedback')
 const captureNote = () => openOverlay('quick-capture')
 
-/** A panel that fails takes no other one along. */
+/** Shows an error in place of a panel that fails, while the others go on working. */
 const Panel = ({ name, children }: { name: string; children: ReactNode }) => (
   <ErrorBoundary fallback={<PanelErrorFallback name={name} />}>{children}</ErrorBoundary>
 )
@@ -38,7 +38,7 @@ const SidePanel = ({ isDrawer }: { isDrawer?: boolean }) => (
   </Panel>
 )
 
-/** The phone's drawer is gone before anything else opens. */
+/** Closes the phone's drawer before a command from the sidebar opens something. */
 function drawPhoneSidebar(close: () => void) {
   const closed = (run: () => void) => () => {
     close()

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { APP_VERSION } from '#core/app-version.ts'
 import { RELEASE_NOTES } from '#core/release-notes.ts'
 
-/** What is new in a version, until it has been tried. */
+/** The new features of each version. Their entries glow until the user has tried them. */
 const FEATURE_PULSE_MAP: Record<string, readonly string[]> = {
   '2.3.2-beta': ['scratchpad', 'ai-summary', 'export', 'cursor-settings'],
   '2.2.0-beta': ['zen-mode', 'toolbox', 'visual-maps', 'bookmarks', 'wikilinks'],

@@ -11,10 +11,10 @@ import './floating-menu.css'
 
 interface EntryProps {
   command: MenuCommand
-  /** Counted from the round button. */
+  /** The entry's position, counted from the round button. */
   place: number
   isMenuOpen: boolean
-  /** In the column above the button, where a tooltip below would cover the next entry. */
+  /** The entry is in the column above the button, where a tooltip below would cover the next entry. */
   isUpright?: boolean
   onPress(): void
 }
@@ -47,7 +47,7 @@ function Entry({ command, place, isMenuOpen, isUpright, onPress }: EntryProps) {
   )
 }
 
-/** The round button in the corner of the page, and the places that it leads to. */
+/** The round button in the corner of the page, with its menu. */
 export function FloatingMenu() {
   const [isOpen, setOpen] = useState(false)
   const [isToolboxOpen, setToolboxOpen] = useState(false)
@@ -82,7 +82,7 @@ export function FloatingMenu() {
     addEventListener('keydown', (event) => event.key === 'Escape' && setOpen(false), { signal: stop.signal })
     return () => {
       stop.abort()
-      // Back to the text, unless an entry has led elsewhere.
+      // Return the focus to the text, unless an entry has moved it.
       const { activeElement } = document
       if (activeElement === document.body || entries.contains(activeElement))
         before.current?.focus({ preventScroll: true })

@@ -6,9 +6,9 @@ export interface MenuCommand extends Command {
   menu: CommandMenuEntry
 }
 
-/** Shown as soon as the pointer comes near; the last one stands next to the round button. */
+/** Commands that appear when the pointer is near the round button; the last one is next to it. */
 export const PRIMARY_ENTRIES = ['view-dashboard', 'view-tasks', 'view-chat']
-/** Shown once the menu is open. */
+/** Commands that appear when the menu is open. */
 export const SECONDARY_ENTRIES = [
   'open-toolbox',
   'record-voice',
@@ -20,7 +20,7 @@ export const SECONDARY_ENTRIES = [
   'view-diary',
 ]
 
-/** The phone's own, smaller choice. */
+/** Commands in the quick actions of the phone. */
 export const QUICK_ACTIONS = ['view-reflection', 'view-tasks', 'view-diary', 'open-daily-note', 'new-diagram']
 
 export const menuCommands = (ids: readonly string[]): MenuCommand[] =>
@@ -28,7 +28,7 @@ export const menuCommands = (ids: readonly string[]): MenuCommand[] =>
 
 const useNever = () => false
 
-/** What an entry shows beside its name, and what a press does. */
+/** Returns whether an entry is active and glows, and what a click on it does. */
 export function useMenuCommand({ menu, run }: MenuCommand) {
   const { useIsActive = useNever, pulse = '', action } = menu
   const isActive = useIsActive()

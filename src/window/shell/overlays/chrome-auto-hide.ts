@@ -6,7 +6,7 @@ interface ChromeAutoHide {
   setHidden(hidden: boolean): void
 }
 
-/** Whether the bars of the phone make room for what is read. */
+/** Whether the phone's bars are hidden while the user reads. */
 export const chromeAutoHideStore = create<ChromeAutoHide>((set) => ({
   hidden: false,
   setHidden: (hidden) => set({ hidden }),
@@ -14,7 +14,7 @@ export const chromeAutoHideStore = create<ChromeAutoHide>((set) => ({
 
 const CHROME_AUTO_HIDE_THRESHOLD_PX = 8
 
-/** Follows quick scrolling, at most once for each frame; `onTurn` is told whether it went down. */
+/** Returns a scroll listener that calls `onTurn` with the direction of quick scrolling, at most once for each frame. */
 export function watchScrolling(onTurn: (isDown: boolean) => void, nextFrame: (work: () => void) => void) {
   let last = 0
   let isWaiting = false

@@ -6,7 +6,7 @@ export type IndexingProgress =
 const QUIET = 3000
 const SHOW_DONE = 2500
 
-/** Turns the length of the queue, asked again and again, into what the user is told. */
+/** Turns the length of the index queue, which is requested repeatedly, into the progress that the user sees. */
 export function createIndexingProgress(show: (progress: IndexingProgress) => void) {
   let peak = 0
   let hasSeenWork = false

@@ -5,7 +5,9 @@ import { useTextAfter } from '#core/notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { ErrorBoundary } from '../parts/error-boundary.tsx'
 
-/** Before the overlay itself, so that whatever opens inside it closes first. */
+/**
+ * Closes the overlay on the back button. It is rendered before the overlay, so that whatever opens inside closes first.
+ */
 function CloseOnBack({ onClose }: { onClose(): void }) {
   useBackHandler(true, onClose)
   return null
@@ -19,7 +21,7 @@ function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   useTextAfter(isOpen && overlay.isInWorkspace === true)
   if (!isOpen && !overlay.isAlwaysOpen) return null
   const close = () => closeOverlay(overlay.id)
-  // Each has properties of its own, which `openOverlay` has checked.
+  // The types of `openOverlay` ensure that the properties fit the overlay.
   const View = overlay.View as ComponentType<{ onClose(): void }>
   const giveUp = () => {
     if (!isOpen) return
@@ -27,7 +29,7 @@ function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
     uiController.showToast('This could not be shown. Your notes are safe.', 'error')
   }
   return (
-    // One that fails must not take the workspace with it.
+    // An overlay that fails must not remove the workspace.
     <ErrorBoundary fallback={null} onError={giveUp}>
       {isOpen && <CloseOnBack onClose={close} />}
       <View {...given} onClose={close} />
@@ -35,7 +37,7 @@ function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   )
 }
 
-/** What has opened over the workspace, or floats inside it. */
+/** Renders the open overlays, either those over the workspace or those inside it. */
 export const OverlayLayers = ({ inWorkspace = false }: { inWorkspace?: boolean }) =>
   overlays.entries
     .filter((overlay) => Boolean(overlay.isInWorkspace) === inWorkspace)

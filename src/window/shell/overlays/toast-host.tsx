@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { uiStore, type Toast } from '#core/workspace/index.ts'
 import { showMessage } from '#core/ui/parts/toast.tsx'
 
-/** Shows the one message of the workspace; a new one takes its place. It waits while the pointer is on it. */
+/** Shows the current message. A new one replaces it, and it stays while the pointer is on it. */
 export function ToastHost() {
   useEffect(() => {
     let remove: (() => void) | undefined
@@ -16,7 +16,7 @@ export function ToastHost() {
       remove?.()
       remove = showMessage(type, message, action && { label: action.label, run })
     }
-    // What went wrong while the window was starting is said, too.
+    // Also show a message that was set before this component was mounted.
     show(uiStore.getState().toast)
     return uiStore.subscribe(({ toast }, before) => toast !== before.toast && show(toast))
   }, [])

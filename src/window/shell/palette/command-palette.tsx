@@ -28,7 +28,7 @@ export const commandPaletteTelemetry = {
   commandUsed: (id: string) => trackEvent('command_palette_used', { command: id }),
 }
 
-/** Notes with these words in their names; those of the words before stay until the new ones are there. */
+/** Finds notes with these words in their names. The old results stay until the new ones are ready. */
 function useNoteHits(words: string): NoteHit[] {
   const [hits, setHits] = useState<NoteHit[]>([])
   useLayoutEffect(() => {
@@ -47,7 +47,7 @@ function folderOf(path: string): string {
 
 type Item = PaletteCommand | NoteHit
 
-/** Every command of the program by its name, and the notes by theirs. */
+/** Finds commands and notes by their names. */
 export default function CommandPalette({ onClose }: { onClose(): void }) {
   const wording = wordingOf(useAppTheme())
   const [words, setWords] = useState('')
@@ -56,7 +56,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
   const found = useMemo(() => search(words), [search, words])
   const groups = useMemo(() => groupCommands(found), [found])
   const notes = useNoteHits(words)
-  // Words that stand in a name mean more than commands that are only spelled alike.
+  // Notes that contain the words come before commands that are only spelled similarly.
   const wanted = words.trim().toLowerCase()
   const isNoteMeant = notes.length > 0 && !found.some(({ title }) => title.toLowerCase().includes(wanted))
   const inGroups = groups.flatMap((group) => group.commands)
@@ -126,7 +126,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
         onKeyDown={(event) => {
           const binding = bindingOf('shortcuts.commandPalette')
           if (!binding || !matchesShortcut(event, binding, isMacPlatform())) return handleKeyDown(event)
-          // The keys that opened it reach no further than this field.
+          // The shortcut of the palette closes it again. No other listener may handle it, or the palette would reopen.
           event.preventDefault()
           onClose()
         }}

@@ -5,7 +5,7 @@ export interface PaletteCommand extends Command {
   category: CommandCategory
 }
 
-/** An empty search lists them in this order, then all others as they were registered. */
+/** The order of commands in an empty search. All others follow in the order of their registration. */
 const ORDER = [
   'get-started',
   'new-note',
@@ -54,7 +54,7 @@ const ORDER = [
 const places = new Map(ORDER.map((id, place) => [id, place]))
 const placeOf = ({ id }: Command) => places.get(id) ?? ORDER.length
 
-/** What the user can run now. */
+/** Returns the commands that are available now. */
 export const paletteCommands = (): PaletteCommand[] =>
   filterCommandsByCapability(allCommands())
     .filter((command): command is PaletteCommand => command.category !== undefined && (command.isAvailable?.() ?? true))

@@ -1,17 +1,17 @@
-/** Two themes speak like the machines that they look like. */
+/** The texts of the palette, which differ in two themes that look like old computers. */
 export interface PaletteWording {
-  /** Begins the names of the theme's own classes. */
+  /** The prefix of the theme's style classes. */
   family: string
   placeholder: string
   heading(name: string): string
   title(title: string): string
-  /** What was typed, and that nothing was found. */
+  /** The lines that say that nothing was found. */
   nothing(words: string): [string, string?]
   move: string
   run: string
   close: [keys: string, name: string]
   count(count: number): string
-  /** Rows of text only, with a sign before the selected one. */
+  /** The rows have no icons, but a sign before the selected one. */
   isPlain: boolean
 }
 

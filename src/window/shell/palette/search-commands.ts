@@ -3,7 +3,7 @@ import type { CommandCategory } from '#core/registry/commands.ts'
 import { once } from '#core/lib/once.ts'
 import type { PaletteCommand } from './palette-commands.ts'
 
-/** The best first; without words all of them. */
+/** Returns a search that sorts the best matches first. Without words, it returns all commands. */
 export function createCommandSearch(commands: readonly PaletteCommand[]): (words: string) => readonly PaletteCommand[] {
   const fuse = once(
     () =>
@@ -20,7 +20,7 @@ export function createCommandSearch(commands: readonly PaletteCommand[]): (words
     const found = fuse()
       .search(words)
       .map(({ item }) => item)
-    // Who types the beginning of a name means that name.
+    // Names that begin with the words come first.
     const begins = ({ title }: PaletteCommand) => Number(title.toLowerCase().startsWith(start))
     return found.toSorted((one, other) => begins(other) - begins(one))
   }
@@ -31,7 +31,7 @@ export interface CommandGroup {
   commands: PaletteCommand[]
 }
 
-/** In the order in which the categories first occur. */
+/** Groups commands by category, in the order in which the categories first occur. */
 export function groupCommands(commands: readonly PaletteCommand[]): CommandGroup[] {
   const groups = new Map<CommandCategory, PaletteCommand[]>()
   for (const command of commands) {

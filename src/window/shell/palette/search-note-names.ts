@@ -16,11 +16,14 @@ interface Candidate {
 
 const LIMIT = 8
 
-/** Smaller is better: the name itself, its start, the start of a word, anywhere; null for no match. */
+/**
+ * Returns the rank of a match, the best one being 0: the whole name, its start, the start of a word, any part. Null
+ * means no match.
+ */
 function rankName(name: string, words: string): number | null {
   const at = name.indexOf(words)
   if (at < 0) return null
-  // The name may still have its ending.
+  // The name may include its file extension.
   if (at === 0) return name.length === words.length || name[words.length] === '.' ? 0 : 1
   return /[\s_\-.]/.test(name[at - 1]!) ? 2 : 3
 }
@@ -28,7 +31,7 @@ function rankName(name: string, words: string): number | null {
 const compare = (one: Candidate, other: Candidate) =>
   one.rank - other.rank || one.length - other.length || (one.path < other.path ? -1 : 1)
 
-/** The notes whose names fit best. A large vault is read in turns, so that typing goes on. */
+/** Finds the notes whose names match best. It works in short turns, so that a large vault doesn't block typing. */
 export async function searchNoteNames(
   notes: readonly NoteRecord[],
   typed: string,

@@ -6,7 +6,7 @@ import { reloadWindow } from '../actions.ts'
 import './error-boundary.css'
 
 interface Props {
-  /** Takes the place of the card with the details. */
+  /** Replaces the error card. */
   fallback?: ReactNode
   onError?(): void
   children: ReactNode
@@ -20,7 +20,7 @@ interface State {
 
 const whole: State = { hasError: false, error: null, errorInfo: null }
 
-/** What fails below it is replaced, and the rest of the window goes on. */
+/** Shows an error in place of children that fail to render, while the rest of the window goes on working. */
 export class ErrorBoundary extends Component<Props, State> {
   override state = whole
 

@@ -8,10 +8,10 @@ interface MobileBottomBarProps {
   onSearch(): void
   onNewNote(): void
   onNewTask(): void
-  /** Left out with what it opens. */
+  /** Missing if the program has no voice capture. */
   onVoiceCapture?(): void
   onAskBrain?(): void
-  /** What stands in the middle. */
+  /** The button in the middle. */
   primaryAction?: 'note' | 'task'
   canGoBack?: boolean
   canGoForward?: boolean

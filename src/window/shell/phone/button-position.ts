@@ -12,7 +12,7 @@ const DEFAULT_POSITION: FabPosition = { right: 20, bottom: 96 }
 
 export const loadButtonPosition = (): FabPosition => uiController.loadMobileFabPosition(DEFAULT_POSITION)
 
-/** Keeps the whole button within reach, however small the window is. */
+/** Keeps the whole button inside the window. */
 export function clampButtonPosition({ right, bottom }: FabPosition, view = globalThis.window): FabPosition {
   if (!view) return { right, bottom }
   const within = (distance: number, size: number) =>

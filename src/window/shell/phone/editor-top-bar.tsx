@@ -50,7 +50,7 @@ function DeleteQuestion({ path, onClose }: { path: string; onClose(): void }) {
   )
 }
 
-/** Floats over the page; between its buttons the page can be touched. */
+/** Floats over the page, which can still be touched between the buttons. */
 export function MobileEditorTopBar({ onOpenDrawer, onOpenOverflow, hidden, editorVisible }: MobileEditorTopBarProps) {
   const path = useActivePath()
   const [asked, setAsked] = useState<string | null>(null)

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { hapticLight, hapticMedium, isNativeMobile } from '#core/platform/index.ts'
 
-/** Areas that do something of their own with a finger. */
+/** Elements that handle touch themselves. */
 const GESTURE_AREAS = [
   '[data-fab-drag]',
   '[data-excalidraw-active-area]',
@@ -15,7 +15,7 @@ interface Touching {
   touches: ArrayLike<{ clientX: number; clientY: number }>
 }
 
-/** What follows the finger of one gesture. It fires at most once for each touch. */
+/** Recognises one gesture, at most once for each touch. */
 export interface GestureTracker {
   start(event: Touching): void
   move(event: Touching): void
@@ -60,7 +60,7 @@ export function trackSwipe(direction: 'left' | 'right', options: SwipeOptions): 
   )
 }
 
-/** A list that is scrolled down has to come back first. */
+/** Pulling down counts only if nothing around the finger is scrolled down. */
 function isAtTop(target: unknown): boolean {
   for (let element = asElement(target); element; element = element.parentElement) {
     if (element.scrollTop > 0) return false

@@ -3,7 +3,7 @@ import { exitPhoneApp } from '#core/ui/back-handlers.ts'
 
 const EXIT_WITHIN = 2000
 
-/** What the phone's bars have to know of the workspace. */
+/** Returns the parts of the workspace's state that the phone's bars need. */
 export function describePlace(state: WorkspaceState) {
   const { activeTabId, currentView, dashboardOverlay, viewStack } = state
   const tab = findTab(state, activeTabId)
@@ -18,7 +18,10 @@ export function describePlace(state: WorkspaceState) {
   }
 }
 
-/** One step out of what is on show: the note before, the dashboard, the view before, the files. False at the end. */
+/**
+ * Goes back one step: to the previous note, the dashboard, the previous view or the files. Returns false if there is
+ * none.
+ */
 export function goBack(): boolean {
   const state = appStore.getState()
   const { hasTabBack, editorVisible } = describePlace(state)
@@ -38,7 +41,7 @@ export function goForward(): void {
 
 let lastExit = -Infinity
 
-/** For the phone's own back button: two presses at the end leave the program. */
+/** Handles the phone's back button. With nothing to go back to, a second press closes the program. */
 export function goBackOrExit(now = Date.now()): void {
   if (goBack()) return
   if (now - lastExit < EXIT_WITHIN) return exitPhoneApp()

@@ -32,11 +32,11 @@ function toggleAskBrain() {
 }
 
 interface PhoneShellProps {
-  /** The sidebar, told what to do before it leads elsewhere. */
+  /** Renders the sidebar. It calls `close` before it opens something. */
   drawSidebar(close: () => void): ReactNode
 }
 
-/** What only the phone has around a page: bars, gestures, the drawer and reminders. */
+/** What phones have in addition: bars, gestures, the drawer and reminders. */
 export default function PhoneShell({ drawSidebar }: PhoneShellProps) {
   const [isDrawerOpen, setDrawerOpen] = useState(false)
   const [isCreateOpen, setCreateOpen] = useState(false)
@@ -53,7 +53,7 @@ export default function PhoneShell({ drawSidebar }: PhoneShellProps) {
   useSwipeRightGesture({ enabled: !isDrawerOpen && !isZen, onTrigger: openDrawer })
   useSwipeLeftGesture({ enabled: isDrawerOpen, onTrigger: closeDrawer })
   useBackHandler(isDrawerOpen, closeDrawer)
-  // A note or view that was chosen in the drawer is what the user wants to see.
+  // Close the drawer when the user has opened a note or view from it.
   useEffect(
     () =>
       appStore.subscribe((now, before) => {

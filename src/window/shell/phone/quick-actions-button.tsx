@@ -6,20 +6,20 @@ import { Icon } from '#core/ui/index.ts'
 import { menuCommands, QUICK_ACTIONS, useMenuCommand, type MenuCommand } from '../launcher/menu-entries.ts'
 import { clampButtonPosition, loadButtonPosition, type FabPosition } from './button-position.ts'
 
-/** Less is a finger that isn't still. */
+/** In pixels. A shorter movement is a tap. */
 const DRAG_FROM = 6
 
 interface Drag {
   x: number
   y: number
   from: FabPosition
-  /** Where it was dragged to. */
+  /** The position to which the button was dragged. */
   to?: FabPosition
 }
 
 interface ActionProps {
   command: MenuCommand
-  /** Counted from the round button. */
+  /** The entry's position, counted from the round button. */
   place: number
   onPress(): void
 }
@@ -44,7 +44,7 @@ function Action({ command, place, onPress }: ActionProps) {
   )
 }
 
-/** A button that can be put wherever it is in nobody's way. */
+/** The round button with quick actions. The user can drag it to any place. */
 export function MobileQuickActionsButton({ hidden }: { hidden: boolean }) {
   const [isOpen, setOpen] = useState(false)
   const [position, setPosition] = useState(() => clampButtonPosition(loadButtonPosition()))

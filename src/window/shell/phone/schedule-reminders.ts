@@ -18,7 +18,7 @@ interface PhoneNotification {
   extra: TaskMark
 }
 
-/** The phone's own notifications, which come while Yorv sleeps. */
+/** The phone's notifications, which also appear while Yorv is closed. */
 export interface LocalNotifications {
   checkPermissions(): Promise<{ display: string }>
   requestPermissions(): Promise<{ display: string }>
@@ -31,14 +31,14 @@ export interface LocalNotifications {
   ): Promise<{ remove(): unknown }>
 }
 
-/** Phones keep only so many. */
+/** Phones limit the number of scheduled notifications. */
 const MOST_REMINDERS = 60
 const MORNING = 9 * 60
 const DAYS = 7
 
 const findPlugin = () => getNativePlugin<LocalNotifications>('LocalNotifications')
 
-/** The phone knows notifications by positive numbers of 31 bits: FNV-1a of the key. */
+/** Returns the FNV-1a hash of the key, since phones identify notifications by positive numbers of 31 bits. */
 function idOf(key: string): number {
   let hash = 2166136261
   for (let at = 0; at < key.length; at++) hash = Math.imul(hash ^ key.charCodeAt(at), 16777619)
@@ -68,7 +68,7 @@ const notificationOf = (reminder: PlannedReminder): PhoneNotification => ({
 
 let wasAsked = false
 
-/** Once while the window runs, and only when there is something to be reminded of. */
+/** Returns whether notifications are allowed. It asks the user once, and only if there is a reminder. */
 async function mayRemind(plugin: LocalNotifications, hasReminders: boolean): Promise<boolean> {
   let { display } = await plugin.checkPermissions()
   if (hasReminders && !wasAsked && display !== 'granted' && display !== 'denied') {
@@ -85,7 +85,7 @@ export interface ReminderOptions {
   daySummary: boolean
 }
 
-/** Puts new reminders in the place of all that are waiting in the phone. */
+/** Replaces all scheduled reminders. */
 export async function scheduleTaskReminders(
   infos: readonly TaskInfo[],
   { enabled, leadMinutes, daySummary }: ReminderOptions,
@@ -102,7 +102,7 @@ export async function scheduleTaskReminders(
   if (isAllowed && reminders.length) await plugin.schedule({ notifications: reminders.map(notificationOf) })
 }
 
-/** Returns how to stop listening. */
+/** Returns a function that stops listening. */
 export async function subscribeTaskReminderTaps(openTask: (id: string) => void): Promise<() => void> {
   const listener = await findPlugin()?.addListener(
     'localNotificationActionPerformed',

@@ -3,7 +3,7 @@ import { useSetting } from '#core/settings/index.ts'
 import { openTaskSource, tasksStore, useTaskInfos } from '#core/tasks/index.ts'
 import { scheduleTaskReminders, subscribeTaskReminderTaps } from './schedule-reminders.ts'
 
-/** Many tasks may change at once. */
+/** Waits a moment, since many tasks may change at once. */
 const SETTLING = 1500
 
 function openTask(id: string) {
@@ -11,7 +11,7 @@ function openTask(id: string) {
   if (task) openTaskSource(task)
 }
 
-/** Keeps the phone's reminders in line with the tasks. */
+/** Schedules the phone's reminders again when tasks change. */
 export function PhoneTaskReminders() {
   const { infos } = useTaskInfos()
   const isLoading = tasksStore((state) => state.isLoadingTasks)

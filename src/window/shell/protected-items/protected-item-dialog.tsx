@@ -40,7 +40,10 @@ const METHODS = [
   { value: 'recovery', label: 'Recovery' },
 ] as const
 
-/** Asks for what protects, opens or frees a note or folder. It stays open until that has worked. */
+/**
+ * Asks for the password that protects or opens a note or folder, or removes its protection. The dialog stays open until
+ * that succeeds.
+ */
 export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCallbacks & { onClose(): void }) {
   const { mode, path, info, isDirectory, onClose } = props
   const { title, action, notice, openFiles } = textsOf(props)

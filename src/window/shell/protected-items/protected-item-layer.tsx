@@ -27,7 +27,7 @@ export async function askForProtection(mode: ProtectedItemMode, path: string): P
   useRequest.setState({ target: { mode, path, isDirectory, info } })
 }
 
-/** For one file. */
+/** Returns the menu entries that protect, lock or open a file. */
 export function protectionActions(path: string): MenuEntry[] {
   const state = protectionOf(path)
   if (state === 'none')
@@ -44,7 +44,7 @@ export function protectionActions(path: string): MenuEntry[] {
   ]
 }
 
-/** Stands once in the window. */
+/** Shows the dialog. Render it once in the window. */
 export function ProtectedItemLayer() {
   const { target } = useRequest()
   useEffect(
@@ -55,7 +55,7 @@ export function ProtectedItemLayer() {
     [],
   )
   if (!target) return null
-  /** The dialog is done, and the vault has other entries than before. */
+  /** Closes the dialog and lists the vault again, since the names of its files have changed. */
   const finish = (message: string) => {
     useRequest.setState({ target: null })
     uiController.showToast(message, 'success')

@@ -8,7 +8,7 @@ export interface ProtectedItemTarget {
   mode: ProtectedItemMode
   path: string
   isDirectory: boolean
-  /** Known of items that are protected already. */
+  /** Null for items that are not protected yet. */
   info: ProtectedItemInfo | null
 }
 
@@ -23,7 +23,7 @@ export interface ProtectedItemInput {
   password: string
   confirmation: string
   questions: { question: string; answer: string }[]
-  /** To the questions of the item, in their order. */
+  /** Answers to the item's questions, in the same order. */
   answers: string[]
 }
 
@@ -31,7 +31,7 @@ const SHORTEST_PASSWORD = 8
 const FAILED = 'Could not complete this action.'
 const isFilled = (text: string) => text.trim() !== ''
 
-/** What the user still has to fill in before the request can be made, or null. */
+/** Returns what the user still has to fill in, or null. */
 export function findMissing({ mode }: ProtectedItemTarget, input: ProtectedItemInput): string | null {
   const { password, confirmation, questions, answers, method } = input
   if (mode === 'protect') {
@@ -44,7 +44,7 @@ export function findMissing({ mode }: ProtectedItemTarget, input: ProtectedItemI
   return answers.length > 0 && answers.every(isFilled) ? null : 'Answer the recovery questions'
 }
 
-/** Returns what went wrong, or null. */
+/** Returns the error message, or null. */
 export async function submitProtectedItem(
   target: ProtectedItemTarget,
   input: ProtectedItemInput,

@@ -24,7 +24,9 @@ async function loadEvents(): Promise<Meeting[]> {
   return answer?.connected ? answer.events.map(({ event }) => event) : []
 }
 
-/** The meeting that can be joined right now. Asks the calendar when the window is looked at again, never by the clock. */
+/**
+ * Returns the meeting that can be joined now. It reads the calendar when the window gets the focus, without a timer.
+ */
 export function useMeetingNow(): Meeting | undefined {
   const [events, setEvents] = useState<Meeting[]>([])
   useEffect(() => {

@@ -19,7 +19,7 @@ interface Similar {
   notes: readonly SimilarNote[]
 }
 
-/** Asked only while somebody sees them: each answer reads the whole index. */
+/** Searches for similar notes only while the panel is visible, since each search reads the whole index. */
 function useSimilarNotes(path: string | null, modified: number | undefined) {
   const [found, setFound] = useState<Similar>()
   const asked = useRef<string>(null)

@@ -74,7 +74,7 @@ function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
   const bar = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     const element = bar.current
-    // Whoever worked in here goes on in the note.
+    // If the bar had the focus, the note gets it when the bar closes.
     return () => void (element?.contains(document.activeElement) && focusText())
   }, [])
   return (

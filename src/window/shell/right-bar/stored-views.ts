@@ -1,6 +1,6 @@
 import { localTextStorage } from '#core/platform/index.ts'
 
-/** One of a few views, kept in the window's local storage; anything else that stands there counts as the first. */
+/** Stores which view is chosen in the window's local storage. An unknown value counts as the first view. */
 const storedView = <View extends string>(key: string, views: readonly [View, ...View[]]) => ({
   load: (): View => views.find((view) => view === localTextStorage.get(key)) ?? views[0],
   save: (view: View): void => void localTextStorage.set(key, view),
@@ -8,7 +8,7 @@ const storedView = <View extends string>(key: string, views: readonly [View, ...
 
 export type RightBarSlotView = 'tasks' | 'note'
 
-/** What the middle tab shows. */
+/** The view in the middle tab. */
 export const rightBarSlotViewStore = storedView<RightBarSlotView>('yorv.rightBar.slotView', ['tasks', 'note'])
 
 export const RIGHT_BAR_SLOT_OPTIONS = [

@@ -13,7 +13,7 @@ interface RightBarTabHeaderProps {
   onSlotView(view: RightBarSlotView): void
 }
 
-/** Closes on a press elsewhere; after Escape, the element that opened it has the focus again. */
+/** Closes on a click elsewhere. Escape also returns the focus to the element that opened the menu. */
 function SlotMenu({
   slotView,
   onChoose,

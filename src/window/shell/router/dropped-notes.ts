@@ -1,6 +1,9 @@
 import { appStore, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
 
-/** The note on its way from the tree. What a drag brings can be read only when it is dropped, so the store has it. */
+/**
+ * The note that is being dragged from the tree. The browser reveals a drag's data only at the drop, so the store has
+ * the path.
+ */
 export function draggedNotePath(): string | null {
   const { draggingNote, notes } = appStore.getState()
   const note = draggingNote && !draggingNote.isDirectory && findNote(notes, draggingNote.path)

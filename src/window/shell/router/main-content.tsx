@@ -35,7 +35,7 @@ const MissingFolder = () => (
   </EmptyState>
 )
 
-/** A note of the tree opens wherever it is dropped, as long as no note is open. */
+/** While no note is open, a note from the tree can be dropped anywhere in the main area. */
 function useDropZone() {
   const [isLit, setLit] = useState(false)
   const isFree = appStore((state) => state.activeTabId === null)
@@ -53,7 +53,7 @@ function useDropZone() {
     onDragLeave: (event: DragEvent) => {
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setLit(false)
     },
-    // Before anything inside makes something else of it.
+    // Handled in the capture phase, so that no element inside handles the drop differently.
     onDropCapture: (event: DragEvent) => {
       if (!takes(event)) return
       event.preventDefault()
@@ -67,12 +67,12 @@ function useDropZone() {
   return { isLit: isLit && isFree, handlers }
 }
 
-/** Long enough to see where the page goes, too short to wait for it. */
+/** Long enough for a visible transition, and too short to delay the user. */
 const LEAVE_MS = 80
 
 const placeOf = (page: Page) => mainViews.find(page)?.place ?? page
 
-/** The page that leaves stays for a moment; notes come at once, since somebody is about to read or write. */
+/** Keeps the old page for a moment for the transition. Notes appear at once, since the user wants to read or write. */
 function useShownPage(page: Page): { shown: Page; isLeaving: boolean } {
   const [shown, setShown] = useState(page)
   const isCalm = page === 'notes' || matchMedia('(prefers-reduced-motion: reduce)').matches
@@ -107,7 +107,7 @@ function PageContent({ page }: { page: Page }) {
   )
 }
 
-/** What stands between the sidebar and the right bar. */
+/** The area between the sidebar and the right bar. */
 export function MainContent() {
   const vault = useShell((state) => state.vault)
   const hasVault = appStore((state) => state.vaultPath !== null)

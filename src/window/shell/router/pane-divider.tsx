@@ -6,7 +6,7 @@ import { splitPanesController } from './split-panes-controller.ts'
 const MIN = 20
 const MAX = 80
 
-/** Lies between the panes; the pointer and the keys move it. */
+/** The line between the panes. The user moves it with the pointer or the arrow keys. */
 export function PaneDivider() {
   const { orientation, dividerPosition } = appStore((state) => state.splitView)
   const sideBySide = orientation === 'horizontal'

@@ -8,11 +8,11 @@ const ORIENTATIONS = { right: 'horizontal', bottom: 'vertical' } as const
 
 export interface PaneDropOverlayProps {
   paneId: PaneId
-  /** The pane's tabs stay free. */
+  /** The height of the pane's tabs, which the overlay must not cover. */
   topOffset: number
 }
 
-/** While a tab is dragged, it can be dropped on the panes themselves. */
+/** Lies over a pane while a tab is dragged, and takes the drop. */
 export function PaneDropOverlay({ paneId, topOffset }: PaneDropOverlayProps) {
   const dragged = appStore((state) => state.draggingTab)
   const canSplit = appStore(

@@ -1,9 +1,9 @@
 export type PaneDropZone = 'center' | 'right' | 'bottom'
 
-/** How deep the edge is that splits the pane, for its width or height. */
+/** A drop this near to an edge splits the pane, as a part of its width or height. */
 const dropEdgeBand = (length: number): number => Math.min(160, Math.max(60, length / 4))
 
-/** What a tab would do if it were dropped here. The right edge wins in the corner. */
+/** Returns what a drop at this point does. In the corner, the right edge counts. */
 export function paneDropZoneAt(
   point: { clientX: number; clientY: number },
   area: Pick<DOMRect, 'right' | 'bottom' | 'width' | 'height'>,

@@ -34,7 +34,7 @@ function PaneButtons({ paneId }: { paneId: PaneId }) {
   )
 }
 
-/** The tabs of one of two panes, and what can be done with the pane. */
+/** The tabs of one of two panes, with the buttons for the pane. */
 export function PaneTabStrip({ paneId, tabs, activeTabId, isFocused }: PaneTabStripProps) {
   const isSplit = appStore((state) => state.splitView.enabled)
   return (

@@ -71,7 +71,7 @@ const Pane = memo(function Pane({ paneId, isSplit }: { paneId: PaneId; isSplit: 
   const focus = () => {
     if (!isFocused) appStore.getState().setSplitFocus(paneId)
   }
-  // A menu or dialog that closes gives the focus back to where it was, and that is no choice of a pane.
+  // A closing menu or dialog only returns the focus, so the user has not chosen this pane.
   const followFocus = ({ relatedTarget }: FocusEvent) => {
     if (relatedTarget instanceof Element && relatedTarget.closest('.window-frame')) focus()
   }

@@ -13,18 +13,18 @@ import {
 import { writeIn } from '#core/notes/index.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 
-/** Where a command on the panes came from. */
+/** What started a command on the panes. */
 export type SplitSource = 'tab_context' | 'pane_menu' | 'command_palette' | 'shortcut' | 'drag' | 'divider'
 
 export interface SplitPanesControllerOptions {
   store?: { getState(): AppState }
   toast?(message: string): void
   track?: TrackEvent
-  /** Lets the user go on writing in the pane that was chosen. */
+  /** Puts the cursor into the note of the chosen pane. */
   focusEditor?(path: string, tabId: string): void
 }
 
-/** The one way to split the window and to change its panes. */
+/** All code splits the window and changes its panes through this controller. */
 export function createSplitPanesController(options: SplitPanesControllerOptions = {}) {
   const { store = appStore, track = trackEvent } = options
   const {
@@ -54,7 +54,7 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
       if (orientation !== split().orientation) {
         state().toggleSplitView(orientation)
         track('split_view_rotated', { orientation, source })
-        // The button in a pane promises only to turn the panes: both keep their notes.
+        // The button in a pane only changes the direction of the split, so both panes keep their notes.
         if (source === 'pane_menu') return
       }
       const path = activeTab(focusedPane)?.path

@@ -3,7 +3,7 @@ import { useKeysOf } from '#core/settings/index.ts'
 import { newNote, openSearch, toggleSidebar } from '../actions.ts'
 import './start-keys.css'
 
-/** What can be done while no note is open. */
+/** Shortcuts that are shown while no note is open. */
 export function StartKeys() {
   const entries = [
     ['New Note', useKeysOf('shortcuts.newNote'), newNote],

@@ -3,13 +3,13 @@ import { appStore, findTab, otherPane, type PaneId } from '#core/workspace/index
 import { deleteNote, FILE_COMMANDS } from '../note-actions.ts'
 import { splitPanesController } from './split-panes-controller.ts'
 
-/** The menu belongs to this tab, whichever is on show. */
+/** Activates the tab first, since the menu may belong to one in the background. */
 function split(tabId: string, orientation: 'horizontal' | 'vertical') {
   appStore.getState().setActiveTab(tabId)
   splitPanesController.split(orientation, 'tab_context')
 }
 
-/** For a tab that shows a note. */
+/** Commands for tabs that show a note. */
 const NOTE_COMMANDS: Record<string, (path: string) => unknown> = { ...FILE_COMMANDS, 'delete-note': deleteNote }
 
 const TAB_COMMANDS: Record<string, (tabId: string, pane: PaneId) => void> = {
@@ -23,7 +23,7 @@ const TAB_COMMANDS: Record<string, (tabId: string, pane: PaneId) => void> = {
   'move-to-other-pane': (tabId, pane) => splitPanesController.moveTab(tabId, otherPane(pane), 'tab_context'),
 }
 
-/** Returns the menu for the tabs of this pane; another one answers for its own. */
+/** Runs the commands from the context menus of this pane's tabs. Returns a function that stops it. */
 export function followTabMenu(pane: PaneId, rename: (path: string) => void): () => void {
   return shellController.onTabContextMenuCommand((command, tabId, path) => {
     if (findTab(appStore.getState(), tabId)?.pane !== pane) return

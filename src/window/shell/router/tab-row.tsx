@@ -15,21 +15,21 @@ export interface TabRowProps {
   pane: PaneId
   tabs: readonly WorkspaceTab[]
   activeTabId: string | null
-  /** Named in the log. */
+  /** The name of the component for the log. */
   component: string
-  /** The menu then offers the other pane. */
+  /** There are two panes, so the menu offers to move the tab to the other one. */
   inSplit: boolean
-  /** A tab was dropped here; the place doesn't count the tab itself. */
+  /** Called when a tab is dropped here. The index doesn't count the tab itself. */
   onMoveTab(tabId: string, index: number): void
   onOpenNote(path: string): void
   className: string
-  /** Stands behind the tabs. */
+  /** Rendered after the tabs. */
   children: ReactNode
 }
 
 const isRtl = () => document.documentElement.dir === 'rtl'
 
-/** How many tabs stand before the pointer. */
+/** Returns how many tabs are before the pointer. */
 function placeAt({ currentTarget, clientX }: DragEvent): number {
   const isPassed = (tab: Element) => {
     const { left, width } = tab.getBoundingClientRect()
@@ -41,7 +41,7 @@ function placeAt({ currentTarget, clientX }: DragEvent): number {
 function chooseTab({ id, path }: WorkspaceTab, isActive: boolean) {
   if (path && !isActive) void notesController.confirmUserOpen(path, 'tab')
   appStore.getState().setActiveTab(id)
-  // Another note takes the focus by itself.
+  // The editor takes the focus only if it has to load another note.
   if (isActive) focusText()
 }
 
@@ -51,7 +51,7 @@ function endDrag() {
   setDraggingTab(null)
 }
 
-/** Keeps the active tab in view, and moves nothing but the row itself. */
+/** Scrolls the active tab into view. `scrollIntoView` could also scroll the window. */
 function useActiveTabInView(activeTabId: string | null) {
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -65,7 +65,7 @@ function useActiveTabInView(activeTabId: string | null) {
       const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
       if (left) list.scrollTo({ left: list.scrollLeft + left, behavior })
     }
-    // It reports once at the start, and again when a bar or the window takes room away.
+    // The observer calls `reveal` at once, and again whenever the width of the row changes.
     const observer = new ResizeObserver(reveal)
     observer.observe(list)
     return () => observer.disconnect()
@@ -73,7 +73,7 @@ function useActiveTabInView(activeTabId: string | null) {
   return row
 }
 
-/** The tabs of one pane, wherever they stand. */
+/** The tabs of one pane, in the title bar or above the pane. */
 export function TabRow(props: TabRowProps) {
   const { pane, tabs, activeTabId, component, inSplit, onMoveTab, onOpenNote, className, children } = props
   const unsaved = unsavedNotes((state) => state.paths)
@@ -116,7 +116,7 @@ export function TabRow(props: TabRowProps) {
     endDrag()
   }
 
-  /** Where the tab would go, unless it is there already. */
+  /** Returns the class that marks where the dragged tab would go, unless that is its own place. */
   function markOf(at: number): string {
     if (place === null || place === from || (from >= 0 && place === from + 1)) return ''
     if (place === at) return 'drop-before'

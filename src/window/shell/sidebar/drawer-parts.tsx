@@ -25,7 +25,7 @@ const SECTIONS: readonly { id: SidebarSection; label: string; icon: LucideIcon }
   { id: 'bookmarks', label: 'Bookmarks', icon: Bookmark },
 ]
 
-/** A list above its button, within reach of the thumb. */
+/** The list opens above its button, where the thumb reaches it. */
 export function SidebarSectionPicker({
   value,
   onChange,

@@ -55,7 +55,7 @@ function protectionItems({ isDirectory }: Entry, options: MenuItemOptions): Shee
   ]
 }
 
-/** What the phone offers for an entry, where there is no right click. */
+/** The phone's actions for an entry, which replace the context menu. */
 export function buildFileTreeMenuItems(entry: Entry, options: MenuItemOptions): SheetAction[] {
   const { path, isDirectory } = entry
   const forNotes: SheetAction[] = [
@@ -77,7 +77,7 @@ export function buildFileTreeMenuItems(entry: Entry, options: MenuItemOptions): 
   ]
 }
 
-/** The vault and its folders, without those where the entry is or can't go. */
+/** The vault and its folders, without the entry's own folder and those that can't take it. */
 export function moveTargetItems(
   { path }: Entry,
   vaultPath: string,

@@ -20,7 +20,7 @@ async function moveFromSheet({ path }: Entry, folder: string): Promise<void> {
   else alert(result.error)
 }
 
-/** Both sheets of the phone's tree. */
+/** The phone's sheets for an entry of the tree: its actions, and the folders to move it to. */
 export function EntrySheets() {
   const entry = sidebarStore((state) => state.actionsOf)
   const moving = sidebarStore((state) => state.movingOf)

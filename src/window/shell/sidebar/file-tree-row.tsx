@@ -14,7 +14,7 @@ import { sidebarStore } from './sidebar-store.ts'
 import { finishNaming } from './tree-actions.ts'
 import { treeDrag } from './tree-drag.ts'
 
-/** As the tree shows it: a protected note by its own name, a drawing with its kind. */
+/** Returns the name as the tree shows it. */
 export const stripNoteExtension = (name: string) => withoutNoteSuffix(name.replace(/\.yorv-lock$/i, ''))
 
 function lockFolder(event: MouseEvent, path: string): void {
@@ -67,12 +67,12 @@ function Marks({ file: { path, name, isDirectory }, isIdle, protection }: MarksP
 export interface FileTreeRowProps {
   file: VaultFile
   depth: number
-  /** Its place among the lines, by which the tree finds where the keyboard stands. */
+  /** The index of the row, by which the tree finds its entry. */
   number: number
   isReached: boolean
 }
 
-/** Knows what concerns it alone, so that a saved or chosen note redraws one row. */
+/** A row reads its own state from the stores, so that a change of one note renders only one row. */
 export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isReached }: FileTreeRowProps) {
   const { path, name, isDirectory } = file
   const isActive = appStore((state) => focusedPath(state) === path)
@@ -91,7 +91,7 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
 
   const label = stripNoteExtension(name)
   const kind = isDirectory ? folderIconFor(folderIcon, expanded) : fileKindStyle(path)
-  // Most entries are notes, so the others stand out by their colour.
+  // Most entries are notes, so only other kinds have a colour.
   const isPlain = kind.color === 'var(--accent-primary)'
   return (
     <TreeRow

@@ -16,7 +16,7 @@ import { selectLine } from './tree-selection.ts'
 
 const isLocked = (path: string) => protectionOf(path) === 'locked'
 
-/** The rows as they stand below each other. */
+/** Returns the visible rows of the tree. */
 function useTreeLines(): readonly TreeLine[] {
   const { index, version } = vaultTree()
   const expanded = useShell((state) => state.expanded)
@@ -31,7 +31,7 @@ function useTreeLines(): readonly TreeLine[] {
   }, [index, version, expanded, unlocked])
 }
 
-/** A vault counts as empty only when it has been looked at: until then its notes may be on their way. */
+/** Shows that the vault is empty. It reads the folder first, since the notes may not be loaded yet. */
 function EmptyVault({ path }: { path: string }) {
   const [isEmpty, setEmpty] = useState(false)
   useEffect(() => {
@@ -86,7 +86,7 @@ export function FileTree({ height }: { height?: number }) {
   useEffect(() => {
     if (!isRenaming) return
     return () => {
-      // The field is gone, and the keyboard would be nowhere.
+      // With the field gone, no element has the focus.
       if (document.activeElement === document.body)
         document.querySelector<HTMLElement>('[data-file-tree]')?.focus({ preventScroll: true })
     }
@@ -106,7 +106,7 @@ export function FileTree({ height }: { height?: number }) {
   }
 
   function openMenu(event: MouseEvent): void {
-    // The name's field has a menu of its own.
+    // The field for the name has its own menu.
     if (event.target instanceof HTMLInputElement) return
     event.preventDefault()
     const line = lineOf(rowOf(event))
@@ -155,7 +155,7 @@ export function FileTree({ height }: { height?: number }) {
       }}
       onKeyDown={onKeyDown}
       onFocus={({ currentTarget, target }) => {
-        // Without a note on show the keyboard begins at the top, where it can be seen.
+        // If no entry is reached, the keys start at the first one.
         if (place < 0 && target === currentTarget && target.matches(':focus-visible'))
           sidebarStore.setState({ reached: lines[0]!.file.path })
       }}

@@ -54,14 +54,14 @@ export function FolderIconDialog({ folderPath, currentIconId, onChoose, onClose 
   )
 }
 
-/** Open while a folder waits for its icon. */
+/** Shows the dialog while `iconFolder` is set. */
 export function FolderIconLayer() {
   const folder = sidebarStore((state) => state.iconFolder)
   const current = sidebarStore((state) => (folder ? state.folderIcons.get(folder) : undefined))
   if (!folder) return null
   const close = () => sidebarStore.setState({ iconFolder: null })
   function choose(id: string) {
-    // Another window may have chosen some, too.
+    // Another window may have changed other icons.
     const folderIcons = setFolderIcon(readFolderIcons(localTextStorage), folder!, id)
     sidebarStore.setState({ folderIcons })
     if (!writeFolderIcons(localTextStorage, folderIcons)) uiController.showToast('Could not save folder icon', 'error')

@@ -30,7 +30,7 @@ export interface FolderIcon {
   group: 'Core' | 'Work' | 'Personal'
   color: string
   Icon: IconShape
-  /** Of an expanded folder. */
+  /** The icon of an expanded folder. */
   OpenIcon?: IconShape
 }
 
@@ -50,7 +50,7 @@ const icon = (
   OpenIcon,
 })
 
-/** The first one is what folders have when nothing was chosen. */
+/** The first icon is the default. */
 export const FOLDER_ICONS: readonly [FolderIcon, ...FolderIcon[]] = [
   icon('folder', 'Folder', 'Core', '#f59e0b', Folder, FolderOpen),
   icon('archive', 'Archive', 'Core', '#a1a1aa', Archive),
@@ -73,7 +73,7 @@ export const FOLDER_ICONS: readonly [FolderIcon, ...FolderIcon[]] = [
   icon('rocket', 'Launch', 'Personal', '#c084fc', Rocket),
 ]
 
-/** Ids by the path of their folder; folders without one have the first icon. */
+/** Icon ids by folder path. Folders that are missing here have the default icon. */
 export type FolderIconMap = ReadonlyMap<string, string>
 
 const KEY = 'yorv.folder-icons.v1'
@@ -90,7 +90,7 @@ export function readFolderIcons(storage: TextStorage): FolderIconMap {
   }
 }
 
-/** False when nothing could be written. */
+/** Returns false if the icons could not be stored. */
 export const writeFolderIcons = (storage: TextStorage, icons: FolderIconMap) =>
   storage.set(KEY, JSON.stringify(Object.fromEntries(icons)))
 
@@ -101,7 +101,7 @@ export function setFolderIcon(icons: FolderIconMap, folder: string, id: string):
   return next
 }
 
-/** The same map when nothing in it has moved. */
+/** Returns the same map if no folder in it was moved. */
 export function renameFolderIcons(icons: FolderIconMap, oldPath: string, newPath: string): FolderIconMap {
   if (![...icons.keys()].some((path) => isAtOrBelow(path, oldPath))) return icons
   return new Map([...icons].map(([path, id]) => [pathAfterMove(path, oldPath, newPath), id]))

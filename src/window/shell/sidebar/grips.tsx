@@ -1,16 +1,16 @@
 import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
 import { uiController, uiStore } from '#core/workspace/index.ts'
 
-/** Until it is resized, the tree is as high as its column. */
+/** The stored height of a tree that was never resized, and fills its column. */
 export const UNTOUCHED_HEIGHT = 300
 const DEFAULT_WIDTH = 300
 
 const setWidth = (width: number) => uiStore.getState().setSidebarWidth(width)
 
-/** A pixel more, lest the tree jump to the height of its column in passing. */
+/** Adds a pixel to that one height, or the tree would fill its column in the middle of a drag. */
 const setHeight = (height: number) => uiController.setFileTreeHeight(height === UNTOUCHED_HEIGHT ? height + 1 : height)
 
-/** Between the sidebar and the page. */
+/** The grip between the sidebar and the page. */
 export const WidthGrip = () => (
   <ResizeGrip
     className="bar-grip"
@@ -24,7 +24,7 @@ export const WidthGrip = () => (
   />
 )
 
-/** Below the tree. */
+/** The grip below the tree. */
 export const HeightGrip = () => (
   <ResizeGrip
     className="height-grip"

@@ -18,7 +18,7 @@ export function countBuckets(notes: readonly NoteRecord[], thresholdDays: number
   return counts
 }
 
-/** Only where they are shown: each save makes them count anew. */
+/** Counts the notes of a bucket. It is a component of its own, since each save makes it count again. */
 function Count({ bucket }: { bucket: keyof ReturnType<typeof countBuckets> }) {
   const notes = useDeferredValue(appStore((state) => state.notes))
   const threshold = settingsStore((state) => state.getSetting('files.lifecycleThresholdDays')) || 5
@@ -28,11 +28,11 @@ function Count({ bucket }: { bucket: keyof ReturnType<typeof countBuckets> }) {
 
 interface LifecycleBucketSwitcherProps {
   onAfterSelect?(): void
-  /** Without counts. */
+  /** Leaves out the counts. */
   dense?: boolean
 }
 
-/** The ways to the notes of each stage of life; a second press leads back to the files. */
+/** Buttons that show the notes of each bucket. A second click returns to the files. */
 export function LifecycleBucketSwitcher({ onAfterSelect, dense = false }: LifecycleBucketSwitcherProps) {
   const view = appStore((state) => state.currentView)
   function choose(id: (typeof BUCKETS)[number]['id']) {

@@ -17,25 +17,25 @@ import { readFolderIcons, type FolderIconMap } from './folder-icons.ts'
 
 export interface SidebarState {
   isStructureOpen: boolean
-  /** Where the keyboard stands in the tree. */
+  /** The path of the entry that the tree's keys act on. */
   reached: string | null
-  /** In the order in which they were chosen. */
+  /** The selected paths, in the order of their selection. */
   selected: ReadonlySet<string>
-  /** Where a range begins. */
+  /** The path at which a selection with Shift begins. */
   anchor: string | null
-  /** The entry whose name has become a field. */
+  /** The path of the entry that is being renamed. */
   renaming: string | null
-  /** It is a folder that was made a moment ago. */
+  /** The entry being renamed is a new folder, which is removed if the user cancels. */
   isNewFolder: boolean
-  /** The folder whose icon is being chosen. */
+  /** The folder for which the icon dialog is open. */
   iconFolder: string | null
-  /** Entries whose sheets are open, on phones. */
+  /** On phones, the entries for which a sheet with actions or with folders is open. */
   actionsOf: DraggedEntry | null
   movingOf: DraggedEntry | null
   dragged: DraggedEntry | null
-  /** The folder that a drop would go into. */
+  /** The folder that would receive the drop. */
   dropFolder: string | null
-  /** What is being dragged comes from outside. */
+  /** The dragged files come from another program. */
   isFileDrag: boolean
   folderIcons: FolderIconMap
 }
@@ -65,7 +65,10 @@ export const clearSelection = () => sidebarStore.setState({ selected: new Set(),
 let openedVault: string | null = null
 let offered = new Set<string>()
 
-/** A tree begins with its top folders open. Those that a kept tree lacked follow with the whole one. */
+/**
+ * Expands the top folders of a newly opened vault. The tree that is stored for a quick start may lack some of them, so
+ * these are expanded once the vault is listed.
+ */
 function openTopFolders(index: FileIndex): void {
   if (openedVault === index.root) return
   const top = index
@@ -77,7 +80,7 @@ function openTopFolders(index: FileIndex): void {
   useShell.setState(({ expanded }) => ({ expanded: new Set([...expanded, ...top]) }))
 }
 
-/** The sidebar begins anew, as it does in each vault and each drawer. */
+/** Resets the sidebar for another vault or a new drawer. */
 export function resetSidebar(): void {
   openedVault = null
   offered = new Set()
@@ -88,7 +91,7 @@ export function resetSidebar(): void {
   if (index) openTopFolders(index)
 }
 
-/** Opens the name of an entry for writing, wherever the sidebar is just now. */
+/** Shows the entry in the tree, with a field for its name. */
 export function editName(path: string, isNewFolder = false): void {
   const { index } = vaultTree.getState()
   if (path === index?.root) return
@@ -114,7 +117,7 @@ appStore.subscribe((state, before) => {
 
 vaultTree.subscribe(({ index }) => index && openTopFolders(index))
 
-// The notes of a tag stand among the files. Their list is new also when the same tag was chosen again.
+// The files section shows the notes of the chosen tag. Choosing the same tag again creates a new list, too.
 appStore.subscribe(({ activeTag, tagNotePaths }, before) => {
   if (activeTag && (activeTag !== before.activeTag || tagNotePaths !== before.tagNotePaths)) showSection('files')
 })

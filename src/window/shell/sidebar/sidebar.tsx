@@ -39,11 +39,11 @@ import './sidebar.css'
 const expand = () => uiController.setSidebarCollapsed(false)
 
 interface SidebarProps {
-  /** In a drawer over a narrow window. */
+  /** The sidebar is in the drawer of a narrow window. */
   isDrawer?: boolean
-  /** In the phone's drawer. */
+  /** The sidebar is in the drawer of the phone. */
   isMobileOverlay?: boolean
-  /** A choice in the drawer may close it. */
+  /** Called when the user opens something from the drawer, which then closes. */
   onMobileNavigate?(): void
   onQuickCapture(): void
   onOpenSettings(): void
@@ -55,7 +55,7 @@ function openDashboard() {
   dashboardController.entered('sidebar')
 }
 
-/** Shows a section, or the files again. */
+/** Shows the section, or the files if it is shown already. */
 const toggleSection = (section: SidebarSection) =>
   showSection(useShell.getState().section === section ? 'files' : section)
 
@@ -105,7 +105,7 @@ function Header({ inDrawer }: { inDrawer?: boolean }) {
   )
 }
 
-/** What is left of a collapsed sidebar. */
+/** The narrow column with buttons that replaces a collapsed sidebar. */
 function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) {
   const { t } = useTranslation('sidebar')
   const { t: common } = useTranslation('common')
@@ -193,7 +193,7 @@ function Section({ inDrawer }: { inDrawer?: boolean }) {
   return <StructureSection inDrawer={inDrawer} />
 }
 
-/** Tags are counted again when notes have come or gone. */
+/** Counts the tags again when the number of notes changes. */
 function useFreshTags(): void {
   const count = appStore((state) => state.notes.length)
   useEffect(() => tagsController.refreshSoon(), [count])
@@ -209,7 +209,7 @@ export function Sidebar(props: SidebarProps) {
   useEffect(followTreeMenus, [])
   useEffect(
     () => () => {
-      // Hidden for a while it stays as it was; a drawer and another vault begin anew.
+      // A hidden sidebar keeps its state. A drawer and another vault start with a fresh one.
       if (inDrawer || appStore.getState().vaultPath !== vaultPath) resetSidebar()
     },
     [inDrawer, vaultPath],

@@ -53,7 +53,7 @@ function Heading() {
   )
 }
 
-/** The vault's folders and notes, or the notes of one tag. */
+/** Shows the file tree, or the notes of the chosen tag. */
 export function StructureSection({ inDrawer }: { inDrawer?: boolean }) {
   const isOpen = sidebarStore((state) => state.isStructureOpen)
   const activeTag = appStore((state) => state.activeTag)

@@ -4,14 +4,14 @@ import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
 import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 
-/** Without its Markdown suffix. */
+/** Returns the file name without its Markdown suffix. */
 export const shortName = (path: string) => withoutNoteSuffix(pathBaseName(path))
 
-/** The folder of an entry as the vault sees it; empty at its top. */
+/** Returns the folder of a note, relative to the vault. */
 export const folderInVault = (path: string, vaultPath: string | null) =>
   path.slice((vaultPath ?? '').length + 1, Math.max(0, path.lastIndexOf('/')))
 
-/** In place of the tree while a tag is chosen. */
+/** Replaces the tree while a tag is chosen. */
 export function TaggedNotes({ height }: { height?: number }) {
   const paths = appStore((state) => state.tagNotePaths)
   const vaultPath = appStore((state) => state.vaultPath)

@@ -18,7 +18,7 @@ const MODES = {
 
 const apply = () => applySettingsToDocument(settingsStore.getState().settings)
 
-/** Steps through light, dark and whatever the desktop does. */
+/** Switches from light to dark, to the mode of the desktop, and back to light. */
 export function ThemeToggle({ collapsed = false }: { collapsed?: boolean }) {
   const { themeDefinition: theme } = useThemeInfo()
   const mode = settingsStore((state) => state.settings['appearance.theme']) || 'dark'

@@ -14,7 +14,7 @@ interface Entry {
   isDirectory: boolean
 }
 
-/** What a press on a row does; `look` leaves the keyboard in the tree. */
+/** Opens a note, or expands or collapses a folder. With `look`, the tree keeps the focus. */
 export function openEntry({ path, isDirectory }: Entry, look = false): void {
   if (protectionOf(path) === 'locked') return void askForProtection('access', path)
   if (isDirectory) return setExpanded(path, !useShell.getState().expanded.has(path))
@@ -29,7 +29,7 @@ export function openInNewTab({ path, isDirectory }: Entry): void {
 
 let isCreatingNote = false
 
-/** Without a folder, it goes where new notes go. */
+/** Creates the note in the usual folder for new notes if none is given. */
 export async function createNote(folder?: string): Promise<void> {
   if (isCreatingNote) return
   isCreatingNote = true
@@ -42,7 +42,7 @@ export async function createNote(folder?: string): Promise<void> {
   }
 }
 
-/** Makes a folder and shows it at once, before the watcher has seen it. */
+/** Creates a folder and shows it at once, before the file watcher reports it. */
 async function makeFolder(parent: string): Promise<string | undefined> {
   const made = await notesController.createFolder(parent, 'New Folder')
   if (!made.success || !made.path) return undefined
@@ -55,7 +55,7 @@ export async function createFolder(parent = appStore.getState().vaultPath): Prom
   if (path) editName(path, true)
 }
 
-/** By now something may have been put into it. */
+/** Removes a new folder, unless something was put into it meanwhile. */
 async function removeIfEmpty(folder: string): Promise<void> {
   const inside = await getRuntime()
     .adapters.fs.readdir(folder)
@@ -97,7 +97,7 @@ async function stayNear(deleteAll: () => Promise<void>): Promise<void> {
 }
 
 export async function deleteEntry(path: string): Promise<void> {
-  // The menu of the free space below the notes offers that, too, and it means the whole vault.
+  // The menu of the free space below the notes belongs to the vault's folder, which must not be deleted.
   if (path === appStore.getState().vaultPath) return
   if (!(await mayDelete('item', pathBaseName(path), foldersAmong([path])))) return
   await stayNear(() => removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory))
@@ -111,7 +111,7 @@ export async function deleteEntries(paths: readonly string[]): Promise<void> {
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
-  // What is in the folder already stays, and what is in a selected folder goes along with it.
+  // Skip entries that are in the folder already, and those that move with a selected folder.
   const moving = paths.filter((path) => folderOfPath(path) !== folder && !paths.some((other) => isBelow(path, other)))
   for (const path of moving) {
     const { success, error } = await notesController.move(path, folder)

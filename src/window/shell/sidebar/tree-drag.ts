@@ -15,20 +15,23 @@ const showTarget = (dropFolder: string | null, isFileDragged = false) => {
     sidebarStore.setState({ dropFolder, isFileDrag: isFileDragged })
 }
 
-/** Where the entry may go: not into itself, and not to where it is. */
+/** Returns whether the folder can take the entry: it must be neither the entry's own folder nor inside the entry. */
 const canMove = ({ path }: Entry, folder: string) => !isAtOrBelow(folder, path) && folderOfPath(path) !== folder
 
-/** Files from outside go beside a note; entries of the tree only into folders. */
+/**
+ * Returns the folder for a drop on this entry. Only files of other programs can be dropped on a note, and go into its
+ * folder.
+ */
 const folderOf = ({ path, isDirectory }: Entry) =>
   isDirectory ? path : sidebarStore.getState().dragged ? null : folderOfPath(path)
 
 function endDrag(): void {
   sidebarStore.setState({ dragged: null, dropFolder: null, isFileDrag: false })
-  // Panes and tabs still read it while they take the drop.
+  // Panes and tabs read the dragged note in their own drop events, which come after this one.
   setTimeout(() => appStore.getState().setDraggingNote(null))
 }
 
-/** The row may have been scrolled away, and then it gets no event when its drag ends. */
+/** Ends the drag at the next pointer event, since a row that was scrolled out of view gets no `dragend`. */
 function endWithPointer(): void {
   const stop = new AbortController()
   const end = (event: PointerEvent) => {
@@ -40,7 +43,7 @@ function endWithPointer(): void {
   addEventListener('dragend', () => stop.abort(), { signal: stop.signal })
 }
 
-/** One after another, so that each finds the names that the others took. */
+/** Imports one file after another, so that two with the same name get different ones. */
 async function importFiles(files: readonly File[], folder: string): Promise<void> {
   for (const file of files) {
     const path = droppedFilePath(file)
@@ -52,7 +55,7 @@ function take({ dataTransfer }: DragEvent, folder: string | null): void {
   const { dragged } = sidebarStore.getState()
   endDrag()
   if (!folder) return
-  // A note on its way to another program carries a file, too, and is none to be imported.
+  // A drag from the tree also contains a file, for other programs. It must not be imported.
   if (dragged) {
     if (canMove(dragged, folder)) void moveEntries([dragged.path], folder)
   } else if (!dataTransfer.types.includes(FILE_DRAG_TYPE) && dataTransfer.files.length) {
@@ -60,7 +63,7 @@ function take({ dataTransfer }: DragEvent, folder: string | null): void {
   }
 }
 
-/** The same over a row and over the free space below: `folder` takes the drop. */
+/** Marks the folder that would take the drop, for rows and for the free space below them. */
 function follow(event: DragEvent, folder: string | null): void {
   const { dragged } = sidebarStore.getState()
   const isFromOutside = !dragged && isFileDrag(event.dataTransfer)
@@ -72,7 +75,10 @@ function follow(event: DragEvent, folder: string | null): void {
   showTarget(target, isFromOutside)
 }
 
-/** Entries of the tree are dragged between folders, to the panes and tabs, and out to other programs; files come in. */
+/**
+ * The tree's drag events. Entries can be dragged to folders, panes, tabs and other programs, and files of other
+ * programs into the tree.
+ */
 export const treeDrag = {
   start(event: DragEvent, entry: FileDrag): void {
     event.dataTransfer.setData('text/plain', entry.path)

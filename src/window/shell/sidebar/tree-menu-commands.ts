@@ -15,7 +15,7 @@ function split(path: string, orientation: 'horizontal' | 'vertical'): void {
   setTimeout(() => notesController.openInPane(path, 'secondary', 'sidebar'))
 }
 
-/** Nothing can be put into a folder that is locked. */
+/** Asks for the password first if the folder is locked. */
 const whenOpen = (create: (folder: string) => unknown) => (path: string) =>
   protectionOf(path) === 'locked' ? void askForProtection('access', path) : create(path)
 
@@ -66,7 +66,7 @@ async function runForMany(command: string, paths: readonly string[]): Promise<vo
   clearSelection()
 }
 
-/** What the sidebar remembers by path goes along with a renamed or moved entry. */
+/** Updates the paths in the sidebar's state after an entry was renamed or moved. */
 function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
   const stored = readFolderIcons(localTextStorage)
   const folderIcons = renameFolderIcons(stored, oldPath, newPath)
@@ -77,11 +77,11 @@ function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }
   sidebarStore.setState(({ reached }) => ({ reached: reached && follow(reached) }))
 }
 
-/** The main process shows the menus of the tree and says what was chosen. Answers how to stop listening. */
+/** Runs the commands that the main process sends from the tree's context menus. Returns a function that stops it. */
 export function followTreeMenus(): () => void {
   const failed = (error: unknown) => console.error('[sidebar] command failed:', error)
   const removers = [
-    // Without a path it comes from the menu of the program, which the window answers.
+    // A command without a path comes from the application menu and is handled elsewhere.
     shellController.onContextMenuCommand((command, path) => path && void runForOne(command, path).catch(failed)),
     shellController.onMultiContextMenuCommand((command, paths) => void runForMany(command, paths).catch(failed)),
     vaultFileEvents.onFileRenamed(followRename),

@@ -11,7 +11,7 @@ export interface PressedKeys {
   metaKey: boolean
 }
 
-/** What a press with a key held makes of the selection; without a selection that began it, a range begins at the open note. */
+/** Returns the selection after a click with Shift or Ctrl. If nothing is selected, a range begins at the open note. */
 export function selectLine(
   { selected, anchor }: TreeSelection,
   lines: readonly TreeLine[],

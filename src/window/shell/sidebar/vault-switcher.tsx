@@ -7,7 +7,7 @@ import { pathBaseName } from '#shared/paths/index.ts'
 
 export const vaultName = (path: string | null) => (path === null ? 'No Vault' : pathBaseName(path) || 'Vault')
 
-/** The vaults of before, and the way to another one. */
+/** A menu with the recent vaults and a way to choose another folder. */
 export function VaultSwitcher() {
   const { t } = useTranslation('sidebar')
   const current = appStore((state) => state.vaultPath)
@@ -24,7 +24,7 @@ export function VaultSwitcher() {
     void showMenu(vaults.length ? [...vaults, 'line', another] : [another], button)
   }
   return (
-    // A disabled button shows no tooltip of its own.
+    // A disabled button shows no tooltip, so its container has one.
     <div data-tip={isBusy ? 'Wait for sync to stop before switching vaults' : (current ?? t('switchVault'))}>
       <button
         type="button"

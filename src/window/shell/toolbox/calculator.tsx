@@ -24,7 +24,7 @@ export function Calculator({ onClose }: { onClose(): void }) {
   const [state, press] = useReducer(pressCalculator, EMPTY_CALCULATOR)
   const { display, stored, operator } = state
   const take = useEffectEvent((event: KeyboardEvent) => {
-    // Shortcuts stay what they are.
+    // Shortcuts keep their meaning.
     if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing || !KEYS.test(event.key)) return
     event.preventDefault()
     event.stopPropagation()
@@ -32,7 +32,7 @@ export function Calculator({ onClose }: { onClose(): void }) {
     else press(event.key === 'Enter' ? '=' : event.key)
   })
   useEffect(() => {
-    // Before the editor, which would write them down.
+    // Listens in the capture phase, or the editor would write the digits into the note.
     const onKeyDown = (event: KeyboardEvent) => take(event)
     addEventListener('keydown', onKeyDown, true)
     return () => removeEventListener('keydown', onKeyDown, true)

@@ -1,7 +1,7 @@
 const TONES = [523.25, 659.25, 783.99]
 const LENGTH = 0.8
 
-/** Three rising tones, made on the spot. */
+/** Plays three rising tones, without a sound file. */
 export function playPomodoroChime(): void {
   try {
     const context = new AudioContext()

@@ -12,7 +12,7 @@ interface FloatingToolProps {
 
 const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
 
-/** A small window over the program, moved by its head and never out of sight. */
+/** A small window over the workspace. The user drags it by its title bar, but never out of view. */
 export function FloatingTool({ title, closeLabel, onClose, children }: FloatingToolProps) {
   const panel = useRef<HTMLDivElement>(null)
   const [offset, setOffset] = useState({ x: 0, y: 0 })

@@ -9,7 +9,7 @@ import {
   type PomodoroState,
 } from './pomodoro.ts'
 
-/** Fills as the time goes by. */
+/** A circle that fills as the time passes. */
 function Ring({ size, stroke, state }: { size: number; stroke: number; state: PomodoroState }) {
   const radius = (size - stroke) / 2
   const part = 1 - state.timeLeft / state.durations[state.mode]
@@ -97,7 +97,7 @@ export function PomodoroPanel({ state, label, onToggle, onReset, onMode, onDurat
   )
 }
 
-/** What stays in sight of a timer whose window is closed. */
+/** The small timer that stays visible while its window is closed. */
 export const PomodoroLauncher = ({ state, onClick }: { state: PomodoroState; onClick(): void }) => (
   <button
     type="button"

@@ -12,11 +12,11 @@ export interface PomodoroState {
 }
 
 export interface Timer extends PomodoroState {
-  /** Somebody uses it: it stays in sight when its window is closed. */
+  /** The user has started the timer, so it stays visible when its window is closed. */
   isStarted: boolean
-  /** What the time is for, when a plan has started it. */
+  /** The name of the planner's block that started the timer, if one did. */
   label: string | null
-  /** Grows with each time that ran out. */
+  /** Counts how often the time has run out. */
   rings: number
 }
 
@@ -41,7 +41,7 @@ export const newTimer = (): Timer => ({
   rings: 0,
 })
 
-/** Seconds have gone by: usually one, more where the system holds back a window that nobody sees. */
+/** Advances the timer. The browser wakes a hidden window less often, so more than one second may have passed. */
 export function tick(timer: Timer, seconds = 1): Timer {
   if (!timer.isRunning) return timer
   if (timer.timeLeft > seconds) return { ...timer, timeLeft: timer.timeLeft - seconds }
@@ -63,7 +63,7 @@ export const switchMode = (timer: Timer, mode: PomodoroMode): Timer => ({
 
 export const resetTimer = (timer: Timer): Timer => switchMode(timer, timer.mode)
 
-/** What runs goes on as it began. */
+/** A timer that is running keeps its duration. */
 export function setDuration(timer: Timer, mode: PomodoroMode, minutes: number): Timer {
   const durations = { ...timer.durations, [mode]: minutes * 60 }
   return { ...timer, durations, timeLeft: mode === timer.mode && !timer.isRunning ? minutes * 60 : timer.timeLeft }

@@ -21,7 +21,7 @@ function useTimer() {
     const start = Date.now()
     let counted = 0
     const interval = setInterval(() => {
-      // A hidden window is woken less often, but the time goes on.
+      // The browser wakes a hidden window less often, so the passed time is measured.
       const passed = Math.max(1, Math.round((Date.now() - start) / 1000) - counted)
       counted += passed
       setTimer((state) => tick(state, passed))
@@ -82,11 +82,11 @@ function ToolboxPanel({ radio, onChoose, onClose }: ToolboxPanelProps) {
 interface ToolboxProps {
   open: boolean
   onClose(): void
-  /** A press inside leaves the panel open. */
+  /** A click on this element doesn't close the panel. */
   anchor: RefObject<HTMLElement | null>
 }
 
-/** Small aids for work. They last as long as the floating menu that they belong to. */
+/** Timer, calculator and radio. They end when the floating menu is removed. */
 export function Toolbox({ open, onClose, anchor }: ToolboxProps) {
   const [active, setActive] = useState<'pomodoro' | 'calculator' | null>(null)
   const [timer, setTimer] = useTimer()

@@ -7,12 +7,12 @@ interface Station {
 
 const stream = import.meta.env?.VITE_LOFI_STREAM_URL as string | undefined
 
-/** The address belongs to whoever builds the program; without one there is no radio. */
+/** The build sets the address of the station. Without one, the program has no radio. */
 const LOFI_STATIONS: readonly Station[] = stream ? [{ name: 'Lofi Hip Hop', stream }] : []
 
 export type RadioState = 'idle' | 'connecting' | 'playing'
 
-/** Nothing is fetched before somebody turns it on. */
+/** Loads nothing until the user turns the radio on. */
 export function useRadio(station = LOFI_STATIONS[0]) {
   const [state, setState] = useState<RadioState>('idle')
   const audio = useRef<HTMLAudioElement>(null)

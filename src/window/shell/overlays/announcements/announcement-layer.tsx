@@ -5,7 +5,7 @@ import { useAnnouncements } from './use-announcements.ts'
 
 const announcementModal = lazyComponent(() => import('./announcement-modal.tsx'))
 
-/** Waits while there is something newer to read about the program itself. */
+/** Shows announcements one after the other, but not while the release notes are open. */
 export function AnnouncementLayer() {
   const isReadingNews = openOverlays((state) => state['whats-new'] !== undefined)
   const { currentAnnouncement, handleDismissAnnouncement } = useAnnouncements(!isReadingNews)

@@ -14,7 +14,7 @@ interface AnnouncementModalProps {
 
 const day = once(() => new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' }))
 
-/** The page itself goes nowhere. */
+/** Opens links in the browser, since the window must stay on its page. */
 function followLink(event: MouseEvent) {
   const link = (event.target as Element).closest('a')
   if (!link) return

@@ -12,7 +12,7 @@ export interface Announcement {
   priority?: string
   publishedAt?: string
   expiresAt?: string
-  /** Both ends belong to the versions that see it. */
+  /** The range of versions that show the announcement, including both ends. */
   minVersion?: string
   maxVersion?: string
 }
@@ -33,15 +33,15 @@ function isAnnouncement(item: unknown): item is Announcement {
   )
 }
 
-/** Given when the program is built; without it nothing is asked. */
+/** The build sets the address of the feed. Without one, no request is made. */
 const FEED = import.meta.env?.VITE_ANNOUNCEMENTS_URL as string | undefined
 const LIFETIME = DAY_MS
 
-/** Reads the maker's feed, and remembers what it last said. */
+/** Reads the announcements from the feed, and caches them for a day. */
 export function createAnnouncementFeed(feed = FEED, get: typeof fetch = (...args) => fetch(...args), now = Date.now) {
   let known: Announcement[] = []
   let fetchedAt = 0
-  /** Never fails: an old list is as good as any. */
+  /** Returns the cached list if the request fails. */
   return async function fetchAnnouncements(force = false): Promise<Announcement[]> {
     if (!feed) return known
     if (!force && known.length && now() - fetchedAt < LIFETIME) return known

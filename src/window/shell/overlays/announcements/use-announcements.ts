@@ -4,7 +4,7 @@ import { parseDismissed, visibleAnnouncements, type Announcement } from './annou
 
 const DISMISSED = 'advanced.dismissedAnnouncements'
 
-/** The announcements that the user has not seen, one after the other. `mayShow`: nothing else wants to be read first. */
+/** Returns the next announcement that the user has not dismissed. While `mayShow` is false, none is fetched. */
 export function useAnnouncements(mayShow: boolean) {
   const [queue, setQueue] = useState<Announcement[]>([])
   const current = queue.at(0) ?? null

@@ -18,7 +18,7 @@ interface ShownHints {
 const isToggle = ({ key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent) =>
   key === '.' && (metaKey || ctrlKey) && !shiftKey && !altKey
 
-/** No other listener in the window gets the key. */
+/** Keeps the key from all other listeners in the window. */
 function take(event: KeyboardEvent) {
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -88,7 +88,7 @@ function LinkHints() {
   )
 }
 
-/** Letters on every button and link of the window; whoever types them needs no mouse. */
+/** Shows letters on every button and link of the window. Typing them clicks it, without a mouse. */
 export function LinkHintsOverlay() {
   const [isOn] = useSetting('editor.linkHints')
   return isOn && <LinkHints />

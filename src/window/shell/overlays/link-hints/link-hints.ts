@@ -1,4 +1,4 @@
-/** Letters that lie well under the hands. */
+/** Letters that are easy to reach on the keyboard. */
 const LINK_HINT_ALPHABET = 'sadfjklewcmpgh'
 
 const LINK_HINT_TARGET_SELECTOR =
@@ -10,7 +10,10 @@ export interface LinkHint {
   el: HTMLElement
 }
 
-/** One letter for each target, or two for all of them when the letters don't suffice; at most 196 labels. */
+/**
+ * Returns a letter for each target, or two letters if there are more targets than letters. There are at most 196
+ * labels.
+ */
 export function buildLinkHintLabels(count: number): string[] {
   const letters = [...LINK_HINT_ALPHABET]
   const labels = count > letters.length ? letters.flatMap((first) => letters.map((second) => first + second)) : letters
@@ -38,7 +41,7 @@ export function makeLinkHints(): LinkHint[] {
   })
 }
 
-/** What has been typed after a key; null when the key or the letters lead nowhere. */
+/** Returns the typed letters including this key, or null if no label begins with them. */
 export function typeLinkHint(typed: string, key: string, labels: readonly string[]): string | null {
   if (key === 'Backspace') return typed.slice(0, -1)
   const letter = key.toLowerCase()
