@@ -98,7 +98,11 @@ test('among hundreds of folders a note finds its new one by the typed name', asy
     notes: { 'Boat.md': 'Sails\n', 'Sea/Ports/Zeta/Pier.md': '', ...Object.fromEntries(ports) },
   })
   const { page } = yorv
-  await yorv.chooseFor('Boat', 'Move to...')
+  // The pointer rests on another entry, which must not close the folders again.
+  await yorv.row('Boat').click({ button: 'right' })
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.type('move to.')
+  await yorv.press('Enter')
   const menu = page.locator('[role=menu]:focus[aria-activedescendant]')
   await menu.waitFor()
   expect(await menu.getByRole('menuitem').count()).toBeLessThan(100)

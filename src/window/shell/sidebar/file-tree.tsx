@@ -72,13 +72,10 @@ export function FileTree({ height }: { height?: number }) {
   const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
   const place = useMemo(() => {
     const { index } = vaultTree.getState()
-    const placeOf = (path: string | null) => {
-      const line = path === null ? undefined : index?.lineOf(path)
-      return line ? lines.indexOf(line) : -1
-    }
-    // The reached entry may have been deleted elsewhere.
-    const at = placeOf(reached)
-    return at < 0 ? placeOf(active) : at
+    const lineAt = (path: string | null) => (path === null ? undefined : index?.lineOf(path))
+    // The reached entry may have been deleted elsewhere. One in a collapsed folder has no place.
+    const line = lineAt(reached) ?? lineAt(active)
+    return line ? lines.indexOf(line) : -1
   }, [lines, reached, active])
   const keys = useRef(createTreeKeys())
 

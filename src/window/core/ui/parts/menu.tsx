@@ -303,6 +303,8 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
   }
 
   const choose = (action: MenuAction, button: HTMLElement) => {
+    // The entry under a resting pointer must not close what the keys have opened.
+    clearTimeout(timer.current)
     if (action.entries) setOpen({ action, button })
     else if (action.open) action.open(button)
     else onDone(action)
@@ -348,7 +350,11 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
               onPointerEnter={(event) => {
                 const button = event.currentTarget
                 clearTimeout(timer.current)
-                timer.current = window.setTimeout(() => setOpen(entry.entries ? { action: entry, button } : null), 160)
+                timer.current = window.setTimeout(() => {
+                  // The submenu that closes has the focus.
+                  if (open && open.action !== entry) button.focus({ preventScroll: true })
+                  setOpen(entry.entries ? { action: entry, button } : null)
+                }, 160)
               }}
             >
               <Words {...entry} />
