@@ -6,6 +6,7 @@ import type {
   TopicMomentumItem,
   WeeklyDigestReport,
 } from '#shared/channels/digest.ts'
+import { countWords } from '#shared/notes/index.ts'
 import { DAY_MS, isLockedFilePath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { findConnections } from './connections.ts'
@@ -22,14 +23,14 @@ const REVIVED_AFTER = 14 * DAY_MS
 async function countWordsOf(path: string): Promise<number> {
   if (isLockedFilePath(path)) return 0
   try {
-    return (await readFile(path, 'utf8')).match(/\S+/g)?.length ?? 0
+    return countWords(await readFile(path, 'utf8'))
   } catch (error) {
     console.warn('[digest] failed to read note for word count', error)
     return 0
   }
 }
 
-async function countWords(paths: string[]): Promise<number> {
+async function countWordsOfAll(paths: string[]): Promise<number> {
   let words = 0
   for (let from = 0; from < paths.length; from += NOTES_AT_ONCE) {
     await keepTurnShort()
@@ -64,7 +65,7 @@ async function measureActivity(query: IndexQuery, week: Week, before: Week): Pro
   return {
     notesCreated: created.length,
     notesEdited: edited,
-    wordsWritten: await countWords(created.map(({ path }) => path)),
+    wordsWritten: await countWordsOfAll(created.map(({ path }) => path)),
     activeDays: days,
     totalDays: 7,
     notesCreatedDelta: created.length - createdBefore,

@@ -1,3 +1,4 @@
+export { countWords } from './count-words.ts'
 export { draftPath, templateDraft } from './draft-paths.ts'
 export {
   editNoteText,

@@ -1,4 +1,5 @@
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { countWords } from '#shared/notes/index.ts'
 import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileInfo } from '#shared/channels/index.ts'
@@ -61,7 +62,7 @@ function entryOf(path: string, filename: string, date: string, text: string): Da
     date,
     dateLabel: dailyNoteDateLabel(date),
     preview: diaryPreviewText(text),
-    wordCount: text.match(/\S+/g)?.length ?? 0,
+    wordCount: countWords(text),
     checklistTotal: text.match(/^- \[[ xX/-]\]/gm)?.length ?? 0,
     checklistDone: text.match(/^- \[[xX]\]/gm)?.length ?? 0,
     ...readMoodFrontMatter(text),

@@ -10,6 +10,7 @@ const Title = () => (
     isLoading={false}
     hasChanges={false}
     isSaving={false}
+    isDeleted={false}
     isBookmarked={false}
     isNew={false}
     editor={null}

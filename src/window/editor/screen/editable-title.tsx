@@ -1,4 +1,4 @@
-import { Bookmark, Check } from 'lucide-react'
+import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
@@ -6,6 +6,7 @@ import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
+import { FILE_DELETED } from './deleted-file.ts'
 import { giveFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -16,6 +17,8 @@ export interface EditableTitleProps {
   isLoading: boolean
   hasChanges: boolean
   isSaving: boolean
+  /** By another program. */
+  isDeleted: boolean
   isBookmarked: boolean
   onToggleBookmark(path: string): void
   /** It was just made, and is named first. */
@@ -29,12 +32,17 @@ const RENAME_FAILED = 'The note could not be renamed'
 /** Most saves are over before anyone could see a sign of them. */
 const SHORT_SAVE = 400
 
-function SaveState({ hasChanges, isSaving }: Pick<EditableTitleProps, 'hasChanges' | 'isSaving'>) {
+function SaveState({
+  hasChanges,
+  isSaving,
+  isDeleted,
+}: Pick<EditableTitleProps, 'hasChanges' | 'isSaving' | 'isDeleted'>) {
   if (useLasting(isSaving, SHORT_SAVE)) return <Spinner />
   if (hasChanges) return <i className="dot" role="img" aria-label="Unsaved changes" data-tip="Unsaved changes" />
+  const state = isDeleted ? FILE_DELETED : 'Saved'
   return (
-    <span className="saved" role="img" aria-label="Saved" data-tip="Saved">
-      <Icon of={Check} />
+    <span className="saved" role="img" aria-label={state} data-tip={state}>
+      <Icon of={isDeleted ? FileX : Check} />
     </span>
   )
 }

@@ -32,6 +32,7 @@ import { Button, Callout, EmptyState, IconButton } from '#core/ui/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { isImagePath, isPdfPath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { savingNotes } from '../session/sessions.ts'
+import { useDeletedFile } from './deleted-file.ts'
 import { EditableTitle } from './editable-title.tsx'
 import { useDropZone, type DropKind } from './editor-pane.ts'
 import { EditorViewMenu } from './editor-view-menu.tsx'
@@ -242,10 +243,11 @@ const OnlyReadable = ({ isWriteProtected }: Pick<ShownNote, 'isWriteProtected'>)
 )
 
 /** Whether a note is saved concerns only these two, so that typing draws nothing else. */
-function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 'isSaving'>) {
+function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 'isSaving' | 'isDeleted'>) {
   const hasChanges = unsavedNotes(({ paths }) => paths.has(props.path))
   const isSaving = savingNotes(({ paths }) => paths.has(props.path))
-  return <EditableTitle {...props} hasChanges={hasChanges} isSaving={isSaving} />
+  const isDeleted = useDeletedFile(props.path)
+  return <EditableTitle {...props} hasChanges={hasChanges} isSaving={isSaving} isDeleted={isDeleted} />
 }
 
 interface NoteProps {

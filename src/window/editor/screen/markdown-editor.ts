@@ -83,7 +83,6 @@ export class MarkdownEditor {
       this.#isScrolled = scrollDOM.scrollTop > 0
       this.#moved()
     })
-    addEventListener('pagehide', () => this.#keepPlace(), { signal })
     const rebuild = () => this.#reconfigure()
     this.#narrow.addEventListener('change', rebuild, { signal })
     const removers = [
@@ -155,7 +154,11 @@ export class MarkdownEditor {
     const viewer: NoteViewer = {
       // Until the text is on show it is the session that takes changes in.
       follow: (changes) => this.#viewer === viewer && this.#take(changes),
-      lock: () => this.#hold(),
+      lock: (isLocked) => {
+        // The window may be closing. After the last save the browser has no time left to store anything.
+        if (isLocked && this.#viewer === viewer) this.#keepPlace()
+        this.#hold()
+      },
     }
     // What is typed before the next note is there counts once it is.
     const hold = () => request === this.#requests && this.#setLocked(true, asHeld)

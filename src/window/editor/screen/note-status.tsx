@@ -2,7 +2,8 @@ import { useMemo } from 'react'
 import { useLasting } from '#core/lib/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { unsavedNotes } from '#core/workspace/index.ts'
-import { countText } from '../session/count-text.ts'
+import { countWords } from '#shared/notes/index.ts'
+import { FILE_DELETED, useDeletedFile } from './deleted-file.ts'
 import { noteParts, type NotePartProps } from './note-parts.ts'
 
 const STATUS_HEIGHT = '--yorv-editor-status-height'
@@ -15,11 +16,12 @@ const LATE = 10_000
 function SaveState({ path }: NotePartProps) {
   const isUnsaved = unsavedNotes(({ paths }) => paths.has(path))
   const isLate = useLasting(isUnsaved, LATE)
+  const isDeleted = useDeletedFile(path)
   return (
     <span>
-      {isUnsaved ? 'Not saved yet' : 'Saved'}
+      {isDeleted ? FILE_DELETED : isUnsaved ? 'Not saved yet' : 'Saved'}
       <span className="hidden" role="status">
-        {isLate && 'Not saved yet'}
+        {isDeleted ? FILE_DELETED : isLate && 'Not saved yet'}
       </span>
     </span>
   )
@@ -40,14 +42,14 @@ function tellHeight(bar: HTMLElement | null) {
 }
 
 export function NoteStatus({ text, ...note }: NotePartProps & { text: string }) {
-  const { words, characters } = useMemo(() => countText(text), [text])
+  const words = useMemo(() => countWords(text), [text])
   return (
     <footer className="status-bar" ref={isNativeMobile() ? tellHeight : undefined}>
       {noteParts.status.entries.map(({ id, View }) => (
         <View key={id} {...note} />
       ))}
       <span className="number end">{named(words, 'word')}</span>
-      <span className="number">{named(characters, 'character')}</span>
+      <span className="number">{named(text.length, 'character')}</span>
     </footer>
   )
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { countText } from '../session/count-text.ts'
+import { countWords } from '#shared/notes/index.ts'
 import { deriveExtractedNoteTitle } from './extracted-note-title.ts'
 import { extractOutlineHeadings } from './outline-headings.ts'
 
@@ -31,7 +31,8 @@ test('the outline counts lines from 1, also inside code', () => {
 })
 
 test.each([
-  ["- it's **1.8** s ❤️", 3],
+  ["- it's **1.8** s ❤️", 5],
+  [' \n', 0],
   ['تُقلَّب الصفحات', 2],
   ['पुस्तकालय', 1],
-])('%j has %i words', (text, count) => expect(countText(text).words).toBe(count))
+])('%j has %i words', (text, count) => expect(countWords(text)).toBe(count))
