@@ -4,18 +4,18 @@ import { isPathInside } from './is-path-inside.ts'
 
 export const DEFAULT_EXCLUDED_FOLDERS = '.git, node_modules, .obsidian'
 
-/** The folder names of the setting. */
+/** Returns the folder names in the setting's text. */
 export const excludedFolderNames = (setting: string): string[] =>
   setting
     .split(',')
     .map((name) => name.trim())
     .filter(Boolean)
 
-/** Files and folders of such a name are no part of the vault. */
+/** Files and folders with such a name don't belong to the vault. */
 export const isHiddenName = (name: string, excludedNames: readonly string[]): boolean =>
   name.startsWith('.') || excludedNames.includes(name)
 
-/** The index may still have notes from before their folder was excluded. */
+/** The index may still contain notes whose folder was excluded later. */
 export function createExcludedCheck(vault: string, setting: string): (path: string) => boolean {
   const names = new Set(excludedFolderNames(setting))
   return (path) =>

@@ -1,6 +1,6 @@
 import { resolve, sep } from 'node:path'
 
-/** Compares the texts of both paths, once resolved; links are not followed. Without a root every path is inside. */
+/** Compares the resolved paths as texts, without following links. Without a root, every path counts as inside. */
 export function isPathInside(path: string, root: string | null | undefined): boolean {
   if (!root) return true
   const [inner, outer] = [resolve(path), resolve(root)]

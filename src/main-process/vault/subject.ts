@@ -6,10 +6,10 @@ import { registerObsidianImportHandlers } from './notes/index.ts'
 import { createProtectionSessions, type ProtectionSessions } from './protection/index.ts'
 import { createUnsavedTexts, registerUnsavedTextHandlers, type UnsavedTexts } from './unsaved-texts/index.ts'
 
-/** What others need who change the vault's files themselves. */
+/** For other subjects that change files of the vault. */
 export interface VaultServices {
   protection: ProtectionSessions
-  /** Old paths of renames under way, with forward slashes: the watcher stays silent about them. */
+  /** The old paths of renames that are running, with forward slashes. The watcher doesn't report them. */
   pendingRenames: Set<string>
   unsavedTexts: UnsavedTexts
 }

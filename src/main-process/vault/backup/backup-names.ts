@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** Within the vault. */
+/** Relative to the vault. */
 export const BACKUP_FOLDER = '.yorv/backups'
 export const isBackup = (name: string): boolean => name.startsWith('vault-backup-') && name.endsWith('.tar.gz')
 
@@ -29,7 +29,7 @@ export function releaseBackupName({ temporaryPath }: BackupName): void {
   else reserved.delete(temporaryPath)
 }
 
-/** Removes what interrupted backups left. */
+/** Removes the partial files of interrupted backups. */
 export function removeStalePartials(folder: string): void {
   for (const name of readdirSync(folder)) {
     const path = join(folder, name)
@@ -53,7 +53,7 @@ export function allocateBackupName(folder: string, stamp: string, createId: () =
     if (existsSync(name.archivePath)) continue
     reserve(name.temporaryPath)
     try {
-      // It will hold all notes, also those that are protected later.
+      // The archive contains all notes, including those that are protected later.
       writeFileSync(name.temporaryPath, '', { flag: 'wx', mode: 0o600 })
       return name
     } catch (error) {

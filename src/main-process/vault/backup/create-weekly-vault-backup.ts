@@ -58,7 +58,7 @@ async function flushFolderToDisk(folder: string): Promise<void> {
 
 function isDue(last: string | null, now: number): boolean {
   const time = last ? Date.parse(last) : Number.NaN
-  // A time in the future: the clock went back, and might keep backups away for years.
+  // If the clock was set back, the last backup may lie in the future, and there would be no new one for years.
   return Number.isNaN(time) || time > now || now - time >= INTERVAL
 }
 
@@ -96,7 +96,7 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
   try {
     await runner.runExclusive(vaultPath, 'backup', async (key) => {
       const folder = join(vaultPath, BACKUP_FOLDER)
-      // A vault whose disk is gone must not be made anew.
+      // If the vault's disk was taken out, its folder must not be created again.
       await access(vaultPath)
       await mkdir(folder, { recursive: true })
       removeStalePartials(folder)

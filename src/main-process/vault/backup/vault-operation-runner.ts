@@ -5,7 +5,7 @@ import { createKeyedQueues } from '#shared/serial-queue.ts'
 
 export type VaultOperation = 'backup' | 'recovery_cleanup'
 
-/** One key for a vault, by whatever link it was reached; the folder itself may be missing. */
+/** The same for all links to a vault. The folder may be missing. */
 function canonicalKey(vaultPath: string): string {
   const path = resolve(vaultPath)
   try {
@@ -29,5 +29,5 @@ export class VaultOperationRunner {
   }
 }
 
-/** Shared with sync, whose recovery must not clean up a vault that is being packed. */
+/** Also used by sync: its recovery must not clean up a vault while a backup packs it. */
 export const sharedVaultOperationRunner = new VaultOperationRunner()

@@ -3,11 +3,11 @@ import { dirname } from 'node:path'
 import { errorCode } from '#shared/result.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 
-/** The user may not read it, though it is there. */
+/** Whether the file exists, but the user may not read it. */
 export const isAccessDenied = (error: unknown): boolean =>
   ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
 
-/** Whether a save would fail: it needs the file, and a new one beside it. */
+/** Whether a save would fail: it writes to the file, and creates another one in the same folder. */
 export function isWriteProtected(path: string): boolean {
   try {
     const [, target] = resolvePathAliases(path)

@@ -5,7 +5,7 @@ import { keepTurnShort } from './short-turns.ts'
 const O_ACCMODE = 0o3
 const O_APPEND = 0o2000
 
-/** How a process has opened the file if it can write to it. */
+/** Returns the flags with which the process has opened the file, if it opened it for writing. */
 function writingFlags(process: string, descriptor: string, path: string): number[] {
   try {
     if (readlinkSync(`${process}/fd/${descriptor}`) !== path) return []
@@ -13,7 +13,7 @@ function writingFlags(process: string, descriptor: string, path: string): number
     const opened = Number.parseInt(flags!, 8)
     return (opened & O_ACCMODE) === 0 ? [] : [opened]
   } catch {
-    // Closed meanwhile.
+    // The process has closed the file meanwhile.
     return []
   }
 }
@@ -43,7 +43,7 @@ export async function isHeldForAppending(path: string, unopenedPath: string): Pr
     for (const descriptor of openDescriptors(process)) found.push(...writingFlags(process, descriptor, real))
   }
   if (found.length > 0) return found.every((flags) => (flags & O_APPEND) !== 0)
-  // The system hides what programs of other users have open, such as a command that was started with "sudo". Some network
-  // disks report every file as open, though, and there nearly always no program is.
+  // The system hides what programs of other users have open, such as a command that was started with "sudo". But some
+  // network disks report every file as open: there, no program is assumed.
   return isOpenForWriting(path) && !isOpenForWriting(unopenedPath)
 }

@@ -25,7 +25,7 @@ import { createFolder, createMissingFolders } from './missing-folders.ts'
 import { placeFile, type PlaceCheck } from './place-file.ts'
 import { keepTurnShort } from './short-turns.ts'
 
-/** Up to this size a synchronous read or write takes less time than handing it to another thread. */
+/** In bytes. Up to this size, reading or writing synchronously is quicker than using another thread. */
 export const SMALL_FILE = 256 * 1024
 
 const readLater = promisify(readFile)
@@ -43,7 +43,7 @@ function describeEntry(path: string, status: Stats): FileInfo {
   }
 }
 
-/** The description, or null when the entry has gone since its folder was listed. */
+/** Returns null if the entry was deleted after its folder was listed. */
 export function describeListed(path: string): FileInfo | null {
   const status = lstatSync(path, { throwIfNoEntry: false })
   return status ? describeEntry(path, status) : null
@@ -89,7 +89,7 @@ async function scan(folder: string, excluded: ReadonlySet<string>, found: FileIn
 
 async function readWhole(path: string, flags: number): Promise<Buffer> {
   await keepTurnShort()
-  // Non-blocking: a named pipe may never get any data.
+  // Non-blocking, since reading from a named pipe may never end.
   const descriptor = openSync(path, flags | constants.O_NONBLOCK)
   try {
     return fstatSync(descriptor).size <= SMALL_FILE ? readFileSync(descriptor) : await readLater(descriptor)
@@ -103,13 +103,13 @@ const writeContent = (content: string | Uint8Array) => (path: string, mode: numb
   return content.length <= SMALL_FILE ? writeFileSync(path, content, options) : writeFile(path, content, options)
 }
 
-/** With `followLinks` off, a link that appears at a checked path is neither read nor written through. */
+/** Without `followLinks`, a link that appears after its path was checked is neither read nor written through. */
 export function createFileSystem({ followLinks }: { followLinks: boolean }) {
   const readFlags = followLinks ? constants.O_RDONLY : constants.O_RDONLY | constants.O_NOFOLLOW
 
   async function write(path: string, content: string | Uint8Array, replace = true, check?: PlaceCheck): Promise<void> {
     await keepTurnShort()
-    // Before a folder is created: another program may have moved the file's folder.
+    // If another program has moved the file's folder, it must not be created again.
     check?.()
     createMissingFolders(dirname(path))
     await placeFile(path, { followLinks, replace, check }, writeContent(content))
@@ -134,7 +134,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
       try {
         return statSync(path, { throwIfNoEntry: false }) !== undefined
       } catch (error) {
-        // No disk has an entry whose name it can't hold.
+        // A name that is too long for the disk can't exist there.
         if (errorCode(error) === 'ENAMETOOLONG') return false
         throw error
       }

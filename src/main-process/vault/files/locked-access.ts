@@ -28,7 +28,7 @@ async function underLocks<Result>(
   return pathLocks.run(
     aliases,
     ({ hasWaited }) => {
-      // A folder may have become a link to another place meanwhile.
+      // While this call waited, a folder may have been replaced by a link to another place.
       if (hasWaited && aliasesOf(paths).some((alias, index) => alias !== aliases[index]))
         throw new Error('file_access_path_changed')
       return work()
@@ -40,10 +40,10 @@ async function underLocks<Result>(
 
 const unlocked = new WeakMap<FileApi, FileApi>()
 
-/** For work that holds the locks already. */
+/** For callers that hold the locks already. */
 export const withoutPathLocks = (fileApi: FileApi): FileApi => unlocked.get(fileApi) ?? fileApi
 
-/** The same file access, each call under locks on its paths and on where their links lead. */
+/** Returns the same file access, but each call locks its paths and the targets of their links. */
 export function wrapWithPathLocks<Api extends FileApi>(fileApi: Api): Api {
   const wrapped: Record<string, unknown> = {}
   for (const [name, operation] of Object.entries(fileApi)) {

@@ -8,8 +8,8 @@ import { createLocalFileSystem } from './local-file-system.ts'
 export type PathFiles = ReturnType<typeof createPathFiles>
 
 /**
- * Small files in a folder of the program's own, one for each of some paths. Unlike a row of a database, such a file is on
- * the disk once it is written, and nothing is left of it once it is removed.
+ * Stores a small file for each of some paths, in a folder of the program. Unlike a row of a database, such a file is on
+ * the disk as soon as it is written, and leaves nothing behind when it is removed.
  */
 export function createPathFiles(folder: string) {
   const files = createLocalFileSystem()

@@ -4,7 +4,7 @@ const MOST_PATHS = 8
 const MOST_WAITING = 1024
 
 export interface LockHandle {
-  /** Whether somebody else had to release a lock first. */
+  /** Whether another caller had to release a lock first. */
   hasWaited: boolean
   release(): void
 }
@@ -44,7 +44,7 @@ function count(counts: Map<string, Count>, key: string, exclusive: boolean, chan
   else counts.delete(key)
 }
 
-/** What some requests lock. To find a conflict among hundreds of them takes no longer than among two. */
+/** The paths that some requests lock. Finding a conflict takes as long with hundreds of requests as with two. */
 class Claims {
   private readonly on = new Map<string, Count>()
   private readonly below = new Map<string, Count>()
@@ -75,7 +75,7 @@ class Claims {
 export class PathLockCoordinator {
   private readonly held = new Claims()
   private waiting: LockRequest[] = []
-  /** What those who wait will hold. */
+  /** The paths that the waiting requests will lock. */
   private awaited = new Claims()
 
   async acquire(paths: readonly string[], exclusive = true, signal?: AbortSignal): Promise<LockHandle> {
@@ -136,7 +136,7 @@ export class PathLockCoordinator {
     }
   }
 
-  /** Grants whatever can be granted, in the order of the requests. */
+  /** Grants all requests that no longer conflict with others, in their order. */
   private dispatch(): void {
     if (this.waiting.length === 0) return
     const awaited = new Claims()

@@ -26,22 +26,22 @@ import { resolvePathAliases } from './path-aliases.ts'
 const flush = promisify(fsync)
 
 /**
- * Runs at the last moment, and keeps the old content if it throws. Gets the path of the file that is about to be renamed,
+ * Runs at the last moment. If it throws, the old content stays. Gets the path of the file that is about to be renamed,
  * unless the content is written in place.
  */
 export type PlaceCheck = (prepared?: string) => void
 
 export interface Placing {
-  /** Otherwise a link at the path gives way to the file. */
+  /** Writes to the target of a link. Otherwise the file replaces the link. */
   followLinks: boolean
-  /** Otherwise an existing entry fails the call with EEXIST. */
+  /** Otherwise the call throws EEXIST if there is a file or folder. */
   replace: boolean
-  /** The content stands elsewhere, too: unless it replaces other content, the disk may take its time. */
+  /** The content also exists elsewhere, so a new file need not be flushed to the disk. */
   isCopy?: boolean
   check?: PlaceCheck
 }
 
-/** The new file is to be as accessible as the old one, as far as the disk knows owners and modes. */
+/** Gives the new file the owner and mode of the old one, if the disk supports them. */
 function keepAccess(descriptor: number, before: Stats): void {
   for (const keep of [
     () => fchownSync(descriptor, before.uid, before.gid),
@@ -50,7 +50,7 @@ function keepAccess(descriptor: number, before: Stats): void {
     try {
       keep()
     } catch {
-      // Created with the old mode already; a save must not fail for the rest.
+      // The file was created with the old mode, and a save must not fail because of its owner.
     }
   }
 }
@@ -59,12 +59,12 @@ async function flushToDisk(descriptor: number): Promise<void> {
   try {
     await flush(descriptor)
   } catch (error) {
-    // Some network and user-space file systems have no such call.
+    // Some network and user-space file systems don't support flushing.
     if (!['EINVAL', 'ENOTSUP', 'ENOSYS'].includes(errorCode(error) ?? '')) throw error
   }
 }
 
-/** False when the disk has taken a part at most. */
+/** Returns false if the content was not written, or only a part of it. */
 async function writeInPlace(path: string, content: Buffer, check?: PlaceCheck): Promise<boolean> {
   const descriptor = openSync(path, 'r+')
   try {
@@ -85,7 +85,7 @@ async function writeInPlace(path: string, content: Buffer, check?: PlaceCheck): 
 /**
  * Lets `fill` write a hidden file beside the path and puts it in place when all of it is on the disk.
  * Whenever the process or the machine stops, the path holds the old content or the new, never a part. Only a file to
- * which a program keeps adding is written in its place: the program would go on in the old one, which nobody sees.
+ * which a program keeps adding is written in place: otherwise the program would go on writing to the replaced file.
  */
 export async function placeFile(
   path: string,
@@ -95,7 +95,7 @@ export async function placeFile(
   const target = replace && followLinks ? resolvePathAliases(path)[1] : path
   const before = replace ? lstatSync(target, { throwIfNoEntry: false }) : undefined
   if (before?.isFile()) {
-    // A rename needs no permission on the file itself, yet a write-protected note is to stay as it is.
+    // Renaming over a write-protected file would work, but the file must stay as it is.
     accessSync(target, constants.W_OK)
   } else if (before && !before.isDirectory() && !before.isSymbolicLink()) {
     throw new Error(`Not a regular file: ${path}`)
@@ -112,7 +112,7 @@ export async function placeFile(
         closeSync(descriptor)
       }
     }
-    // A save must not fail for a look at other programs.
+    // A save must not fail because other programs can't be examined.
     const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target, temporary).catch(() => false))
     if (isHeld && (await writeInPlace(target, readFileSync(temporary), check))) return rmSync(temporary)
     if (!isHeld) check?.(temporary)
@@ -122,7 +122,7 @@ export async function placeFile(
     try {
       rmSync(temporary, { force: true })
     } catch {
-      // The first error says more.
+      // The first error is the one that explains the failure.
     }
     throw error
   }

@@ -41,7 +41,7 @@ function leaves(root: string, path: string): boolean {
   return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)
 }
 
-/** Gives back the normalised path, or throws when the path or a link on its way leaves the root. */
+/** Returns a check that normalises a path, and throws if the path or one of its links leads out of the root. */
 function createContainmentCheck(root: string) {
   if (!isAbsolute(root)) throw new VaultPathContainmentError(root)
   const lexicalRoot = resolve(root)
@@ -72,12 +72,12 @@ function createContainmentCheck(root: string) {
 
 async function readLimited(path: string, maxReadBytes: number): Promise<Uint8Array> {
   await keepTurnShort()
-  // Non-blocking: a named pipe in the vault must not stall the read.
+  // Non-blocking, since reading from a named pipe may never end.
   const descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
   try {
     const status = fstatSync(descriptor)
     if (!status.isFile() || status.size > maxReadBytes) throw new Error('file_read_limit')
-    // One byte more than expected shows that the file grows.
+    // If one more byte than expected can be read, the file is growing.
     const bytes = new Uint8Array(status.size + 1)
     let length = 0
     while (length < bytes.length) {
@@ -142,7 +142,7 @@ async function listLimited(path: string, most: number, check: (path: string) => 
 
 /**
  * File access confined to one folder: no path and no link leads out of it.
- * "owned" takes no locks, for work that already holds the root's.
+ * With "owned" no paths are locked, since the caller has locked the root.
  */
 export function createRootFileAccess(
   root: string,

@@ -1,6 +1,6 @@
 const LONGEST_TURN = 8
 
-// Taken when this loads: tests that stop the clock would stop all file work with it.
+// Taken when this module loads, so that tests which stop the clock don't stop all file access.
 const { setImmediate: nextTurn, performance: clock } = globalThis
 let began = clock.now()
 

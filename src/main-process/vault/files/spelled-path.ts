@@ -4,7 +4,7 @@ import { foldPathText } from '#shared/paths/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { keepTurnShort } from './short-turns.ts'
 
-/** The entry's own status, or null when there can be none: below a regular file, or with a name too long for the disk. */
+/** Doesn't follow links. Also returns null for paths that can't exist, such as one below a file. */
 export function entryStatus(path: string) {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) ?? null
@@ -14,7 +14,7 @@ export function entryStatus(path: string) {
   }
 }
 
-/** The names in the folder that differ from the given one only in letter case or Unicode form. */
+/** Returns the names in the folder that equal the given one, apart from letter case and Unicode form. */
 function namesLike(folder: string, name: string): string[] {
   const key = foldPathText(name)
   return readdirSync(folder).filter((other) => !other.includes('\\') && foldPathText(other) === key)

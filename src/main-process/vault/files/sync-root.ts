@@ -23,7 +23,7 @@ export async function inspectSyncRoot(path: string): Promise<SyncRoot> {
   return { canonicalPath: canonicalizeVaultPath(first.real), identity: first.identity }
 }
 
-/** Whether the folder still stands at its path. Throws when none does. */
+/** Whether this is still the folder at its path. Throws if there is none. */
 export function isSyncRootInPlace(root: SyncRoot): boolean {
   const { real, identity } = look(root.canonicalPath)
   return sameSyncRoot({ canonicalPath: canonicalizeVaultPath(real), identity }, root)

@@ -5,7 +5,7 @@ import { findInFiles } from './find-in-files.ts'
 import { type PathPortion, portionsOf } from './path-portions.ts'
 import { SearchWorker } from './search-workers.ts'
 
-// Not entry by entry: that makes a copy, of a whole vault's paths.
+// Compared as a whole: going through the entries would copy all paths of the vault.
 const pathsSchema = z.custom<string[]>(
   (paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string'),
 )
@@ -41,7 +41,7 @@ export function registerFindInFilesHandlers({
     const portions = pathList === undefined ? portionsOf(filePaths) : list!.portions
     const search = new AbortController()
     running.set(search, page)
-    // Nobody could cancel it once the page has gone.
+    // Once the page has closed, nobody could cancel the search.
     const stopWatching = page.onGone(() => search.abort())
     try {
       return await findInFiles(request, portions, getVaultPath(), search.signal)

@@ -3,16 +3,16 @@ import { buildFindPattern, createFindRoom, hasRoom, takeRoom } from '#shared/sea
 import type { PathPortion } from './path-portions.ts'
 import { type FindJob, MOST_WORKERS, SearchWorker } from './search-workers.ts'
 
-/** With the next portion at hand, a worker never waits for the main process. */
+/** Each worker has the next portion in advance, so that it never waits for the main process. */
 const PORTIONS_AT_HAND = 2
 
-/** What a worker has found so far in the portion that it was given. */
+/** What a worker has found so far in its portion. */
 interface Share {
   found: FileMatches[]
   isDone: boolean
 }
 
-/** Each share was searched as if it were the only one: together they may hold more than an answer has room for. */
+/** Each worker keeps to the limits by itself, so all results together may exceed them. */
 function join(shares: readonly Share[]): { results: FileMatches[]; isFull: boolean } {
   const room = createFindRoom()
   const results: FileMatches[] = []
@@ -23,7 +23,7 @@ function join(shares: readonly Share[]): { results: FileMatches[]; isFull: boole
   return { results, isFull: !hasRoom(room) }
 }
 
-/** Searches in workers, which the signal ends at once; the answer then holds what was found so far. */
+/** Searches in workers. The signal ends them at once, and the call then returns what was found so far. */
 export async function findInFiles(
   request: FindJob['request'],
   portions: readonly PathPortion[],
@@ -71,7 +71,7 @@ export async function findInFiles(
       const open = shares.findIndex(({ isDone }) => !isDone)
       const done = open < 0 ? shares : shares.slice(0, open)
       if (done.length === portions.length || join(done).isFull) return end()
-      // With enough matches in later files, only the files before them are still of interest.
+      // Once there are enough matches, only the files before the last of them still matter.
       if (join(shares).isFull) return
       for (let jobCount = 0; jobCount < PORTIONS_AT_HAND; jobCount++)
         for (let at = 0; at < MOST_WORKERS && shares.length < portions.length; at++) {

@@ -1,9 +1,9 @@
-/** As many notes as a worker searches in about a millisecond. */
+/** A worker searches so many notes in about a millisecond. */
 const PATHS_IN_A_PORTION = 250
-/** The one character that no path holds. */
+/** No path contains this character. */
 const SEPARATOR = '\0'
 
-/** Paths as workers get them: one text is copied much quicker than a list. */
+/** Workers get the paths as one text, which is copied much quicker than a list. */
 export type PathPortion = string
 
 export function portionsOf(paths: readonly string[]): PathPortion[] {

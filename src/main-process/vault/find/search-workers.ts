@@ -13,10 +13,10 @@ export interface FindJob {
 export type FindNews = { found: FileMatches } | { unreadable: string } | { done: true }
 
 const cores = availableParallelism()
-/** Two cores stay free for the window; of four or fewer, one. */
+/** Leaves two cores to the window, or one if there are four or fewer. */
 export const MOST_WORKERS = Math.max(1, Math.min(8, cores > 4 ? cores - 2 : cores - 1))
 const READY_FOR_MS = 60_000
-/** A portion is searched within milliseconds, unless the disk is slow or the pattern never ends. */
+/** In milliseconds. A portion takes a few, unless the disk is slow or the search pattern never comes to an end. */
 const LONGEST_END_MS = 100
 
 /** Starting a worker can take as long as searching a small vault, so they stay ready for the next search. */
@@ -25,11 +25,11 @@ let dismissal: NodeJS.Timeout | undefined
 let releases: Promise<unknown> = Promise.resolve()
 
 export class SearchWorker {
-  // All that it makes is soon done with; without a limit, as much garbage would pile up as most programs hold.
+  // Without a limit, a worker would collect a lot of garbage before it frees any.
   private readonly worker = new Worker(processFile('find-in-files'), {
     resourceLimits: { maxYoungGenerationSizeMb: 6 },
   })
-  /** One for each job, in their order. */
+  /** Resolves the jobs, in their order. */
   private readonly listeners: ((news: FindNews) => void)[] = []
   private fail: (error: Error) => void = () => {}
   private finish = () => {}
@@ -41,7 +41,7 @@ export class SearchWorker {
       hear?.(news)
       if (this.jobCount === 0) this.finish()
     })
-    // Also heard while it waits: an error without a listener would end the main process.
+    // Always listened to, since an error without a listener would end the main process.
     this.worker.on('error', (error) => {
       this.fail(error)
       ready.delete(this)
@@ -56,12 +56,12 @@ export class SearchWorker {
     return taken
   }
 
-  /** For a search that is about to come. */
+  /** Called when a search is about to begin. */
   static prepare(): void {
     if (ready.size === 0) for (let count = 0; count < MOST_WORKERS; count++) new SearchWorker().keep()
   }
 
-  /** The next search gets the workers of the one before, instead of starting others beside them. */
+  /** The next search uses the workers of the previous one instead of starting more. */
   static readonly allReleased = (): Promise<unknown> => releases
 
   get jobCount(): number {
@@ -73,7 +73,7 @@ export class SearchWorker {
     this.worker.postMessage(job)
   }
 
-  /** Nobody hears its answers any more. It stays for the next search if it comes to an end soon. */
+  /** Ignores the worker's results from now on. It stays for the next search if it finishes soon. */
   release(): void {
     this.fail = () => {}
     if (this.jobCount === 0) return this.keep()

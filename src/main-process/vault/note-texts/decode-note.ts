@@ -1,30 +1,30 @@
 import { isUtf8 } from 'node:buffer'
 
-/** UTF-16 without its mark: of English text every other byte is zero. */
+/** Finds UTF-16 also without a byte order mark, since every other byte of English text is zero. */
 function encodingOf([first, second]: Uint8Array): string {
   if ((first === 0xff && second === 0xfe) || (first && second === 0)) return 'utf-16le'
   if ((first === 0xfe && second === 0xff) || (first === 0 && second)) return 'utf-16be'
   return 'windows-1252'
 }
 
-/** There no letter stands in the bytes as it does in all other encodings. */
+/** In UTF-16, letters have other bytes than in all other encodings, so a search of the bytes misses them. */
 export const isUtf16 = (bytes: Uint8Array): boolean => encodingOf(bytes).startsWith('utf-16')
 
 const count = (text: string, sign: RegExp) => text.match(sign)?.length ?? 0
 
-/** Whatever is not UTF-8 is decoded for showing: written back as UTF-8, other programs could not read it any more. */
+/** Text in other encodings is decoded only for display: written back as UTF-8, it might be unreadable elsewhere. */
 export function decodeNote(bytes: Uint8Array): { text: string; isUtf8: boolean } {
   const encoding = encodingOf(bytes)
   if (encoding === 'windows-1252') {
     const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8')
     if (isUtf8(bytes)) return { text, isUtf8: true }
-    // A few signs may be damaged, such as one that was cut in two; in another encoding nearly all would be.
+    // In damaged UTF-8 only a few characters are invalid. In another encoding nearly all of them would be.
     if (count(text, /[^\0-\x7F\uFFFD]/g) > count(text, /\uFFFD/g)) return { text, isUtf8: false }
   }
   return { text: new TextDecoder(encoding).decode(bytes), isUtf8: false }
 }
 
-/** For readers only: without the mark that files of some programs begin with. */
+/** Leaves out the byte order mark, so the text must not be written back. */
 export function readableText(bytes: Uint8Array): string {
   const { text } = decodeNote(bytes)
   return text.startsWith('\uFEFF') ? text.slice(1) : text

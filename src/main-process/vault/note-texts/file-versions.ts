@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 
-// A version names the state of a file, and says whether Yorv has written it. Clocks are too slow to tell two quick writes
-// apart, so our own writes are numbered as well.
+// A version names the state of a file, and tells whether Yorv has written it. Yorv's own writes are also numbered,
+// since two quick writes may have the same time.
 
 const MOST_WRITES = 10_000
 /** The number of the write that left a file in this state. */
@@ -10,7 +10,7 @@ let lastWrite = 0
 
 const BY_OTHERS = 'other'
 
-/** Stays the same when the file is moved; null if there is none. */
+/** Names the file and its content. Stays the same when the file is moved. Null if there is no file. */
 export function fileState(path: string): string | null {
   const status = statSync(path, { bigint: true, throwIfNoEntry: false })
   return status && !status.isDirectory() ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : null

@@ -18,15 +18,15 @@ import { countOwnWrite, fileState, fileVersion, isOwnVersion, sizeIn } from './f
 import { findMovedFile } from './find-moved-file.ts'
 import { copyOtherText, latestCopyOf } from './other-program-copies.ts'
 
-/** What start-up lends to all who read and write notes. Without it there are only the files. */
+/** Set at start-up. Without these services, notes are read and written as plain files. */
 export interface NoteTextServices {
   getVaultPath(): string | null
   protection: Pick<ProtectionSessions, 'hooksOver'>
-  /** Has every editor put on the disk what it holds of the note; fails when one can't. */
+  /** Has all editors save their changes of the note. Rejects if one of them can't. */
   saveEditors(path: string): Promise<void>
-  /** The note was there before, and now holds another text. */
+  /** Called after each write to an existing note. */
   noteChanged(path: string, version: string, size: number): void
-  /** Another program has moved the note, of which nobody here knows yet. */
+  /** Called when a write finds that another program has moved the note. */
   noteMoved(path: string, newPath: string): void
 }
 
@@ -37,7 +37,7 @@ const files = createLocalFileSystem()
 
 const MOST_ATTEMPTS = 50
 
-// From here on, what ends in "Held" needs the lock on the note's path.
+// The caller of a function whose name ends in "Held" must have locked the note's path.
 
 async function readBytesHeld(path: string): Promise<Uint8Array> {
   const read = await services?.protection.hooksOver(files).readProtectedBytes(path)
@@ -47,7 +47,7 @@ async function readBytesHeld(path: string): Promise<Uint8Array> {
 }
 
 async function readHeld(path: string): Promise<NoteText | null> {
-  // Looked at before the text: if another program writes just now, the version is outdated and not the text.
+  // Read before the text. If another program writes in between, the version is outdated, and the next write finds out.
   const version = fileVersion(path)
   if (version === null) return null
   const text = decodeNote(await readBytesHeld(path))
@@ -60,8 +60,8 @@ async function readHeld(path: string): Promise<NoteText | null> {
 }
 
 /**
- * Other programs take no locks: a file that one of them creates just before the write stays, and the write throws EEXIST.
- * A link that leads nowhere gets its file where it leads, as in any editor.
+ * Other programs take no locks. If one of them creates the file just before the write, it stays, and this throws
+ * EEXIST. A link that leads nowhere gets its file where it leads, as in any editor.
  */
 async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
   const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
@@ -110,8 +110,8 @@ async function unlessChanged(path: string, expected: string, write: () => Promis
 }
 
 /**
- * What the file holds instead of the expected text. If another program has moved the file, this tells the editors, which
- * then write at the new place instead of making a second note at the old one.
+ * Returns the text that the file has instead of the expected one. If another program has moved the file, the editors
+ * are told, so that they don't create a second note at the old place.
  */
 async function readInsteadHeld(path: string, expected: string | null): Promise<NoteText | null> {
   const current = await readHeld(path)
@@ -126,22 +126,22 @@ async function readInsteadHeld(path: string, expected: string | null): Promise<N
   return null
 }
 
-/** The note as it stands on the disk; null when there is none, or none but the known version. Fails for one that is locked. */
+/** Returns null if there is no note, or if it still has the known version. Rejects if the note is locked. */
 export const readNoteText = (path: string, known?: string): Promise<NoteText | null> =>
   withLockedFileAccess([path], () => (known && fileVersion(path) === known ? null : readHeld(path)), {
     exclusive: false,
   })
 
 export interface NoteWrite {
-  /** The version that the writer has read; null when there must be no file. */
+  /** The version that the caller has read. Null if the file must not exist yet. */
   expected: string | null
-  /** What stands there goes into a copy beside the note. */
+  /** Copies the text that is about to be replaced into a file beside the note. */
   keepsOther?: boolean
-  /** Runs right before the write, which may have waited for others; throws when it is no longer wanted. */
+  /** Runs after the call has waited for its lock. Throws if the write is no longer wanted. */
   check?(): void
 }
 
-/** Writes the text, unless the file has changed since the writer read it: then it gets what stands there now. */
+/** Writes the text, unless the file has changed since the caller read it. Then this returns the present text. */
 export function writeNoteText(
   path: string,
   text: string,
@@ -168,14 +168,14 @@ async function createHeld(path: string, text: string): Promise<NoteWriteAnswer> 
   try {
     return { version: await writeHeld(path, text, null) }
   } catch (error) {
-    // Also thrown when a file stands where a folder should be created.
+    // EEXIST is also thrown if there is a file in the place of a folder that should be created.
     const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST' && lstatSync(path, { throwIfNoEntry: false })
     if (!isTaken) throw error
     return { current: await readHeld(path) }
   }
 }
 
-/** For a file that nobody is editing. Whatever it held is gone, unless that was text of another encoding. */
+/** Only for files that nobody is editing: the old text is lost. Throws if the old text is not UTF-8. */
 export function replaceNoteText(path: string, text: string): Promise<string> {
   return withLockedFileAccess([path], async () => {
     const current = await readHeld(path)
@@ -184,13 +184,13 @@ export function replaceNoteText(path: string, text: string): Promise<string> {
   })
 }
 
-/** For who replaces, moves or deletes the whole file. Fails when an editor can't save what it holds. */
+/** Called before a file is replaced, moved or deleted. Rejects if an editor can't save its changes. */
 export const saveNoteEditors = async (path: string): Promise<void> => services?.saveEditors(path)
 
 /**
- * The one way in which the main process changes a note that is there. What editors hold is saved before, the edit gets
- * the text then on the disk, and the editors take in what became of it. Answers the new text, null when the edit left
- * the note alone; fails when something could not be saved.
+ * The only way in which the main process changes an existing note. First the editors save their changes, then `edit`
+ * gets the text from the disk, and at last the editors show the result. Returns the new text, or null if `edit`
+ * returned null. Rejects if something could not be saved.
  */
 export async function rewriteNote(path: string, edit: NoteEdit): Promise<string | null> {
   await services?.saveEditors(path)

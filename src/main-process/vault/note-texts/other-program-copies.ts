@@ -8,15 +8,15 @@ const files = createLocalFileSystem()
 
 const LONGEST_TITLE = 200
 
-/** The latest copy of each note, and the state in which Yorv left the copy's file. */
+/** By the note's path: where the last replaced text of another program was copied, and the state of that file. */
 const latestCopies = new Map<string, { copy: string; state: string | null }>()
 
-/** Where the last text of another program was copied that a save of this note replaced. */
+/** Returns the path of the note's latest copy. */
 export const latestCopyOf = (path: string): string | undefined => latestCopies.get(path)?.copy
 
 const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim())
 
-/** Whether all lines of the old text are in the new one, in their order; some may have become longer. */
+/** Whether the new text has all lines of the old one in their order. Lines may have become longer. */
 function holdsLinesOf(newText: string, oldText: string): boolean {
   const wanted = linesOf(oldText)
   let found = 0

@@ -8,7 +8,7 @@ const DEFAULT_NAME = 'your_yorv'
 
 const isBelow = (path: string, root: string) => isPathInside(path, root) && resolve(path) !== resolve(root)
 
-/** An earlier start may have left the file, and the user may have written into it. */
+/** Replaces nothing: the file may exist since an earlier start, and the user may have changed it. */
 const createSeed = (files: FileApi, path: string, content: string) =>
   unlessTaken(path, files.writeFileBytesNoReplace(path, new TextEncoder().encode(content)))
 

@@ -12,7 +12,7 @@ async function collect(files: FileApi, folder: string, prefix: string, found: st
 }
 
 export const FolderService = {
-  /** All folders below the root, relative to it, a parent always before its children. */
+  /** Returns all folders below the root as relative paths, parents before their children. */
   async list(
     files: FileApi,
     root: string,

@@ -3,7 +3,7 @@ import { resolvePathAliases, type FileApi } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import { copyWithoutReplacing } from './copy-without-replacing.ts'
 
-/** Replaces nothing, and finds a folder that would be copied into itself through links, too. */
+/** Replaces nothing, and refuses to copy a folder into itself, even through links. */
 export const importIntoVault = (files: FileApi, source: string, targetFolder: string): Promise<ImportResult> =>
   FileImportService.create(
     {

@@ -7,9 +7,8 @@ type Moved = IpcResult<{ newPath: string }>
 const INVALID_NAME = /^\.{0,2}$|[/\\\p{Cc}]/u
 
 /**
- * Reads, renames and moves single entries of the vault. It answers failures and never throws.
- * For `rename` and `move` the given file access must rename without replacing another file, and take along what the
- * index knows of the path.
+ * Reads, renames and moves single files and folders of the vault. Returns failures and never throws.
+ * For `rename` and `move`, the given file access must not replace other files, and must update the index.
  */
 export const NoteFileService = {
   async read(files: FileApi, path: string): Promise<string | null> {
@@ -30,14 +29,14 @@ export const NoteFileService = {
     }
   },
 
-  /** A note keeps its compound suffix unless the new name brings one. */
+  /** A note keeps its suffix, such as ".excalidraw.md", unless the new name has one. */
   async rename(files: FileApi, oldPath: string, newName: string): Promise<Moved> {
     if (INVALID_NAME.test(newName)) return { success: false, error: 'The new name is not valid.' }
     try {
       const name = noteFileSuffix(newName) ? newName : newName + noteFileSuffix(oldPath)
       const newPath = `${pathDirName(oldPath)}/${name}`
       const isNew = newPath !== forwardSlashPath(oldPath)
-      // A change of letter case leads to the same file on a disk that ignores it.
+      // On a disk that ignores letter case, a name that differs only in it is the same file.
       if (isNew && (await files.exists(newPath)) && !(await files.isSameFile?.(oldPath, newPath))) {
         return { success: false, error: `A note named "${name}" already exists.` }
       }

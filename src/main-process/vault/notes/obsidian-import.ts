@@ -20,7 +20,7 @@ import {
   readObsidianVaultSettings,
 } from './obsidian-vault.ts'
 
-/** Saves wait while a slice of the import holds the vault. */
+/** Each slice locks the vault, and saves have to wait for it. */
 const LONGEST_SLICE = 100
 
 interface Kind {
@@ -29,7 +29,7 @@ interface Kind {
   noun: string
   matches(path: string): boolean
   wanted: boolean
-  /** Keeps its place below the vault; the others go into the attachments folder. */
+  /** Whether the file keeps its relative path. Other files go into the attachments folder. */
   hasPlace: boolean
 }
 
@@ -64,13 +64,13 @@ const emptyImportResult = (...errors: string[]): ObsidianImportResult => ({
   errors,
 })
 
-/** Called under the vault's lock, so the file access takes none. */
+/** The caller has locked the vault, so the file access must not lock anything. */
 const files = createLocalFileSystem()
 
 async function copyToFreeName(source: string, folder: string): Promise<void> {
   await files.mkdir(folder)
   const name = basename(source)
-  // The whole suffix: a drawing named "Plan.excalidraw-1.md" would be a note.
+  // The number goes before the whole suffix, since "Plan.excalidraw-1.md" would not be a drawing.
   const extension = noteFileSuffix(name) || extname(name)
   const stem = name.slice(0, name.length - extension.length)
   await takeFreeName(
@@ -80,7 +80,7 @@ async function copyToFreeName(source: string, folder: string): Promise<void> {
   )
 }
 
-/** Copies notes and what belongs to them from another program's vault, or prepares that vault to be this one's. */
+/** Copies notes and their attachments from another program's vault, or prepares that vault for use in Yorv. */
 export async function importObsidianVault(
   options: ObsidianImportOptions,
   openVault: string | null,

@@ -36,7 +36,7 @@ function isReadableFile(entry: Dirent, path: string): boolean {
   }
 }
 
-/** All files below the folder. Hidden folders hold settings and deleted notes: they are not entered. */
+/** Returns all files below the folder, without hidden folders, which contain settings and deleted notes. */
 export async function listFilesRecursive(folder: string, found: string[] = []): Promise<string[]> {
   await keepTurnShort()
   let entries: Dirent[]
@@ -58,13 +58,13 @@ function readSettings(folder: string, name: string): Record<string, unknown> {
   return JSON.parse(readFileSync(join(folder, SETTINGS_FOLDER, name), 'utf8'))
 }
 
-/** What can be taken over of the theme and the hotkeys. Missing or damaged files give nothing. */
+/** Reads the parts of the theme and the hotkeys that Yorv can use. Missing or damaged files are ignored. */
 export function readObsidianVaultSettings(folder: string): ImportedPreferences {
   const preferences: ImportedPreferences = { theme: null, hotkeys: {} }
   try {
     preferences.theme = readSettings(folder, 'app.json').theme === 'moonstone' ? 'light' : 'dark'
   } catch {
-    // Most vaults never had a theme chosen.
+    // In most vaults no theme was ever chosen.
   }
   try {
     for (const [command, bindings] of Object.entries(readSettings(folder, 'hotkeys.json'))) {
@@ -75,7 +75,7 @@ export function readObsidianVaultSettings(folder: string): ImportedPreferences {
       preferences.hotkeys[setting] = [...modifiers, first.key.toLowerCase()].join('+')
     }
   } catch {
-    // Those read so far are good.
+    // The hotkeys that were read before the error are valid.
   }
   return preferences
 }

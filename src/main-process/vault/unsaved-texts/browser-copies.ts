@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import { browserProfile } from '../../folders.ts'
 import type { UnsavedTexts } from './unsaved-texts.ts'
 
-// Earlier versions kept unsaved texts in the browser's database and let it cache the vault's pictures. Its files hold
-// for long what was deleted, so they go as a whole, once the texts are out and the browser has ended.
+// Earlier versions kept unsaved texts in the browser's database, and let the browser cache the vault's pictures. Since
+// deleted data stays in the browser's files for long, these are deleted after the texts are taken out and the browser
+// has ended.
 
 const storeIn = (dataFolder: string, name: string) => join(browserProfile(dataFolder), 'Default', name)
 const TAKEN = 'IndexedDB/taken-over'
@@ -43,7 +44,7 @@ export async function takeBrowserCopies(
   writeFileSync(storeIn(dataFolder, TAKEN), '')
 }
 
-/** For when no browser is running. */
+/** Must be called while no browser is running. */
 export async function removeBrowserCopies(dataFolder: string): Promise<void> {
   if (!existsSync(storeIn(dataFolder, TAKEN))) return
   for (const name of ['Cache', 'IndexedDB']) await rm(storeIn(dataFolder, name), { recursive: true, force: true })

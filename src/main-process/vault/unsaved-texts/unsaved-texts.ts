@@ -7,7 +7,7 @@ import type { PathMove, ProtectionSessions } from '../protection/index.ts'
 
 export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>
 
-/** Of which file a text is. Other programs may move the file before the text is asked for. */
+/** The file to which a text belongs. Another program may move the file before the text is needed. */
 interface Origin {
   path: string
   /** Null if there was no file, as for the text of a field. */
@@ -30,9 +30,9 @@ function readOrigin(copy: Uint8Array | string): Origin | null {
 const textOf = (copy: Uint8Array): Uint8Array => (readOrigin(copy) ? copy.subarray(copy.indexOf(NEW_LINE) + 1) : copy)
 
 /**
- * What was typed and not saved yet, in case the page or the program ends without warning. Each note's text has a file of
- * its own, so that nothing is left of it once it is deleted. The text of a protected note is encrypted with the note's
- * key.
+ * Keeps what was typed and not saved yet, in case the page or the program ends without warning. Each note's text has
+ * its own file, so that nothing is left of it once it is deleted. The text of a protected note is encrypted with the
+ * note's key.
  */
 export function createUnsavedTexts(folder: string, protection: Pick<ProtectionSessions, 'protectionSessionFor'>) {
   const copies = createPathFiles(folder)
