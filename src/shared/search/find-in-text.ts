@@ -8,7 +8,9 @@ export interface FindRoom {
   characters: number
 }
 
-export const createFindRoom = (): FindRoom => ({ matches: 500, characters: 32_000_000 })
+export const MOST_MATCHES = 500
+
+export const createFindRoom = (): FindRoom => ({ matches: MOST_MATCHES, characters: 32_000_000 })
 
 export const hasRoom = (room: FindRoom) => room.matches > 0 && room.characters > 0
 

@@ -1,4 +1,12 @@
-export { buildByteFilter, buildFindPattern, createFindRoom, findInText, hasRoom, takeRoom } from './find-in-text.ts'
+export {
+  buildByteFilter,
+  buildFindPattern,
+  createFindRoom,
+  findInText,
+  MOST_MATCHES,
+  hasRoom,
+  takeRoom,
+} from './find-in-text.ts'
 export { matchExpression, matchInChunks, matchTelling, phraseOf } from './match-expression.ts'
 export { foldSearchText } from './fold-text.ts'
 export { literalPattern } from './literal-pattern.ts'

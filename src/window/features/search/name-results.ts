@@ -15,12 +15,12 @@ export interface NameQuery {
   unlockedRoots: readonly string[]
 }
 
-/** The files with the query in their name. A large vault is read in turns, so that typing goes on. */
+/** The best files with the query in their name, and how many there are. A large vault is read in turns, so that typing goes on. */
 export async function findByName(
   notes: readonly NoteRecord[],
   { query, sort, passes, unlockedRoots }: NameQuery,
   isWanted?: () => boolean,
-): Promise<NoteRecord[]> {
+): Promise<{ files: NoteRecord[]; total: number }> {
   const wanted = foldSearchText(query)
   const best = createBestFew<NoteRecord>(LIMIT, (one, other) => compareFileResults(one, other, sort, query))
   const isHidden = (path: string) => isLockedFilePath(path) && !unlockedRoots.some((root) => isAtOrBelow(path, root))
@@ -29,5 +29,5 @@ export async function findByName(
     if (!isHidden(note.path) && passes(note)) best.take(note)
   }
   await inTurns(notes, take, isWanted)
-  return best.entries
+  return { files: best.entries, total: best.total }
 }

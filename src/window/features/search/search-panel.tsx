@@ -16,6 +16,7 @@ import {
 import { tagsController } from '#core/tags/index.ts'
 import { Button, EmptyState, Icon, IconButton, Select, Spinner, TextField } from '#core/ui/index.ts'
 import type { FindMatch } from '#shared/channels/search.ts'
+import { MOST_MATCHES } from '#shared/search/index.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
 import {
   ContentMatchGroup,
@@ -33,7 +34,14 @@ const SECTIONS = ['files', 'content', 'tags'] as const
 type Section = (typeof SECTIONS)[number]
 const NONE_FOLDED: ReadonlySet<string> = new Set()
 
-const countOf = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`
+/** Of many files only the best are listed. */
+const ofTotal = (count: number, total: number) =>
+  count < total ? `${count} of ${total.toLocaleString()}` : String(count)
+function resultCount(count: number, isMore: boolean): string {
+  if (isMore) return `more than ${MOST_MATCHES} results`
+  return count === 1 ? '1 result' : `${count.toLocaleString()} results`
+}
+
 const hashed = (tags: readonly string[]) => tags.map((tag) => `#${tag}`).join(', ')
 
 function openMatch(path: string, match: FindMatch): void {
@@ -68,7 +76,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
   const takesPart = (section: Section) => (isTagScoped ? section === 'tags' : sections.has(section))
   const search = { ...usePassingNotes(filter), sort }
   const wordsFor = (section: Section) => (takesPart(section) ? words : '')
-  const { files, loading: isNaming } = useFileResults({ ...search, query: wordsFor('files') })
+  const { files, total: fileTotal, loading: isNaming } = useFileResults({ ...search, query: wordsFor('files') })
   const { tags, tagNotes } = useTagResults({ ...search, query: wordsFor('tags') })
   const content = useContentResults({ ...search, query: wordsFor('content') })
   // Hundreds of lines are drawn without holding up the next key.
@@ -106,7 +114,9 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
 
   const isFiltered = isSearchFilterActive(filter)
   const isBarShown = isBarAsked || isFiltered
-  const count = files.length + matchCount + tags.length
+  const count = fileTotal + matchCount + tags.length
+  // The search in the files ends there.
+  const isMore = matchCount >= MOST_MATCHES
   const filterCount = activeSearchFilterCount(filter)
   return (
     <div className={styles.panel} onKeyDown={walkResults}>
@@ -165,7 +175,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
         {words && (
           <div className={styles.flow}>
             <span className="hint number" role="status">
-              {isSearching ? 'Searching...' : countOf(count, 'result', 'results')}
+              {isSearching ? 'Searching...' : resultCount(count, isMore)}
             </span>
             {count > 1 && (
               <span className={`end ${styles.sort}`} title="Sort search results">
@@ -204,10 +214,13 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
                 </button>
               ))}
             </div>
-            {tagNotes.length > 0 && (
-              <p className="hint">{countOf(tagNotes.length, 'file with these tags', 'files with these tags')}</p>
+            {tagNotes.total > 0 && (
+              <p className="hint">
+                {ofTotal(tagNotes.entries.length, tagNotes.total)}{' '}
+                {tagNotes.total === 1 ? 'file with these tags' : 'files with these tags'}
+              </p>
             )}
-            {tagNotes.map(({ path, name, manualTags, autoTags }) => (
+            {tagNotes.entries.map(({ path, name, manualTags, autoTags }) => (
               <ResultRow
                 key={path}
                 path={path}
@@ -234,7 +247,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
           </SearchResultSection>
         )}
         {files.length > 0 && (
-          <SearchResultSection title="Files" count={files.length}>
+          <SearchResultSection title="Files" count={ofTotal(files.length, fileTotal)}>
             {files.map(({ path, name }) => (
               <ResultRow
                 key={path}
@@ -249,7 +262,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
           </SearchResultSection>
         )}
         {matches.length > 0 && (
-          <SearchResultSection title="Matches" count={matchCount}>
+          <SearchResultSection title="Matches" count={isMore ? `more than ${MOST_MATCHES}` : matchCount}>
             {matches.map((file) => (
               <ContentMatchGroup
                 key={file.filePath}

@@ -29,7 +29,7 @@ export const SearchSectionChip = ({ label, active, disabled, onClick }: SearchSe
 
 interface SearchResultSectionProps {
   title: string
-  count: number
+  count: ReactNode
   children: ReactNode
 }
 

@@ -57,18 +57,18 @@ interface Search extends PassingNotes {
 const NOTHING: never[] = []
 
 /** Until the names were looked through, the files are those of the query before. */
-export function useFileResults({ query, sort, notes, passes }: Search): { files: NoteRecord[]; loading: boolean } {
-  const [found, setFound] = useState({ query: '', files: NOTHING as NoteRecord[] })
+export function useFileResults({ query, sort, notes, passes }: Search) {
+  const [found, setFound] = useState({ query: '', files: NOTHING as NoteRecord[], total: 0 })
   const unlockedRoots = appStore((state) => state.unlockedProtectedRoots)
   useEffect(() => {
     if (!query) return
     let isWanted = true
-    void findByName(notes, { query, sort, passes, unlockedRoots }, () => isWanted).then((files) => {
-      if (isWanted) setFound({ query, files })
+    void findByName(notes, { query, sort, passes, unlockedRoots }, () => isWanted).then((result) => {
+      if (isWanted) setFound({ query, ...result })
     })
     return () => void (isWanted = false)
   }, [query, sort, notes, passes, unlockedRoots])
-  return query ? { files: found.files, loading: found.query !== query } : { files: NOTHING, loading: false }
+  return query ? { ...found, loading: found.query !== query } : { files: NOTHING, total: 0, loading: false }
 }
 
 const modifiedIn = (notes: readonly NoteRecord[]) => (path: string) => Number(findNote(notes, path)?.modified ?? 0) || 0
@@ -110,7 +110,7 @@ export function useTagResults({ query, sort, notes, passes }: Search) {
       const note = findNote(notes, path)
       if (note && !note.isDirectory && passes(note)) best.take({ path, name: note.name, ...tagsOfNote })
     }
-    return best.entries
+    return best
   }, [pathTags, notes, passes, sort])
   return { tags, tagNotes }
 }
