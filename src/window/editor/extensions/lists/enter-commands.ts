@@ -1,7 +1,7 @@
-import { insertNewlineAndIndent } from '@codemirror/commands'
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { isInCodeBlock, isWithin } from '../setup/code-position.ts'
+import { newlineKeepingIndent } from '../setup/indentation.ts'
 import { levelLength, listMarkerText, nextOrderedNumber, parseListMarker, type ListMarker } from './list-marker.ts'
 
 const date = String.raw`\d{4}-\d\d-\d\d`
@@ -84,24 +84,13 @@ export function softBreakInListItem(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false
   const markerAt = (position: number) => listMarkerAt(view, state.doc.lineAt(position), position)
-  if (!state.selection.ranges.some(({ from }) => markerAt(from))) return insertNewlineAndIndent(view)
+  if (!state.selection.ranges.some(({ from }) => markerAt(from))) return false
   const changes = state.changeByRange(({ from, to }) => {
     const marker = markerAt(from)
     const indent = marker
       ? marker.indent + ' '.repeat(marker.markerFull.length)
       : indentBefore(state.doc.lineAt(from), from)
     return { changes: { from, to, insert: `\n${indent}` }, range: EditorSelection.cursor(from + 1 + indent.length) }
-  })
-  view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
-  return true
-}
-
-export function newlineKeepingIndent(view: EditorView): boolean {
-  const { state } = view
-  if (state.readOnly) return false
-  const changes = state.changeByRange(({ from, to }) => {
-    const insert = `\n${indentBefore(state.doc.lineAt(from), from)}`
-    return { changes: { from, to, insert }, range: EditorSelection.cursor(from + insert.length) }
   })
   view.dispatch(changes, { scrollIntoView: true, userEvent: 'input' })
   return true

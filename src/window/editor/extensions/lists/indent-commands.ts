@@ -3,6 +3,7 @@ import { EditorSelection, type ChangeSpec } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { selectedLineNumbers } from '../formatting/selected-lines.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
+import { indentUnitAt } from '../setup/indentation.ts'
 import { levelLength, nextOrderedNumber, parseListMarker } from './list-marker.ts'
 
 type Direction = 1 | -1
@@ -50,14 +51,15 @@ export function shiftLineIndent(view: EditorView, direction: Direction): boolean
     const quote = run.lastIndexOf('>') + 1
     const point = quote && run[quote] === ' ' ? quote + 1 : quote
     if (direction > 0) {
-      changes.push({ from: from + point, insert: state.facet(indentUnit) })
+      changes.push({ from: from + point, insert: indentUnitAt(state, to) })
       continue
     }
     const beforeQuote = run.indexOf('>')
     if (beforeQuote > 0) changes.push({ from, to: from + beforeQuote })
     else {
       const indent = /^[ \t]*/.exec(text.slice(point))![0]
-      if (indent) changes.push({ from: from + point, to: from + point + levelLength(state, indent) })
+      if (indent)
+        changes.push({ from: from + point, to: from + point + levelLength(state, indent, indentUnitAt(state, to)) })
     }
   }
   if (changes.length) dispatchIndent(view, changes, direction > 0 ? 'input.indent' : 'delete.dedent')

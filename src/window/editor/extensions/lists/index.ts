@@ -1,5 +1,5 @@
 export { cycleTaskCheckbox } from './cycle-task-checkbox.ts'
-export { continueListOnEnter, exitEmptyQuoteLine, newlineKeepingIndent, softBreakInListItem } from './enter-commands.ts'
+export { continueListOnEnter, exitEmptyQuoteLine, softBreakInListItem } from './enter-commands.ts'
 export { indentListItem, outdentListItem, shiftLineIndent, shiftListItems, smartHome } from './indent-commands.ts'
 export { listKeymap } from './list-keymap.ts'
 export { decorateListLine } from './list-line.ts'

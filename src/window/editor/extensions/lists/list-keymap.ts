@@ -1,12 +1,12 @@
 import { Prec, type Extension } from '@codemirror/state'
 import { keymap, type Command, type KeyBinding } from '@codemirror/view'
+import { newlineKeepingIndent } from '../setup/indentation.ts'
 import { dropPendingPairs } from '../setup/pending-pairs.ts'
 import { cycleTaskCheckbox } from './cycle-task-checkbox.ts'
 import {
   continueListOnEnter,
   exitEmptyItemLine,
   exitEmptyQuoteLine,
-  newlineKeepingIndent,
   newlineUnderList,
   softBreakInListItem,
 } from './enter-commands.ts'

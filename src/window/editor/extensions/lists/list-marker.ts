@@ -23,7 +23,11 @@ const forms = [
   /^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s)/,
 ]
 
+/** Matches a line across the page, such as "* * *". */
+const rule = /^\s*([-*])(?:\s*\1){2,}\s*$/
+
 export function parseListMarker(text: string): ListMarker | null {
+  if (rule.test(text)) return null
   const kind = forms.findIndex((form) => form.test(text))
   if (kind < 0) return null
   const { indent = '', markerFull = '', ...found } = forms[kind]!.exec(text)!.groups!
@@ -58,9 +62,8 @@ export function nextOrderedNumber(doc: Text, lineNumber: number, indentLength: n
   return 1
 }
 
-/** How many characters one level of an indentation has. */
-export function levelLength(state: EditorState, indent: string): number {
+/** Returns how many characters one level of an indentation has. */
+export function levelLength(state: EditorState, indent: string, unit = state.facet(indentUnit)): number {
   if (indent.startsWith('\t')) return 1
-  const unit = state.facet(indentUnit)
   return Math.min(indent.length, unit === '\t' ? state.tabSize : unit.length)
 }

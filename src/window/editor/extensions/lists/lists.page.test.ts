@@ -32,6 +32,9 @@ test.each([
   ['  plain|', '  plain\n  |'],
   ['- a\n  more\n  |', '- a\n  more\n|'],
   ['- ```\n  a\n  |\n  ```', '- ```\n  a\n\n  |\n  ```'],
+  ['* * *|', '* * *\n|'],
+  ['1. a\n2. ```js|', '1. a\n2. ```js\n   |'],
+  ['1. ```\n   a\n   ```|', '1. ```\n   a\n   ```\n   |'],
   ['- a\nno item|', '- a\nno item\n|'],
 ])('Enter turns %j into %j', async (before, after) => expect(await press(before, 'Enter')).toBe(after))
 

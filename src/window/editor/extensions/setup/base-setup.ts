@@ -4,7 +4,6 @@ import {
   bracketMatching,
   defaultHighlightStyle,
   foldKeymap,
-  indentOnInput,
   indentUnit,
   syntaxHighlighting,
 } from '@codemirror/language'
@@ -24,6 +23,7 @@ import {
   type KeyBinding,
 } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/bridge.ts'
+import { isInCodeBlock } from './code-position.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
 import { pendingPairsExtension } from './pending-pairs.ts'
@@ -74,12 +74,18 @@ const cursorKeptOnFocus = EditorView.domEventObservers({
   },
 })
 
+const PAIRS = ['(', '[', '{', '"']
+
 /**
- * The brackets that close themselves in prose. An apostrophe doesn't, because of "the '90s". The languages of code
- * blocks have their own brackets.
+ * The brackets that close themselves. An apostrophe doesn't in prose, because of "the '90s". In code no bracket does,
+ * since its text often has brackets without a partner, but brackets can go around a selection.
  */
-const pairsInProse = Prec.lowest(
-  EditorState.languageData.of(() => [{ closeBrackets: { brackets: ['(', '[', '{', '"'] } }]),
+const closedBrackets = Prec.highest(
+  EditorState.languageData.of((state, position) => {
+    const isCode = isInCodeBlock({ state }, position)
+    const brackets = !isCode ? PAIRS : state.selection.main.empty ? [] : [...PAIRS, "'"]
+    return [{ closeBrackets: { brackets } }]
+  }),
 )
 
 /** The features of every text editor, and the language of the notes. */
@@ -102,10 +108,9 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   options.rightToLeft
     ? [EditorView.editorAttributes.of({ dir: 'rtl' }), EditorView.theme({ '&': { direction: 'rtl' } })]
     : [],
-  indentOnInput(),
   syntaxHighlighting(defaultHighlightStyle, { fallback: true }),
   bracketMatching(),
-  options.autoPairBrackets ? [pendingPairsExtension, pairsInProse, closeBrackets()] : [],
+  options.autoPairBrackets ? [pendingPairsExtension, closedBrackets, closeBrackets()] : [],
   rectangularSelection({ eventFilter: startsRectangle }),
   crosshairCursor(),
   highlightActiveLine(),

@@ -1,17 +1,21 @@
 import type { EditorState } from '@codemirror/state'
+import type { SyntaxNode } from '@lezer/common'
 import { parsedDocument } from '#editor/dialect/index.ts'
 
 const fenced = ['FencedCode']
 const blocks = [...fenced, 'CodeBlock']
 const all = [...blocks, 'InlineCode']
 
-/** Whether one of these nodes holds the text before (-1) or after (1) a position. */
-export function isWithin(names: readonly string[], { doc }: EditorState, position: number, side: -1 | 1): boolean {
-  for (let node = parsedDocument(doc, position).resolve(position, side); ; node = node.parent) {
-    if (names.includes(node.name)) return true
-    if (!node.parent) return false
-  }
+/** Returns the innermost of these nodes that holds the text before (-1) or after (1) a position. */
+function nodeAround(names: readonly string[], { doc }: EditorState, position: number, side: -1 | 1): SyntaxNode | null {
+  let node: SyntaxNode | null = parsedDocument(doc, position).resolve(position, side)
+  while (node && !names.includes(node.name)) node = node.parent
+  return node
 }
+
+/** Whether one of these nodes holds the text before (-1) or after (1) a position. */
+export const isWithin = (names: readonly string[], state: EditorState, position: number, side: -1 | 1) =>
+  nodeAround(names, state, position, side) !== null
 
 /** Whether what stands before a position is code, also inside a line. */
 export const isPositionInCode = ({ state }: { state: EditorState }, position: number) =>
@@ -19,6 +23,15 @@ export const isPositionInCode = ({ state }: { state: EditorState }, position: nu
 
 export const isCursorInCode = (view: { state: EditorState }) => isPositionInCode(view, view.state.selection.main.head)
 
+/** Returns the block of code that a position lies in, or null. */
+export function codeBlockAt(state: EditorState, position: number, includeIndented = true): SyntaxNode | null {
+  const block = nodeAround(includeIndented ? blocks : fenced, state, position, 1)
+  if (block) return block
+  // While a block has no closing fence, what is typed at its end belongs to it.
+  const before = nodeAround(fenced, state, position, -1)
+  return before?.getChildren('CodeMark').length === 1 ? before : null
+}
+
 /** Whether a position lies in lines of code. */
 export const isInCodeBlock = ({ state }: { state: EditorState }, position: number, includeIndented = true) =>
-  isWithin(includeIndented ? blocks : fenced, state, position, 1)
+  codeBlockAt(state, position, includeIndented) !== null

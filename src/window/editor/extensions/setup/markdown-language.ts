@@ -1,3 +1,4 @@
+import { html } from '@codemirror/lang-html'
 import {
   deleteMarkupBackward,
   insertNewlineContinueMarkupCommand,
@@ -9,22 +10,31 @@ import { languages } from '@codemirror/language-data'
 import { Prec } from '@codemirror/state'
 import { keymap } from '@codemirror/view'
 import { sharedDocumentParser, syntaxTreeField } from '#editor/dialect/index.ts'
+import { deleteCodeIndent, newlineKeepingIndent } from './indentation.ts'
 import { dropPendingPairs } from './pending-pairs.ts'
 
 const base = new Language(markdownLanguage.data, sharedDocumentParser, [], 'markdown')
 
-/** The default Markdown keys, except that Enter in an empty item also ends a list within a quote. */
+/**
+ * The default Markdown keys, except that Enter in an empty item also ends a list within a quote. Where Enter continues
+ * no markup, the new line gets the indentation of the line above.
+ */
 const markdownKeys = Prec.high(
   keymap.of([
     { key: 'Enter', run: dropPendingPairs, shift: dropPendingPairs },
     { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
+    { key: 'Enter', run: newlineKeepingIndent, shift: newlineKeepingIndent },
     { key: 'Backspace', run: deleteMarkupBackward },
+    { key: 'Backspace', run: deleteCodeIndent },
   ]),
 )
+
+/** HTML without closing tags that the editor adds by itself: they would stand beside those that the user types. */
+const htmlTagLanguage = html({ autoCloseTags: false, matchClosingTags: false })
 
 /** Grammars of code blocks are fetched when one appears. */
 export const markdownLanguageSupport = () => [
   syntaxTreeField,
-  markdown({ base, codeLanguages: languages, addKeymap: false }),
+  markdown({ base, codeLanguages: languages, htmlTagLanguage, addKeymap: false }),
   markdownKeys,
 ]

@@ -1,12 +1,4 @@
-import {
-  Prec,
-  StateEffect,
-  StateField,
-  Transaction,
-  type EditorState,
-  type Extension,
-  type Text,
-} from '@codemirror/state'
+import { Prec, StateEffect, StateField, Transaction, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView, type Command } from '@codemirror/view'
 import { isInCodeBlock } from './code-position.ts'
 import { leaveMarkPairs } from './mark-pairs.ts'
@@ -39,15 +31,6 @@ function closedByItself(transaction: Transaction): PendingPair[] {
   return added
 }
 
-const FARTHEST = 200
-
-/**
- * Whether a closing bracket still belongs to the typed text. In code, Enter between two brackets moves the closing one
- * to a line of its own, below the cursor.
- */
-const stillCloses = (doc: Text, head: number, position: number) =>
-  head <= position && position - head < FARTHEST && /^[\s)\]}]*$/.test(doc.sliceString(head, position))
-
 /**
  * Closing signs that the editor has added. If the user types such a sign, the cursor only moves behind it. Once the
  * cursor has left it, the sign counts as typed by the user.
@@ -63,9 +46,7 @@ export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
       .filter(({ position, marker }) => {
         if (newDoc.sliceString(position, position + 1) !== marker) return false
         const { from } = newDoc.lineAt(position)
-        return newSelection.ranges.some(
-          ({ head }) => (head >= from && head <= position) || stillCloses(newDoc, head, position),
-        )
+        return newSelection.ranges.some(({ head }) => head >= from && head <= position)
       })
     return [...kept, ...closedByItself(transaction)]
   },
@@ -102,7 +83,7 @@ function leaveLink(view: EditorView): void {
 
 /**
  * Removes the closing signs after the cursor that the user hasn't typed. Keys that break a line call this first, so
- * that these signs don't move to the next line. In code they stay, since a block is written between its brackets.
+ * that these signs don't move to the next line.
  */
 export const dropPendingPairs: Command = (view) => {
   if (view.state.readOnly) return false
@@ -110,7 +91,7 @@ export const dropPendingPairs: Command = (view) => {
   leaveLink(view)
   const { state } = view
   const changes = state.selection.ranges
-    .filter(({ empty, head }) => empty && !isInCodeBlock(view, head))
+    .filter(({ empty }) => empty)
     .map(({ head }) => ({ from: head, to: endOfPending(state, head) }))
     .filter(({ from, to }) => from < to)
   // Undo must not bring these signs back.
@@ -136,25 +117,4 @@ const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   return true
 })
 
-/**
- * When the user types a closing sign in an empty line, and the next line has the same added sign, that sign moves up.
- */
-const closeBelow = EditorView.inputHandler.of((view, from, to, text) => {
-  const { state } = view
-  const line = state.doc.lineAt(from)
-  if (from !== to || state.selection.ranges.length > 1 || view.compositionStarted || line.text.trim()) return false
-  const sign = state
-    .field(pendingAutoPairField)
-    .find(({ position, marker }) => marker === text && position > line.to && !state.sliceDoc(from, position).trim())
-  if (!sign) return false
-  const skipped = { from: line.from, to: state.doc.lineAt(sign.position).from }
-  view.dispatch({
-    changes: skipped,
-    selection: { anchor: sign.position + 1 - (skipped.to - skipped.from) },
-    scrollIntoView: true,
-    userEvent: 'input.type',
-  })
-  return true
-})
-
-export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high([typeOver, closeBelow])]
+export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high(typeOver)]

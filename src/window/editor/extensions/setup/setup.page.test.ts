@@ -79,6 +79,7 @@ describe('typing', () => {
     ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }],
     ['extensions/setup/auto-pair.ts', 'markdownAutoPairExtension', true],
     ['extensions/formatting/index.ts', 'fencedCodeAutoClose'],
+    ['extensions/lists/list-keymap.ts', 'listKeymap'],
   ]
 
   test.each([
@@ -92,13 +93,32 @@ describe('typing', () => {
     ['|', '`a` `', '`a` `|`'],
     ['|', '```js', '```js|\n```'],
     ['```\n|\n```', '2*', '```\n2*|\n```'],
-    ['```js\n|\n```', 'if (a) {\nb([\n1\n]);\n}\nc', '```js\nif (a) {\n\tb([\n\t\t1\n\t]);\n}\nc|\n```'],
-    ['```js\nif (a) {\n\tif (b) {\n|\n}\n```', '\t}', '```js\nif (a) {\n\tif (b) {\n\t}|\n}\n```'],
+    ['```js\n|\n```', 'f("a", (x) => { "(" <a></a>', '```js\nf("a", (x) => { "(" <a></a>|\n```'],
+    ['```py\n|\n```', '"""Doc."""', '```py\n"""Doc."""|\n```'],
+    ['|', '<details><b>a</b></details>', '<details><b>a</b></details>|'],
     ['\\|', '*', '\\*|'],
     ['|', '(a', '(a|)'],
   ])('in %j the keys %j make %j', async (text, keys, result) => {
     await bench.open(text, editor)
     await bench.page.keyboard.type(keys)
+    expect(await bench.text()).toBe(result)
+  })
+
+  test.each([
+    ['```js\nif (a) {|\n```', 'Enter', '```js\nif (a) {\n\t|\n```'],
+    ['```js\na {\n  b {|\n```', 'Enter', '```js\na {\n  b {\n    |\n```'],
+    ['```js\na {\n  b\n    |\n```', 'Backspace }', '```js\na {\n  b\n  }|\n```'],
+    ['```js\n    |\n```', '}', '```js\n    }|\n```'],
+    ['```py\ndef f():\n    a|\n```', 'Enter', '```py\ndef f():\n    a\n    |\n```'],
+    ['```py\ndef f():\n    a\n|b\n```', 'Tab', '```py\ndef f():\n    a\n    |b\n```'],
+    ['```py\nif a:\n  if b:\n    |c\n```', 'Shift+Tab', '```py\nif a:\n  if b:\n  |c\n```'],
+    ['```yaml\na:|\n```', 'Enter', '```yaml\na:\n    |\n```'],
+    ['```\nNote:|\n```', 'Enter', '```\nNote:\n|\n```'],
+    ['> ```js\n> a {|\n> ```', 'Enter', '> ```js\n> a {\n> \t|\n> ```'],
+    ['1. ```js|', 'Enter', '1. ```js\n   |'],
+  ])('in %j the keys %s make %j', async (text, keys, result) => {
+    await bench.open(text, editor)
+    for (const key of keys.split(' ')) await bench.page.keyboard.press(key)
     expect(await bench.text()).toBe(result)
   })
 
