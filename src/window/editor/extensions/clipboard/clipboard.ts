@@ -32,7 +32,7 @@ const convertsHtml = Facet.define<() => boolean>()
  * Returns content from a web page or an office program as Markdown. Returns null for everything else, which is pasted
  * as plain text.
  */
-function readPage(state: EditorState, data: DataTransfer): PageText | null {
+export function readPage(state: EditorState, data: DataTransfer): PageText | null {
   const [plain, html] = [data.getData('text/plain'), data.getData('text/html')]
   if (!html || isSingleUrl(plain) || (plain && isCode(html))) return null
   if (!state.facet(convertsHtml).every((converts) => converts())) return null

@@ -1,2 +1,8 @@
-export { clipboardExtension, LINEWISE_CLIPBOARD_TYPE, pastedLine, type ClipboardOptions } from './clipboard.ts'
+export {
+  clipboardExtension,
+  LINEWISE_CLIPBOARD_TYPE,
+  pastedLine,
+  readPage,
+  type ClipboardOptions,
+} from './clipboard.ts'
 export { htmlToMarkdown } from './html-to-markdown.ts'

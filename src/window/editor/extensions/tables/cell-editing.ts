@@ -12,9 +12,17 @@ import { markPairsField } from '../setup/mark-pairs.ts'
 import { setLivePreviewHold } from '../live-preview/index.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
+import { pastedCells } from './pasted-cells.ts'
 import { gridOf } from './table-grid.ts'
 import { tableColumnCount } from './table-model.ts'
-import { appendTableRow, insertTableRow, pasteTableTsv, setTableCell, tableAtPosition } from './table-operations.ts'
+import {
+  appendTableRow,
+  insertTableRow,
+  pasteTableCells,
+  pasteTableTsv,
+  setTableCell,
+  tableAtPosition,
+} from './table-operations.ts'
 
 /** Returns the position in the note where the table of an element begins. */
 export const tableStart = (view: EditorView, container: HTMLElement) => view.posAtDOM(container)
@@ -219,15 +227,18 @@ class CellEditor {
     return true
   }
 
-  paste(cell: HTMLElement, text: string) {
-    if (!text.includes('\t')) {
+  paste(cell: HTMLElement, data: DataTransfer) {
+    const cells = pastedCells(this.#view.state, data)
+    const text = pastedLine(this.#view.state, data)
+    if (!cells && !text.includes('\t')) {
       this.#insert(cell, text.replace(/\r\n?|\n/g, '<br>'))
       return
     }
     const { row, column } = placeOf(cell)
     const start = this.#start
     this.leave(cell)
-    pasteTableTsv(this.#view, start, row, column, text)
+    if (cells) pasteTableCells(this.#view, start, row, column, cells)
+    else pasteTableTsv(this.#view, start, row, column, text)
     focusCell(this.#view, start, row, column)
     openCell(cell)
   }
@@ -238,37 +249,47 @@ class CellEditor {
     return cursor !== null && followLinkAt(this.#view, cursor.to, Text.of([cell.textContent]))
   }
 
+  /** Moves to the next or previous cell, also beyond the end of a row. */
+  #moveToNeighbour(cell: HTMLElement, forward: boolean) {
+    const { row, column } = placeOf(cell)
+    const lastColumn = cell.parentElement!.children.length - 1
+    if (column === (forward ? lastColumn : 0)) this.#moveTo(cell, forward ? row + 1 : row - 1, forward ? 0 : lastColumn)
+    else this.#moveTo(cell, row, forward ? column + 1 : column - 1)
+  }
+
+  /** Leaves the cell for the text. The browser would leave it without moving the editor's cursor. */
+  #leaveFor(cell: HTMLElement, command: typeof cursorDocStart) {
+    this.leave(cell)
+    this.#view.focus()
+    command(this.#view)
+  }
+
+  /** Handles a key that is pressed with Ctrl. */
+  #shortcut(cell: HTMLElement, event: KeyboardEvent): boolean {
+    const key = shortcutKeyOf(event)
+    const shortcut = event.shiftKey ? `shift-${key}` : key
+    const marker = markers.get(shortcut)
+    if (marker) this.#toggle(cell, marker)
+    else if (shortcut === 'z') this.#travel(cell, undo)
+    else if (['shift-z', 'y', 'shift-y'].includes(shortcut)) this.#travel(cell, redo)
+    // The browser would select the whole note and leave the cell.
+    else if (shortcut === 'a') selectInCell(cell, 0, cell.textContent.length)
+    else if (shortcut === 'home') this.#leaveFor(cell, cursorDocStart)
+    else if (shortcut === 'end') this.#leaveFor(cell, cursorDocEnd)
+    else return ['f', 'shift-f', 'h'].includes(shortcut) && runScopeHandlers(this.#view, event, 'search-panel')
+    return true
+  }
+
   /** Handles a key, and returns whether it was one of the table's keys. */
   key(cell: HTMLElement, event: KeyboardEvent): boolean {
+    if (isModKey(event)) return this.#shortcut(cell, event)
     const { row, column } = placeOf(cell)
-    const lastColumn = (cell as HTMLTableCellElement).parentElement!.children.length - 1
-    const key = shortcutKeyOf(event)
-    if (isModKey(event)) {
-      if (key === 'z' || key === 'y') this.#travel(cell, event.shiftKey || key === 'y' ? redo : undo)
-      // The browser would select the whole note and leave the cell.
-      else if (key === 'a' && !event.shiftKey) selectInCell(cell, 0, cell.textContent.length)
-      // The browser would leave the cell without moving the editor's cursor.
-      else if ((key === 'home' || key === 'end') && !event.shiftKey) {
-        this.leave(cell)
-        this.#view.focus()
-        ;(key === 'home' ? cursorDocStart : cursorDocEnd)(this.#view)
-      } else if (key === 'f' || (key === 'h' && !event.shiftKey))
-        return runScopeHandlers(this.#view, event, 'search-panel')
-      else {
-        const marker = markers.get(event.shiftKey ? `shift-${key}` : key)
-        if (!marker) return false
-        this.#toggle(cell, marker)
-      }
-      return true
-    }
     switch (event.key) {
       case 'Escape':
         this.#finish(cell)
         return true
       case 'Tab':
-        if (!event.shiftKey)
-          this.#moveTo(cell, column < lastColumn ? row : row + 1, column < lastColumn ? column + 1 : 0)
-        else this.#moveTo(cell, column ? row : row - 1, column ? column - 1 : lastColumn)
+        this.#moveToNeighbour(cell, !event.shiftKey)
         return true
       case 'ArrowUp':
       case 'ArrowDown':
@@ -327,8 +348,7 @@ export function editCells(container: HTMLElement, view: EditorView) {
   listen('input', (cell) => editor.commit(cell))
   listen('paste', (cell, event) => {
     event.preventDefault()
-    const text = event.clipboardData && pastedLine(view.state, event.clipboardData)
-    if (text && !view.state.readOnly) editor.paste(cell, text)
+    if (event.clipboardData && !view.state.readOnly) editor.paste(cell, event.clipboardData)
   })
   listen('keydown', (cell, event) => {
     if (!event.isComposing && !view.state.readOnly && editor.key(cell, event)) event.preventDefault()

@@ -121,6 +121,13 @@ test('rows are ordered as people count, equal ones as they stood', () => {
   ])
 })
 
+test.each([
+  ['Ann\t"late,\n""ill"""\t2\nBob\t\t1\n', '| Ann | late,<br>"ill" | 2 |\n| Bob |  | 1 |'],
+  ['"Ann"\t5"\n"Bob\t6"', '| "Ann" | 5" |\n| "Bob | 6" |'],
+])('a pasted cell with a line break stays one cell: %j', (pasted, rows) => {
+  expect(after('| ^a |\n| - |\n|  |', 'pasteTableTsv', 1, 0, pasted)).toContain(`\n${rows}`)
+})
+
 test('pasted values widen the table', () => {
   expect(after('| ^a | b |\n| - | - |\n| c | d |', 'pasteTableTsv', 1, 1, '1\t2\r\n3\t4\r\n')).toBe(
     '| a | b |  |\n| --- | --- | --- |\n| c | 1 | 2 |\n|  | 3 | 4 |',

@@ -2,6 +2,7 @@ import type { EditorState, TransactionSpec } from '@codemirror/state'
 import { changeBetween } from '#shared/notes/index.ts'
 import { columnOrder } from './column-order.ts'
 import { findTableAt } from './find-tables.ts'
+import { readTsv } from './pasted-cells.ts'
 import {
   formatMarkdownTable,
   formatTableRow,
@@ -211,18 +212,16 @@ export const sortTableRows = (
     return true
   })
 
-/** Writes lines of tab-separated values from a cell on; the table grows with them. */
-export const pasteTableTsv = (
+/** Writes rows of cells into the table, from one of its cells on. The table grows if they need more room. */
+export const pasteTableCells = (
   editor: TableEditor,
   position: number | undefined,
   row: number,
   column: number,
-  text: string,
+  values: readonly string[][],
 ): boolean =>
   applyTableEdit(editor, position, ({ alignments, rows }) => {
     if (!isValidTableIndex(row, rows.length) || !isValidTableIndex(column, alignments.length)) return false
-    const lines = text.replace(/\r\n?/g, '\n').replace(/\n$/, '').split('\n')
-    const values = lines.map((line) => line.split('\t'))
     const columns = values.reduce((most, { length }) => Math.max(most, column + length), alignments.length)
     padded(alignments, columns, null)
     while (rows.length < row + values.length) rows.push([])
@@ -230,3 +229,12 @@ export const pasteTableTsv = (
     values.forEach((line, index) => rows[row + index]!.splice(column, line.length, ...line))
     return true
   })
+
+/** Writes lines of tab-separated cells into the table. */
+export const pasteTableTsv = (
+  editor: TableEditor,
+  position: number | undefined,
+  row: number,
+  column: number,
+  text: string,
+): boolean => pasteTableCells(editor, position, row, column, readTsv(text))
