@@ -50,6 +50,7 @@ export {
   type TaskLineChanges,
 } from './write-task-line.ts'
 export { backticksAround, fenceWalker } from './fences.ts'
+export { openEmptyMarks } from './empty-marks.ts'
 export { linkEmbedsThatName, linkForeignEmbeds } from './link-foreign-embeds.ts'
 export { LITERAL_SPANS } from './literal-spans.ts'
 export { toOneLine } from './one-line.ts'

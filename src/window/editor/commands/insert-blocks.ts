@@ -6,23 +6,25 @@ import type { SlashCommandContext } from './slash-command.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
 
 /**
- * A block starts on a line of its own: in the place of an empty line with its indentation, or below the text that is
- * there. `select` counts from the start of the block.
+ * Returns where a block begins, and the line breaks before it. A block stands on a line of its own: it replaces an empty
+ * line with its indentation, or goes below the text of the line.
  */
+export function placeOfBlock({ view, from }: Pick<SlashCommandContext, 'view' | 'from'>, breaks = '\n\n') {
+  const line = view.state.doc.lineAt(from)
+  if (view.state.sliceDoc(line.from, from).trim()) return { from, above: breaks }
+  return { from: line.from, above: isUnderText(view.state, line) ? breaks.slice(1) : '' }
+}
+
+/** Puts a block in the place of the typed command. `select` counts from the start of the block. */
 function insertBlock(
-  { view, from, pos }: SlashCommandContext,
+  context: SlashCommandContext,
   block: string,
   select: number | [number, number] = block.length,
-  breaks = '\n\n',
+  breaks?: string,
 ): boolean {
-  const line = view.state.doc.lineAt(from)
-  const isFirst = !view.state.sliceDoc(line.from, from).trim()
-  const above = !isFirst ? breaks : isUnderText(view.state, line) ? breaks.slice(1) : ''
+  const { from, above } = placeOfBlock(context, breaks)
   const [start, end] = typeof select === 'object' ? select : [select, select]
-  return replaceTypedCommand({ view, from: isFirst ? line.from : from, pos }, above + block, [
-    above.length + start,
-    above.length + end,
-  ])
+  return replaceTypedCommand({ ...context, from }, above + block, [above.length + start, above.length + end])
 }
 
 const placeOf = (block: string, word: string): [number, number] => {

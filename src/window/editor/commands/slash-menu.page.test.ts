@@ -65,6 +65,15 @@ test('a new table is written in its cells, a timeline in its text', async () => 
   await expect.poll(bench.text).toMatch(/^:::timeline\nMove\| \|/)
 })
 
+test('a template begins on a line of its own, and its empty items and tasks have room for words', async () => {
+  await type('Monday |', '/retro')
+  await expect.poll(() => selected().innerText()).toContain('Retrospective')
+  await bench.page.keyboard.press('Enter')
+  await expect
+    .poll(bench.text)
+    .toMatch(/^Monday \n\n# Retrospective - .*\n\n## What went well 👍\n- \n[^]*\n- \[ \] \n\|$/)
+})
+
 test('while a canvas is made its command is gone, and there again when none can be made', async () => {
   await bench.open('https://x.org/a/b /|', [['/tests/editor-bench/setups.ts', 'wholeEditor', {}, '/v/a.md']])
   const texts = await bench.run(async (view) => {

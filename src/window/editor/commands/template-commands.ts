@@ -1,9 +1,16 @@
+import { openEmptyMarks } from '#shared/markdown/index.ts'
 import { insertTemplateAtCursor } from '../templates/index.ts'
 import { DAILY, DECISION, MEETING, ONE_ON_ONE, PROJECT, RETRO, REVIEW, STANDUP } from './note-skeletons.ts'
-import { hasNote, inCategory, type SlashCommand } from './slash-command.ts'
+import { placeOfBlock } from './insert-blocks.ts'
+import { hasNote, inCategory, type SlashCommand, type SlashCommandContext } from './slash-command.ts'
 import { windowCommand } from './window-commands.ts'
 
 const insertTemplate = windowCommand('insert-template', 'event')
+
+function insertSkeleton(context: SlashCommandContext, skeleton: string): Promise<boolean> {
+  const { from, above } = placeOfBlock(context)
+  return insertTemplateAtCursor({ ...context, from }, above + openEmptyMarks(skeleton))
+}
 
 export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
   {
@@ -14,7 +21,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     keywords: ['template', 'notes', 'agenda'],
     description: 'Meeting notes template',
     priority: 8,
-    execute: (context) => insertTemplateAtCursor(context, MEETING),
+    execute: (context) => insertSkeleton(context, MEETING),
   },
   {
     id: 'template-daily',
@@ -24,7 +31,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     keywords: ['template', 'journal', 'day'],
     description: 'Daily note template',
     priority: 7,
-    execute: (context) => insertTemplateAtCursor(context, DAILY),
+    execute: (context) => insertSkeleton(context, DAILY),
   },
   {
     id: 'template-project',
@@ -34,7 +41,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     keywords: ['template', 'plan', 'planning'],
     description: 'Project planning template',
     priority: 6,
-    execute: (context) => insertTemplateAtCursor(context, PROJECT),
+    execute: (context) => insertSkeleton(context, PROJECT),
   },
   {
     id: 'template-decision',
@@ -43,7 +50,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     icon: '⚖',
     keywords: ['template', 'choice', 'pros', 'cons'],
     description: 'Decision making template',
-    execute: (context) => insertTemplateAtCursor(context, DECISION),
+    execute: (context) => insertSkeleton(context, DECISION),
   },
   {
     id: 'template-review',
@@ -52,7 +59,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     icon: '🔍',
     keywords: ['template', 'weekly', 'retrospective'],
     description: 'Weekly review template',
-    execute: (context) => insertTemplateAtCursor(context, REVIEW),
+    execute: (context) => insertSkeleton(context, REVIEW),
   },
   {
     id: 'template-standup',
@@ -61,7 +68,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     icon: '🧍',
     keywords: ['template', 'scrum', 'daily'],
     description: 'Daily standup template',
-    execute: (context) => insertTemplateAtCursor(context, STANDUP),
+    execute: (context) => insertSkeleton(context, STANDUP),
   },
   {
     id: 'template-retro',
@@ -70,7 +77,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     icon: '🔄',
     keywords: ['template', 'sprint', 'agile'],
     description: 'Sprint retrospective template',
-    execute: (context) => insertTemplateAtCursor(context, RETRO),
+    execute: (context) => insertSkeleton(context, RETRO),
   },
   {
     id: 'template-1on1',
@@ -79,7 +86,7 @@ export const TEMPLATE_COMMANDS: SlashCommand[] = inCategory('template', [
     icon: '👥',
     keywords: ['template', 'meeting', 'one on one'],
     description: '1-on-1 meeting template',
-    execute: (context) => insertTemplateAtCursor(context, ONE_ON_ONE),
+    execute: (context) => insertSkeleton(context, ONE_ON_ONE),
   },
   {
     id: 'template-insert',

@@ -1,19 +1,15 @@
-type Section = [heading: string, ...lines: string[]]
+import { openEmptyMarks } from '#shared/markdown/index.ts'
 
-/**
- * Adds a space after an empty list mark, so that a user who clicks there can go on writing. An empty task is drawn only
- * with this space.
- */
-const withBlank = (line: string) => (/^(?:- \[ \]|[->]|\d\.)$/.test(line) ? `${line} ` : line)
+type Section = [heading: string, ...lines: string[]]
 
 /** An empty section gets two empty lines, as room to write. */
 function write(heading: string, facts: readonly string[], sections: readonly Section[]): string {
   const body = sections.flatMap(([title, ...lines], at) => [
     `## ${title}`,
-    ...lines.map(withBlank),
+    ...lines,
     ...(lines.length || at === sections.length - 1 ? [''] : ['', '']),
   ])
-  return [`# ${heading}`, '', ...(facts.length ? [...facts, ''] : []), ...body].join('\n')
+  return openEmptyMarks([`# ${heading}`, '', ...(facts.length ? [...facts, ''] : []), ...body].join('\n'))
 }
 
 const TASK = '- [ ]'
