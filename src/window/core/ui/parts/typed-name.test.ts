@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { createTypedName, findTypedName } from './typed-name.ts'
 
-const menu = ['Insert row', 'Insert column left', 'Insert column right', 'Delete', 'Home/Plan', 'Home/Reports 2']
+const menu = [
+  'Insert row',
+  'Insert column left',
+  'Insert column right',
+  'Delete',
+  'Home/Plan',
+  'Home/Reports 2',
+  'E\u0301t\u00e9',
+]
 
 /** Types the keys, where "…" is a pause. Returns the entries that were reached, and "!" for a key that is for the menu. */
 function reachedBy(keys: string): string[] {
@@ -27,6 +35,7 @@ test.each([
   ['round to the first', 'iiii', 'Insert row'],
   ['another name after a pause', 'ins…d', 'Delete'],
   ['the end of a path', 'reports 2', 'Home/Reports 2'],
+  ['without accents, or with them as one sign', 'été', 'E\u0301t\u00e9'],
   ['a space after a pause', 'd… ', '!'],
   ['a space before any letter', ' ', '!'],
   ['letters that nothing begins with, and a space', 'dx ', 'Delete'],

@@ -1,3 +1,4 @@
+import { foldSearchText } from '#shared/search/index.ts'
 import { signOf } from '#shared/shortcut-key.ts'
 
 /** Letters that follow each other within this time belong to one name. */
@@ -32,15 +33,14 @@ export function findTypedName<Entry>(
   reached: number,
 ): number {
   const isOneLetter = typed === typed[0]!.repeat(typed.length)
-  const words = isOneLetter ? typed[0]! : typed
+  const words = foldSearchText(isOneLetter ? typed[0]! : typed)
   const start = isOneLetter ? reached + 1 : Math.max(reached, 0)
-  const find = (isMeant: (name: string) => boolean) => {
-    for (let step = 0; step < entries.length; step++) {
-      const at = (start + step) % entries.length
-      if (isMeant(nameOf(entries[at]!).toLowerCase())) return at
-    }
-    return -1
+  let inPath = -1
+  for (let step = 0; step < entries.length; step++) {
+    const at = (start + step) % entries.length
+    const name = foldSearchText(nameOf(entries[at]!))
+    if (name.startsWith(words)) return at
+    if (inPath < 0 && name.includes(`/${words}`)) inPath = at
   }
-  const byStart = find((name) => name.startsWith(words))
-  return byStart >= 0 ? byStart : find((name) => name.includes(`/${words}`))
+  return inPath
 }
