@@ -1,0 +1,109 @@
+import { ArrowLeft, ArrowRight } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { isNativeMobile } from '#core/platform/index.ts'
+import { IconButton } from '#core/ui/index.ts'
+import {
+  appStore,
+  bookmarksController,
+  editorPanelsStore,
+  findTab,
+  unsavedNotes,
+  useNoteAt,
+} from '#core/workspace/index.ts'
+import { savingNotes } from '../session/sessions.ts'
+import { useDeletedFile } from './deleted-file.ts'
+import { EditableTitle } from './editable-title.tsx'
+import { EditorViewMenu } from './editor-view-menu.tsx'
+import { LifecycleStatusPicker } from './lifecycle-status.tsx'
+import type { MarkdownEditor } from './markdown-editor.ts'
+import { noteParts } from './note-parts.ts'
+import { NoteViewSwitch } from './note-view-switch.tsx'
+import type { NoteViews } from './use-note-views.ts'
+
+function History({ tabId }: { tabId: string }) {
+  const canGoBack = appStore((state) => (findTab(state, tabId)?.historyIndex ?? 0) > 0)
+  const canGoForward = appStore((state) => {
+    const tab = findTab(state, tabId)
+    return tab !== undefined && tab.historyIndex < tab.history.length - 1
+  })
+  const { navigateBack, navigateForward } = appStore.getState()
+  return (
+    <>
+      <IconButton
+        icon={ArrowLeft}
+        turns
+        label={canGoBack ? 'Go back' : 'No previous note'}
+        disabled={!canGoBack}
+        onClick={navigateBack}
+      />
+      <IconButton
+        icon={ArrowRight}
+        turns
+        label={canGoForward ? 'Go forward' : 'No next note'}
+        disabled={!canGoForward}
+        onClick={navigateForward}
+      />
+    </>
+  )
+}
+
+/** Whether a note is saved concerns only these two, so that typing draws nothing else. */
+function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 'isSaving' | 'isDeleted'>) {
+  const hasChanges = unsavedNotes(({ paths }) => paths.has(props.path))
+  const isSaving = savingNotes(({ paths }) => paths.has(props.path))
+  const isDeleted = useDeletedFile(props.path)
+  return <EditableTitle {...props} hasChanges={hasChanges} isSaving={isSaving} isDeleted={isDeleted} />
+}
+
+const clearNewlyCreated = () => editorPanelsStore.getState().setNewlyCreatedNotePath(null)
+
+interface NoteHeadProps extends NoteViews {
+  tabId: string
+  path: string
+  editor: MarkdownEditor | null
+  isLoading: boolean
+  /** Another pane has the focus. */
+  isResting: boolean
+  hasMenu: boolean
+}
+
+/** The line above a note: the way back, its name, and how it is shown. */
+export function NoteHead({ tabId, path, editor, isLoading, isResting, hasMenu, views, view, showView }: NoteHeadProps) {
+  const record = useNoteAt(path)
+  const isBookmarked = appStore((state) => state.bookmarks.includes(path))
+  const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
+  const isPhone = isNativeMobile()
+  const parts = (wanted: 'before' | 'instead' | 'after') =>
+    noteParts.title.entries
+      .filter(({ place, suits }) => place === wanted && suits(path))
+      .map(({ id, View }) => <View key={id} editor={editor} path={path} shownView={view?.id} onShowView={showView} />)
+  return (
+    <header className={`note-head ${isResting ? 'resting' : ''}`}>
+      <div>{!isPhone && <History tabId={tabId} />}</div>
+      <div>
+        {parts('before')}
+        <Title
+          key={path}
+          path={path}
+          isLoading={isLoading}
+          isBookmarked={isBookmarked}
+          onToggleBookmark={(bookmarked) => void bookmarksController.toggle(bookmarked)}
+          isNew={isNew}
+          onClearNewlyCreated={clearNewlyCreated}
+          editor={editor}
+          titleControl={parts('instead')[0]}
+        />
+        {parts('after')}
+      </div>
+      <div>
+        <NoteViewSwitch
+          views={view?.standsAlone ? [] : views.filter((one) => !one.standsAlone)}
+          shown={view?.id}
+          onChoose={showView}
+        />
+        {record && !isPhone && <LifecycleStatusPicker selectedNote={record} />}
+        {hasMenu && editor && <EditorViewMenu editor={editor} path={path} />}
+      </div>
+    </header>
+  )
+}

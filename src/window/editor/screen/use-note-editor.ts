@@ -1,0 +1,141 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { createStore, useStore } from 'zustand'
+import { exportController } from '#core/export/index.ts'
+import { shellController } from '#core/platform/index.ts'
+import { takeFirstKeys } from '#core/registry/typed-ahead.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
+import { tagsController } from '#core/tags/index.ts'
+import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { appStore, editorPanelsStore, isUnlocked, navigationController, useNoteAt } from '#core/workspace/index.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { exportShownNote } from './export-shown-note.ts'
+import { extractSelectionToNewNote } from './extract-selection.ts'
+import { followRequests } from './follow-requests.ts'
+import { createAndOpenNote, openPlace } from './linked-notes.ts'
+import { MarkdownEditor, type ShownNote } from './markdown-editor.ts'
+import { resolveLink } from './note-names.ts'
+import { opensAsBoard } from './opens-as-board.ts'
+import { extractOutlineHeadings } from './outline-headings.ts'
+
+const noNote = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
+
+/** One editor for the pane, whatever notes it shows. */
+function useMarkdownEditor(tabId: string, path: string) {
+  const host = useRef<HTMLDivElement>(null)
+  const [editor, setEditor] = useState<MarkdownEditor | null>(null)
+  const isOpen = appStore((state) => isUnlocked(path, state.unlockedProtectedRoots))
+  // It has to end while it is still in the page, where it can tell how far it is scrolled.
+  useLayoutEffect(() => {
+    const made = new MarkdownEditor(host.current!)
+    setEditor(made)
+    return () => made.destroy()
+  }, [])
+  // Read again when its password is given or taken back.
+  useEffect(() => editor?.show(tabId, path), [editor, tabId, path, isOpen])
+  const isListed = useNoteAt(path) !== undefined
+  const showFound = useEffectEvent(() => {
+    if (editor?.shown.getState().state === 'unreadable') editor.show(tabId, path)
+  })
+  // What was moved away or deleted by another program may come back.
+  useEffect(() => {
+    if (isListed) showFound()
+  }, [isListed])
+  useEffect(() => findAppBridge()?.onVaultReturned?.(() => showFound()), [])
+  return { host, editor, shown: useStore(editor?.shown ?? noNote) }
+}
+
+/** A note opens to be written in, unless the user is busy elsewhere. */
+function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote, isFocused: boolean) {
+  // Somebody types before the note has been read: its editor keeps these keys until then.
+  const takeKeysEarly = useEffectEvent(() => {
+    if (editor && isFocused) takeFirstKeys(editor.view.contentDOM)
+  })
+  useEffect(() => takeKeysEarly(), [editor])
+  const takeFocus = useEffectEvent(() => {
+    const isBusy = document.activeElement?.matches('input, textarea, [role="tree"], [role="menu"], [role="menu"] *')
+    const experiment = onboardingExperiment.read()
+    const isFirst = experiment?.variant === 'editor_first' && !experiment.exposed
+    if (isFocused && (isFirst || !isBusy)) editor?.view.focus()
+    if (experiment?.variant === 'editor_first') onboardingExperiment.exposed('editor')
+  })
+  useEffect(() => {
+    if (state === 'loaded') takeFocus()
+  }, [state, path])
+}
+
+/** What reaches the note from elsewhere in the window; with two panes only the focused one answers. */
+function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
+  useEffect(() => {
+    if (!editor || !isFocused) return
+    const stop = new AbortController()
+    const { signal } = stop
+    addEventListener(
+      'keydown',
+      (event) => {
+        if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || shortcutKeyOf(event) !== 's') return
+        event.preventDefault()
+        void editor.handleSave()
+      },
+      { signal },
+    )
+    addEventListener(
+      'yorv:extract-selection-to-new-note',
+      (event) => {
+        const source: unknown = (event as CustomEvent<{ source?: unknown } | null>).detail?.source
+        const isKnown = source === 'shortcut' || source === 'selection_toolbar'
+        void extractSelectionToNewNote(editor, isKnown ? source : 'palette')
+      },
+      { signal },
+    )
+    const removers = [
+      followRequests(editor),
+      exportController.onTriggerExport((format) => void exportShownNote(editor, format)),
+      shellController.onWikilinkContextMenuCommand((command, path, name) => {
+        if (command === 'open-new-tab' && path)
+          openPlace({ path, anchor: resolveLink(name, editor.path)?.anchor ?? '' }, true)
+        if (command === 'create-note' && name) void createAndOpenNote(name, editor.path)
+      }),
+      shellController.onEditorContextMenuCommand((command) => {
+        if (command === 'extract-selection-to-new-note') void extractSelectionToNewNote(editor, 'context_menu')
+      }),
+    ]
+    return () => {
+      stop.abort()
+      for (const remove of removers) remove()
+    }
+  }, [editor, isFocused])
+}
+
+/** The outline is that of the note in the focused pane. */
+function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, isFocused: boolean) {
+  useEffect(() => {
+    // The text of a long note comes a moment later.
+    if (!isFocused || state !== 'loaded' || (!text && editor?.view.state.doc.length)) return
+    editorPanelsStore.getState().updateOutlineHeadings(extractOutlineHeadings(text))
+  }, [editor, isFocused, state, text])
+}
+
+/** Returns whether the note is a board, or has become one. */
+function useBoardScreen({ state, path, text }: ShownNote): boolean {
+  const isBoard = state === 'board' || (state === 'loaded' && opensAsBoard(text))
+  useLayoutEffect(() => {
+    if (!isBoard || !path) return
+    navigationController.openKanbanBoard(path)
+    // The way back from the boards must not lead here again.
+    appStore.setState({ previousActiveTabId: null })
+  }, [isBoard, path])
+  return isBoard
+}
+
+/** The editor of a pane, with all that it has to do with the rest of the window. */
+export function useNoteEditor(tabId: string, path: string, isFocused: boolean) {
+  const { host, editor, shown } = useMarkdownEditor(tabId, path)
+  useFirstFocus(editor, shown, isFocused)
+  useCommands(editor, isFocused)
+  useEffect(() => {
+    if (isFocused) void tagsController.loadAutoTagsForNote(path)
+  }, [path, isFocused])
+  useOutline(editor, shown, isFocused)
+  const isBoard = useBoardScreen(shown)
+  return { host, editor, shown, isHidden: isBoard || shown.state === 'locked' || shown.state === 'unreadable' }
+}

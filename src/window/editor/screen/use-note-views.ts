@@ -1,0 +1,13 @@
+import { useState } from 'react'
+import { noteParts } from './note-parts.ts'
+
+/** The other ways to show a note than its text, and which of them is chosen. */
+export function useNoteViews(path: string, text: string, isHidden: boolean) {
+  const [id, showView] = useState<string>()
+  const views = isHidden ? [] : noteParts.views.entries.filter((one) => one.suits({ path, text }))
+  const view = views.find((one) => one.id === id)
+  if (id && !view && noteParts.views.find(id)?.standsAlone) showView(undefined)
+  return { views, view, showView }
+}
+
+export type NoteViews = ReturnType<typeof useNoteViews>
