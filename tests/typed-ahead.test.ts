@@ -241,6 +241,18 @@ test('accents, composed text and bold that are typed while a note gets its name 
   await yorv.type(' b')
   await yorv.untilSaved('Ibis.md', 'a 日记 b')
 
+  // In the name itself, while another part of the window is still loading.
+  await name('Cr')
+  await whileLoading(async () => {
+    await yorv.press('Control+r')
+    await yorv.type('a')
+    await compose('ri')
+    await yorv.type('ne')
+    await yorv.press('Enter')
+    await yorv.type('grey')
+  })
+  await yorv.untilSaved('Crane.md', 'grey')
+
   // Before there is a note to write in.
   await yorv.whileStalled(async () => {
     await yorv.press('Control+n')

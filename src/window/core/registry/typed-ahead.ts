@@ -2,18 +2,18 @@ import { useEffect } from 'react'
 import { isCommandPress, isModifier, shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { doDefault, takesText } from './key-defaults.ts'
 
-/** Whatever happens, the keys of the window work again. */
+/** After this time the window takes keys again, even if what they wait for never opens. */
 const LONGEST_WAIT = 15_000
 
 type Input = KeyboardEvent | ClipboardEvent
 
 const isPaste = (event: Input): event is ClipboardEvent => event.type === 'paste'
 
-/** The browser answers it with a paste, which is what has to wait. */
+/** The browser answers these keys with a paste event, which is held in their place. */
 const asksToPaste = (event: KeyboardEvent) =>
   event.key === 'Insert' ? event.shiftKey : isCommandPress(event) && shortcutKeyOf(event) === 'v'
 
-/** What is pasted can only be read during the event. */
+/** The clipboard's data can only be read during the event. */
 function copyOf(data: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer()
   for (const type of data?.types ?? []) if (type !== 'Files') copy.setData(type, data!.getData(type))
@@ -38,7 +38,7 @@ function isForText(event: Input): boolean {
 const coming = new Set<object>()
 let onAllThere = () => {}
 
-/** For a view that is not there yet; this ends once it has been mounted and has taken the focus. */
+/** Holds keys while a view is loading, until it has been mounted and has taken the focus. */
 export function useViewLoads(isLoading: boolean): void {
   useEffect(() => {
     if (!isLoading) return
@@ -51,7 +51,7 @@ export function useViewLoads(isLoading: boolean): void {
   }, [isLoading])
 }
 
-/** Keys and pastes that came too early, for one field or for whatever opens. They count later, in their order. */
+/** Keys and pastes that came too early. They are replayed in their order, in one field or in whatever has the focus then. */
 class HeldKeys {
   #field: Element | null
   readonly #held: (Input | (() => void))[] = []
@@ -80,6 +80,10 @@ class HeldKeys {
     this.#held.push(next)
   }
 
+  pushFirst(step: () => void) {
+    this.#held.unshift(step)
+  }
+
   take(event: Input) {
     if (event === this.#pressed) return
     event.stopImmediatePropagation()
@@ -88,7 +92,7 @@ class HeldKeys {
     this.push(again(event))
   }
 
-  /** Ends once nothing is left, or waits no longer than the timeout. */
+  /** Runs until the queue is empty. After the timeout it no longer waits for what is opening. */
   async replay(onEnd: () => void, timeout?: Promise<unknown>) {
     let isLate = false
     void timeout?.then(() => (isLate = true))
@@ -103,7 +107,7 @@ class HeldKeys {
       if (!next) return onEnd()
       if (typeof next === 'function') next()
       else this.#press(next)
-      // What a key changes is drawn before the next one, which may be for what it opens.
+      // React draws what a key changes before the next key, which may be for a field that this one opens.
       await Promise.resolve()
     }
   }
@@ -112,15 +116,15 @@ class HeldKeys {
     const focused = document.activeElement ?? document.body
     const target = this.#field ?? focused
     this.#pressed = event
-    // A field without the focus answers to the event, but the browser would write elsewhere: even a text that was left
-    // keeps its selection, and would get the words.
+    // A field without the focus still handles the event, but the browser would write into another text: one that has
+    // lost the focus keeps its selection.
     if (!target.dispatchEvent(event) || target !== focused || !takesText(target)) return
     if (isPaste(event)) document.execCommand('insertText', false, event.clipboardData!.getData('text/plain'))
     else doDefault(event)
   }
 }
 
-/** For whatever has the focus once all is there. */
+/** Keys for whatever has the focus once everything has opened. */
 let forWindow: HeldKeys | null = null
 const forFields = new Map<Element, HeldKeys>()
 
@@ -131,27 +135,43 @@ function untilAllTakeKeys(): Promise<void> | undefined {
 
 function hold(event: Input) {
   if (!isPaste(event) && isModifier(event)) return
-  // What is replayed has waited for the window already.
+  // Replayed keys have waited for the window already.
   if (forWindow && event.isTrusted) return forWindow.take(event)
   const field = event.isTrusted ? document.activeElement : event.target
   if (isForText(event)) forFields.get(field as Element)?.take(event)
 }
 
-/** Had the focus when a word began that was not meant for it. */
-let leftField: HTMLElement | null = null
+/** The text in which an input method began a word that may be meant for something else. */
+let leftText: HTMLElement | null = null
 
-/** Nothing can stop an input method from writing, but without a field its keys come plain, and are held. */
-function stopComposing({ target }: Event) {
-  if (!forWindow || !(target instanceof HTMLElement)) return
-  leftField = target
-  target.blur()
-  // Where nothing has opened, the user goes on.
-  forWindow.push(() => document.activeElement === document.body && leftField?.focus())
+const FOCUS_EVENTS = ['blur', 'focusout', 'focus', 'focusin']
+
+/** Ends the word that is being composed. The field keeps the focus: one that is left may save what it holds, or close. */
+function makeReadOnly(field: HTMLInputElement | HTMLTextAreaElement) {
+  const stop = (event: Event) => event.stopImmediatePropagation()
+  for (const type of FOCUS_EVENTS) addEventListener(type, stop, true)
+  field.blur()
+  field.readOnly = true
+  field.focus()
+  for (const type of FOCUS_EVENTS) removeEventListener(type, stop, true)
 }
 
-/** What is typed next was meant for something that could not be opened, not for what has the focus. */
+/** An input method can't be kept from writing into a text. Without one it sends plain keys, which can be held. */
+function stopComposing({ target }: Event) {
+  if (!forWindow || !(target instanceof HTMLElement)) return
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) {
+    makeReadOnly(target)
+    return forWindow.pushFirst(() => void (target.readOnly = false))
+  }
+  leftText = target
+  target.blur()
+  // If nothing else has taken the focus, the user goes on in this text.
+  forWindow.pushFirst(() => document.activeElement === document.body && leftText?.focus())
+}
+
+/** Takes the focus away: what is typed next was meant for something that could not be opened. */
 export function leaveField(): void {
-  leftField = null
+  leftText = null
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
@@ -162,8 +182,8 @@ function listen() {
 }
 
 /**
- * Whoever presses the keys of a command types on at once, into what it opens. Until that is there, and all that is about
- * to be drawn, keys and pastes are held, so that they don't end in what has the focus now.
+ * Users press the keys of a command and type on at once, into what it opens. Keys and pastes are held until that is there
+ * and all loading views are drawn. Otherwise they would end in what has the focus now.
  */
 export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void {
   if (forWindow) return forWindow.waitFor(opening)
@@ -186,7 +206,7 @@ export function takeEarlyKeys(): void {
   for (const event of window.takeEarlyKeys?.() ?? []) forWindow?.take(event)
 }
 
-/** The same for a field that can't be written in for a moment; the others go on. */
+/** Holds keys for one field that can't be written in for a moment. Other fields and the window's shortcuts still work. */
 export function holdKeysIn(field: Element, opening: Promise<unknown>): void {
   const known = forFields.get(field)
   if (known) return known.waitFor(opening)
@@ -196,7 +216,7 @@ export function holdKeysIn(field: Element, opening: Promise<unknown>): void {
   held.over = held.replay(() => forFields.delete(field))
 }
 
-/** Takes the next step once all that was typed for the field has counted. Returns whether it has to wait. */
+/** Calls `step` once all keys held for the field have been replayed. Returns whether there were any. */
 export function afterKeysIn(field: Element, step: () => void): boolean {
   const held = forFields.get(field)
   const waits = held !== undefined && !held.isEmpty
@@ -207,7 +227,7 @@ export function afterKeysIn(field: Element, step: () => void): boolean {
 
 let foundFirstText = (_field: HTMLElement) => {}
 
-/** After a start, somebody types before the editor of the open note has been loaded. */
+/** After a start, users may type before the editor of the open note has been loaded. */
 export function holdKeysForFirstText(): void {
   const { body } = document
   const opening = new Promise<void>((resolve) => {
@@ -221,7 +241,7 @@ export function holdKeysForFirstText(): void {
   holdKeysIn(body, opening)
 }
 
-/** What was typed before there was a text belongs to this one. */
+/** Gives this field the keys that were typed before there was any text. */
 export function takeFirstKeys(field: HTMLElement): void {
   foundFirstText(field)
   foundFirstText = () => {}

@@ -1,4 +1,5 @@
 import { EditorView } from '@codemirror/view'
+import { holdKeysIn } from '#core/registry/typed-ahead.ts'
 import { editorPanelsStore, type EditorFocusOptions } from '#core/workspace/index.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
 import { getDocText } from '../dialect/index.ts'
@@ -22,15 +23,17 @@ function placeCursor({ view }: MarkdownEditor, { findLine, goesOn }: EditorFocus
 export function followRequests(editor: MarkdownEditor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
+  let endHold = () => {}
   function answer() {
     const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine, consumeEditorFocus } =
       editorPanelsStore.getState()
     const { state, path } = editor.shown.getState()
     clearTimeout(timer)
     cancelAnimationFrame(frame)
+    endHold()
     const isAsked = pendingEditorFocus?.tabId === editor.tabId && pendingEditorFocus.path === editor.wantedPath
     const asked = isAsked ? pendingEditorFocus : null
-    // The keys wait for the text, and there is none to come.
+    // These notes have no text to wait for.
     if (asked && (state === 'locked' || state === 'unreadable')) consumeEditorFocus(asked.requestId)
     if (state !== 'loaded') return
     const { place } = awaitedPlace.getState()
@@ -40,6 +43,8 @@ export function followRequests(editor: MarkdownEditor): () => void {
       if (line !== null) editor.scrollToLine(line, 'heading')
     }
     if (pendingScrollLine !== null) {
+      // What is typed already is for this line.
+      holdKeysIn(editor.view.contentDOM, new Promise<void>((resolve) => (endHold = resolve)))
       timer = setTimeout(() => {
         editor.scrollToLine(pendingScrollLine, 'pending line')
         setPendingScrollLine(null)
@@ -59,6 +64,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
   return () => {
     clearTimeout(timer)
     cancelAnimationFrame(frame)
+    endHold()
     for (const remove of removers) remove()
   }
 }

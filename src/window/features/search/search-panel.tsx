@@ -1,6 +1,6 @@
 import { ListFilter, Search, SearchX, Tag, X } from 'lucide-react'
 import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { notesController, useTextAfter, writeIn } from '#core/notes/index.ts'
+import { notesController, openToWrite, useTextAfter, writeIn } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
 import {
   activeSearchFilterCount,
@@ -226,7 +226,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
                 path={path}
                 name={name}
                 onClick={() => {
-                  notesController.open(path, false, 'search')
+                  openToWrite(path, false, 'search')
                   searchController.unifiedTagFile()
                 }}
               >
@@ -254,7 +254,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
                 path={path}
                 name={name}
                 onClick={() => {
-                  notesController.open(path, false, 'search')
+                  openToWrite(path, false, 'search')
                   searchController.unifiedFile()
                 }}
               />

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { notesController } from '#core/notes/index.ts'
+import { openToWrite } from '#core/notes/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
 import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -33,7 +33,7 @@ export function TaggedNotes({ height }: { height?: number }) {
           className="tall"
           icon={fileKindStyle(path).Icon}
           note={folderInVault(path, vaultPath)}
-          onClick={() => notesController.open(path, false, 'sidebar')}
+          onClick={() => openToWrite(path, false, 'sidebar')}
         >
           {shortName(path)}
         </Row>
