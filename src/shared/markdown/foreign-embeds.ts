@@ -47,10 +47,15 @@ const foreignComments = (html: string): ForeignEmbed[] =>
 const embed = {
   name: 'embed',
   level: 'inline' as const,
-  start: (text: string) => text.indexOf('![['),
+  // Not the first "![[": for each "!" before it, the search would begin anew.
+  start: (text: string) => text.indexOf('!'),
   tokenizer(text: string) {
-    const [raw, address] = /^!\[\[([^\]|\n]+)(?:\|[^\]\n]*)?\]\]/.exec(text) ?? []
-    return raw ? { type: 'embed', raw, href: address!.trim() } : undefined
+    const end = text.startsWith('![[') ? text.indexOf(']', 3) : -1
+    const written = end >= 0 && text[end + 1] === ']' ? text.slice(3, end) : ''
+    const [address] = written.split('|', 1)
+    return address && !written.includes('\n')
+      ? { type: 'embed', raw: text.slice(0, end + 2), href: address.trim() }
+      : undefined
   },
 }
 const reader = new Marked({ extensions: [embed] })

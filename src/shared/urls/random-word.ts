@@ -12,11 +12,12 @@ function isMixed(part: string): boolean {
  */
 export function hasRandomWord(text: string): boolean {
   for (const [word] of text.matchAll(/[\w-]{16,}/g)) {
+    if (!/\d/.test(word) || !/[a-z]/i.test(word)) continue
     let length = 0
     for (const part of word.split(/[-_]/)) {
       if (part.length > 2 && !/^\d+$/.test(part) && !isMixed(part)) length = 0
       else length += part.length
-      if (length >= SHORTEST && /\d/.test(word) && /[a-z]/i.test(word)) return true
+      if (length >= SHORTEST) return true
     }
   }
   return false

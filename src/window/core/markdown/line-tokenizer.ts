@@ -27,3 +27,9 @@ class LineTokenizer extends Tokenizer {
 /** Unless line breaks are strict, lines end where they do in the editor. */
 export const lineOptions = (strictLineBreaks: boolean): MarkedOptions =>
   strictLineBreaks ? {} : { breaks: true, tokenizer: new LineTokenizer() }
+
+/**
+ * Shortens long rows of blanks, of which HTML shows one. Where lines end as written, the stock parser reads on from each
+ * blank to the end of its row.
+ */
+export const withShortBlanks = (text: string): string => text.replace(/(?<! ) {1000,}/g, ' '.repeat(1000))

@@ -1,7 +1,7 @@
 import { Marked, type MarkedOptions } from 'marked'
 import { collectFootnotes } from './footnotes.ts'
 import { DirectedRenderer, directionAttribute } from './directed-renderer.ts'
-import { lineOptions } from './line-tokenizer.ts'
+import { lineOptions, withShortBlanks } from './line-tokenizer.ts'
 
 function convert(text: string, options: MarkedOptions, directions: boolean): string {
   if (!text.includes('[^')) return new Marked().parse(text, { ...options, async: false })
@@ -28,7 +28,7 @@ export function markdownToHtml(
 ): string {
   try {
     const options = { ...lineOptions(strictLineBreaks), ...(directions && { renderer: new DirectedRenderer() }) }
-    return convert(text, options, directions)
+    return convert(strictLineBreaks ? text : withShortBlanks(text), options, directions)
   } catch (error) {
     // Quotes in thousands of quotes: no note, but nothing that may keep anybody from copying it.
     if (!(error instanceof RangeError)) throw error

@@ -18,6 +18,13 @@ test.each([
   ['quotes', `${'> '.repeat(50_000)}a`],
   ['lists', `${'1. '.repeat(50_000)}a`],
   ['highlights', `${'=='.repeat(100_000)}a`],
+  ['links without an end', '[a]('.repeat(100_000)],
 ])('a line of nothing but %s is read at once', { timeout: 10_000 }, (_name, text) => {
   expect(depthOf(text)).toBeLessThan(150)
+})
+
+test('a long list of data is read at once, and a short definition of a link still is one', { timeout: 10_000 }, () => {
+  const namesIn = (text: string) => markdownDialectParser.parse(text).topNode.firstChild?.name
+  expect(namesIn(`[${'\n  1,'.repeat(200_000)}\n]`)).toBe('Paragraph')
+  expect(namesIn('[a]: https://example.org\n  "A\ntitle"')).toBe('LinkReference')
 })

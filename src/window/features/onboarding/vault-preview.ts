@@ -2,7 +2,7 @@ import { notesController } from '#core/notes/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { noteRecords, type NoteRecord } from '#core/note-files/index.ts'
-import { collectNoteTags } from '#shared/markdown/index.ts'
+import { collectNoteTags, extractWikilinks } from '#shared/markdown/index.ts'
 import { DAY_MS, isNoteLikePath, stripLockedSuffix, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 export interface VaultPreviewStats {
@@ -26,8 +26,7 @@ export async function scanVaultNotes(folder: string): Promise<NoteRecord[]> {
   return (await vaultController.scan(folder)).map(noteRecords.fromFileInfo)
 }
 
-export const countWikilinks = (text: string): number =>
-  text.match(/\[\[[^\]|]{1,1000}(?:\|[^\]]{1,1000})?\]\]/g)?.length ?? 0
+export const countWikilinks = (text: string): number => extractWikilinks(text).length
 
 /** What a folder holds, from its listing and the newest notes, which come first in `entries`. */
 export async function scanVaultPreview(

@@ -3,7 +3,7 @@ const MONTHS = 'January February March April May June July August September Octo
 const DAY_MS = 86_400_000
 
 const TOKENS =
-  /\[([^\]]+)\]|YYYY|YY|MMMM|MMM|MM|Mo|M|DDDD|DDD|DD|Do|D|dddd|ddd|dd|d|HH|H|hh|h|mm|m|ss|s|SSS|A|a|ZZ|Z|X|x|Wo|WW|W/g
+  /\[([^\]]{1,200})\]|YYYY|YY|MMMM|MMM|MM|Mo|M|DDDD|DDD|DD|Do|D|dddd|ddd|dd|d|HH|H|hh|h|mm|m|ss|s|SSS|A|a|ZZ|Z|X|x|Wo|WW|W/g
 
 const padded = (value: number, width = 2) => String(value).padStart(width, '0')
 

@@ -1,5 +1,5 @@
 import { Marked, type Token, type Tokens } from 'marked'
-import { lineOptions } from '#core/markdown/line-tokenizer.ts'
+import { lineOptions, withShortBlanks } from '#core/markdown/line-tokenizer.ts'
 import { replaceCitations } from '#shared/citations.ts'
 
 const PARAGRAPH = '<p class="mb-2">'
@@ -31,7 +31,7 @@ const reader = new Marked({
 /** The top blocks of an answer. */
 export function readBlocks(answer: string): Token[] {
   try {
-    return reader.lexer(answer)
+    return reader.lexer(withShortBlanks(answer))
   } catch (error) {
     // Quotes in thousands of quotes.
     if (!(error instanceof RangeError)) throw error

@@ -1,6 +1,6 @@
 import { Marked } from 'marked'
 import { memo, useMemo } from 'react'
-import { lineOptions } from '#core/markdown/line-tokenizer.ts'
+import { lineOptions, withShortBlanks } from '#core/markdown/line-tokenizer.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { renderMarkdownNode, ShownNote } from './render-markdown-node.tsx'
@@ -11,7 +11,7 @@ export const ScrollDayMarkdown = memo(function ScrollDayMarkdown({ path, content
   const [strictLineBreaks] = useSetting('editor.strictLineBreaks')
   const tokens = useMemo(() => {
     const marked = new Marked().setOptions(lineOptions(strictLineBreaks))
-    return marked.lexer(withoutFrontMatter(content.replaceAll('\r\n', '\n')))
+    return marked.lexer(withShortBlanks(withoutFrontMatter(content.replaceAll('\r\n', '\n'))))
   }, [content, strictLineBreaks])
   if (tokens.every(({ type }) => type === 'space'))
     return <p className={styles.nothing}>Nothing was written this day.</p>
