@@ -97,7 +97,7 @@ const NEGATIONS = new Set(
 /** Words whose loss turns a sentence into another one. */
 const isDecisive = (word: string) => /\p{N}|n't$|^n'/u.test(word) || NEGATIONS.has(word)
 
-const LIST_NUMBERS = /^[\s>]*\d+[.)](?=\s)/gm
+const LIST_NUMBERS = /^[\t\p{Zs}>]*\d+[.)](?=\s)/gmu
 /** More words side by side than a model may correct. */
 const MOST_CORRECTED = 3
 const COMPARING_SECONDS = 2

@@ -16,6 +16,7 @@ const loop = /(\D.{5,60}?)\1$|(\D.{1,4}?|0{4})\2{2}$/
 const wordAgain = /(?:^|\s)(\S+)\s(?:.*\s)?\1$/i
 const threeWordsAgain = /(\s\S+\s\S+\s\S+)(?!\S).*\1$/i
 /** Matches addresses and the targets of links, which models invent. */
+// oxlint-disable-next-line regexp/no-super-linear-move -- the model writes at most 40 tokens
 const address = /[(<]*\b(?:https?\b|www\.|mailto:)|(?<![\p{L}\p{N}_])!?\[(?:[^\]]*\]?$|\[|[^\]]*\]\()|\]\(/u
 const openingOf: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
 
@@ -53,6 +54,7 @@ function repeatsLast(text: string): boolean {
  */
 export function offerText(prefix: string, written: string, suffix: string): OfferedText {
   const [closing] = suffix.split('\n', 1)[0]!.trim()
+  // oxlint-disable-next-line regexp/no-super-linear-move -- three letters at most
   const before = /[\p{L}\p{N}]*$/u.exec(prefix.slice(-3))![0]
   const repeated = loop.exec(written)
   const [, long, short] = repeated ?? []

@@ -15,6 +15,7 @@ const marks = [
   /^`{1,3}/,
   /`{1,3}$/,
   /^(?:\*\*|__|~~|==)+/,
+  // oxlint-disable-next-line regexp/no-super-linear-move -- it reads at most `MOST_READ` letters
   /(?:\*\*|__|~~|==)+$/,
   // Files whose names begin with a dot are hidden.
   /^\.+/,

@@ -13,6 +13,7 @@ export interface AutocorrectCandidate {
 }
 
 const word = "[\\p{L}\\p{M}]+(?:['’-][\\p{L}\\p{M}]+)*"
+// oxlint-disable-next-line regexp/no-super-linear-move -- it reads one word of at most `longest` letters
 const wordBefore = new RegExp(`(${word})( ?)$`, 'u')
 const onlyWord = new RegExp(`^${word}$`, 'u')
 const goesOn = /^[\p{L}\p{M}'’-]/u

@@ -76,6 +76,7 @@ function findExcerptStart({ doc }: EditorState, position: number): number {
 }
 
 const longestTarget = 500
+// oxlint-disable-next-line regexp/no-super-linear-move -- it reads at most `longestTarget` letters
 const linkTarget = /(?:https?:\/\/|www\.)\S*$|\]\([^)]*$|\[\[[^\]]*$/
 
 /**

@@ -1,3 +1,4 @@
+/* oxlint-disable regexp/no-super-linear-move -- these patterns read at most `MOST_READ` letters */
 /** What marks text in Markdown, in the order in which it goes. */
 const MARKS: [mark: RegExp, rest: string][] = [
   [/^#+\s+/gm, ''],
@@ -12,6 +13,7 @@ const MARKS: [mark: RegExp, rest: string][] = [
   [/^\d+\.\s+/gm, ''],
   [/-{3,}/g, ''],
 ]
+/* oxlint-enable regexp/no-super-linear-move */
 const LONGEST_SENTENCE = 50
 const LONGEST = 40
 /** Only the beginning of a text is read. It is long enough for the marks before the first words. */

@@ -7,6 +7,7 @@ export const plainPreview = (preview: string): string =>
     .replace(/\S{0,20}$/, (end) => (preview.length === PREVIEW_LENGTH ? '…' : end))
     .replace(/(^|\s)#{1,6}\s/g, '$1')
     .replace(/\[[ xX/-]\]\s/g, '')
+    // oxlint-disable-next-line regexp/no-super-linear-move -- a preview has at most `PREVIEW_LENGTH` letters
     .replace(/!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, '$1')
     .replace(/\s@series:\S*/g, '')
     .replace(/\*\*|__|~~|==|`/g, '')

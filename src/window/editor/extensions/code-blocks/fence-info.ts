@@ -6,7 +6,7 @@ export interface CodeFenceInfo {
   startLine: number
 }
 
-const token = /([^\s="']+)=("[^"]*"|'[^']*'|\S+)|"[^"]*"|'[^']*'|\S+/g
+const token = /(?<![^\s="'])([^\s="']+)=("[^"]*"|'[^']*'|\S+)|"[^"]*"|'[^']*'|\S+/g
 const titleKeys = new Set(['title', 'filename', 'file'])
 const numberKeys = new Set(['line-numbers', 'linenumbers', 'linenos'])
 const startKeys = new Set(['line-start', 'linestart', 'start'])

@@ -4,6 +4,9 @@ import { EditorView, keymap, type Command } from '@codemirror/view'
 import { unspacedWordAt } from '../setup/unspaced-words.ts'
 import { hiddenAfter, hiddenBefore } from './hidden-syntax.ts'
 
+/** Longer words are deleted in parts. */
+const longestWord = 1000
+// oxlint-disable-next-line regexp/no-super-linear-move -- it reads at most `longestWord` letters
 const lastWord = /(?:[\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_\s]+)?\s*$/u
 
 /** The start of each hidden mark and drawn element, by its end. */
@@ -39,7 +42,7 @@ function seenBefore(view: EditorView, head: number, byWord: boolean) {
   const floor = Math.max(line.from, ...ends.filter((end) => end <= to))
   const text = line.text.slice(floor - line.from, to - line.from)
   const word = byWord ? unspacedWordAt(view.state, to, -1) : null
-  const wordLength = word ? to - word.from : lastWord.exec(text)![0].length
+  const wordLength = word ? to - word.from : lastWord.exec(text.slice(-longestWord))![0].length
   const length = byWord ? wordLength : text.length - findClusterBreak(text, text.length, false)
   let from = drawn.get(to) ?? to - length
   // If the marks enclosed only this text, they are deleted, too. Otherwise they would stay behind unseen.

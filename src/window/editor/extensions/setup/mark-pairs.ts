@@ -80,7 +80,7 @@ function removeMarks(view: EditorView, pair: MarkPair): void {
  * In languages without spaces, the next word follows directly, and this returns a letter for it. Otherwise it returns
  * an empty text.
  */
-const nextWord = (words: string) => /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}](?=\p{P}*$)/u.exec(words)?.[0] ?? ''
+const nextWord = (words: string) => /(?!\p{P})[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}](?=\p{P}*$)/u.exec(words)?.[0] ?? ''
 
 function stepBehind(view: EditorView, { marker, from, to }: MarkPair): void {
   const end = to + marker.length

@@ -3,6 +3,7 @@ import type { Extension, Transaction } from '@codemirror/state'
 
 /** In characters, about five words. */
 const LONGEST_STEP = 30
+// oxlint-disable-next-line regexp/no-super-linear-move -- it reads at most the letters of two steps
 const LAST_WORD = /\S*\s*$/
 const SENTENCE_END = /[.!?…]["'”’»)\]]*\s+$|[。！？]$/
 
