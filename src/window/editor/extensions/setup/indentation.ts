@@ -78,7 +78,7 @@ export const deleteCodeIndent: Command = ({ state, dispatch }) => {
   const before = state.sliceDoc(from, main.head)
   if (state.readOnly || ranges.length > 1 || !main.empty || !/^[ \t>]* {2}$/.test(before)) return false
   if (!codeBlockAt(state, main.head)) return false
-  const blanks = / +$/.exec(before)![0].length
+  const blanks = /(?<! ) +$/.exec(before)![0].length
   const start = main.head - Math.min(blanks, indentUnitAt(state, main.head).length)
   dispatch(
     state.update({ changes: { from: start, to: main.head }, scrollIntoView: true, userEvent: 'delete.backward' }),
