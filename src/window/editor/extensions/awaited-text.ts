@@ -15,13 +15,13 @@ import { PlainWidget } from './live-preview/plain-widget.ts'
 /** A text on its way into a note. */
 interface AwaitedText {
   label: string
-  /** What the user had typed to get it. */
+  /** The command that the user typed to get the text. */
   command: string
   onTakenBack?(): void
   anchor: Anchor
 }
 
-/** Those of all notes; where several wait at one place, in the order in which they are to stand there. */
+/** The awaited texts of all notes. Those with the same place are in the order in which they will stand there. */
 let awaited: AwaitedText[] = []
 
 const awaitedIn = (session: NoteSession | null) => awaited.filter(({ anchor }) => session && anchor.session === session)
@@ -52,7 +52,7 @@ const views = new Set<EditorView>()
 
 const viewsOf = (session: NoteSession) => [...views].filter((view) => sessionOf(view) === session)
 
-/** Shows at each place what the note waits for. */
+/** Shows a label at each place where the note waits for a text. */
 class AwaitedLabels implements PluginValue {
   decorations: DecorationSet = Decoration.none
   #view: EditorView
@@ -64,11 +64,11 @@ class AwaitedLabels implements PluginValue {
   }
 
   update({ changes, state, transactions }: ViewUpdate) {
-    // The session moves its anchors before it tells an editor of a change, but after the editor in which one is typed.
+    // For a change from elsewhere, the session has moved its anchors already. For one that is typed here, it has not.
     const isKnown = transactions.some((transaction) => transaction.annotation(Transaction.remote))
     const unknown = isKnown ? undefined : changes
     if (transactions.some((transaction) => transaction.isUserEvent('undo'))) {
-      // Who takes the command back no longer wants what it would bring.
+      // If the user undoes the command, its text is not wanted any more.
       for (const text of awaitedIn(sessionOf(this.#view))) {
         const at = unknown ? text.anchor.after(unknown) : text.anchor.at
         if (!text.command || state.sliceDoc(at, at + text.command.length) !== text.command) continue
@@ -95,22 +95,22 @@ class AwaitedLabels implements PluginValue {
 
 const labels = ViewPlugin.fromClass(AwaitedLabels, { decorations: ({ decorations }) => decorations })
 
-/** For an editor that shows notes; without a session it shows none just now. */
+/** `session` returns null while the editor shows no note. */
 export const awaitedTexts = (session: () => NoteSession | null): Extension => [getSession.of(session), labels]
 
 export interface AwaitedPlace {
   from: number
-  /** What stands up to here is deleted. */
+  /** The text between `from` and `to`, usually the typed command, is deleted. */
   to: number
-  /** Shown in the place of the text until it comes, but never a part of the note. */
+  /** Shown at the place until the text comes. It is never saved in the note. */
   label: string
-  /** The user has undone the command, and the text is not wanted any more. */
+  /** Called if the user undoes the command, so that the request can be ended. */
   onTakenBack?(): void
 }
 
 function insertAt({ at }: Anchor, insert: string, session: NoteSession, asking: EditorView) {
   const open = viewsOf(session)
-  // Where the command was typed, it can be undone together with what it brought.
+  // The editor in which the command was typed can undo both the text and the command.
   const view = open.includes(asking) ? asking : open[0]
   if (!view) return session.change({ from: at, to: at, insert })
   const changes = view.state.changes({ from: at, insert })
@@ -120,23 +120,23 @@ function insertAt({ at }: Anchor, insert: string, session: NoteSession, asking: 
 async function arrive(text: AwaitedText, insert: string, asking: EditorView): Promise<void> {
   const { anchor } = text
   if (anchor.session && !viewsOf(anchor.session).length) await anchor.session.assertFileExists()
-  // It may have been locked meanwhile.
+  // The note may have been locked meanwhile.
   const { session } = anchor
   if (!session) throw new Error('The note was locked.')
   if (!session.isWritable) throw new Error('The note can only be read.')
-  // What waits at the same place goes behind the text that arrives.
+  // Texts that are still awaited at the same place come after this one.
   const all = awaitedIn(session)
   const later = all.slice(all.indexOf(text) + 1)
   for (const one of later) one.anchor.side = 1
   insertAt(anchor, insert, session, asking)
   for (const one of later) one.anchor.side = -1
-  // Without an editor nobody else has it saved. The session tells of a failure, keeps the text and tries again.
+  // Without an editor, the text has to be saved here. If that fails, the session tells the user, and tries again later.
   if (!viewsOf(session).length) await session.save('auto')
 }
 
 /**
- * Keeps a place for a text that comes later. The returned function puts the text there, wherever that is by then, also
- * when the user has gone on to another note and renamed this one; it throws when the note can't be changed.
+ * Keeps a place for a text that comes later, and returns a function that inserts the text there. It works even if the
+ * user has changed, left or renamed the note meanwhile, and throws if the note can't be changed.
  */
 export function awaitText(view: EditorView, { label, from, to, onTakenBack }: AwaitedPlace) {
   const anchor = sessionOf(view)?.hold(to)
@@ -158,7 +158,7 @@ export function awaitText(view: EditorView, { label, from, to, onTakenBack }: Aw
     } finally {
       const open = text.anchor.session ? viewsOf(text.anchor.session) : []
       forget(text)
-      // Nothing else need have changed, and the label is to go.
+      // This removes the label, even if no text was inserted.
       for (const one of open) one.dispatch({})
     }
   }

@@ -9,7 +9,7 @@ let active: ActiveEditor | null = null
 
 /** The editor that the user last worked in, whichever pane shows it. */
 export const getActiveEditorView = (): EditorView | null => active?.view ?? null
-/** The note that it shows. */
+/** The path of the note in this editor. */
 export const getActiveEditorPath = (): string | null => active?.path ?? null
 
 export function setActiveEditor(editor: ActiveEditor | null): void {

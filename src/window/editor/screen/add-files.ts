@@ -11,7 +11,7 @@ import type { MarkdownEditor } from './markdown-editor.ts'
 /** In bytes. Browsers don't say where a pasted file is, so all of it has to go through the page. */
 const LARGEST_WITHOUT_PATH = 200_000_000
 
-/** The main process copies a file of the machine itself: a film would not fit through. */
+/** If the file's path is known, the main process copies it. A film would be too large to send through the page. */
 async function saveFile(file: File, notePath: string) {
   const path = droppedFilePath(file)
   if (path) return findAppBridge()?.saveImageFile?.(path, notePath)
@@ -20,12 +20,12 @@ async function saveFile(file: File, notePath: string) {
 
 interface Addition {
   editor: MarkdownEditor
-  /** That of the editor when the files came; it may show another one by now. */
+  /** The note that was open when the files were added. The editor may show another note by now. */
   note: ReturnType<typeof followNote>
   files: readonly File[]
 }
 
-/** Adds one after the other. Answers what to tell the user of those that could not be added. */
+/** Adds the files one after the other. Returns a message for each that could not be added. */
 async function addEach(files: readonly File[], add: (file: File) => Promise<string | undefined>): Promise<string[]> {
   const problems: string[] = []
   for (const file of files) {
@@ -71,7 +71,7 @@ async function attach({ note, files }: Addition): Promise<string[]> {
   return problems
 }
 
-/** What a note can show goes into its text; all else is attached to it. */
+/** Files that a note can show are embedded in its text. All others are attached to the note. */
 export async function addFiles(editor: MarkdownEditor, files: readonly File[], at: number): Promise<void> {
   if (!editor.path) return
   const note = followNote(editor.path)
@@ -82,7 +82,7 @@ export async function addFiles(editor: MarkdownEditor, files: readonly File[], a
     ...(await attach({ editor, note, files: others })),
   ]
   note.stop()
-  // What went wrong matters more.
+  // If something went wrong, the user reads only about that.
   if (!problems.length) return tellOfOpenFiles(note.path)
   console.error('[EditorPane] Error adding files:', problems)
   uiController.showToast(problems.join('. '), 'error')

@@ -5,17 +5,17 @@ interface AutoHideRevealProps {
   notePath: string
   /** Shows the content again when it changes. */
   revealSignal?: number
-  /** Never fades. */
+  /** Keeps the content visible. */
   persistent?: boolean
   children: ReactNode
 }
 
 const SHOWN_MS = 2000
 
-/** Fades its content out until pointer or focus come to its place. */
+/** Fades out its content until the pointer or the focus is over it. */
 export function AutoHideReveal({ notePath, revealSignal = 0, persistent = false, children }: AutoHideRevealProps) {
   const occasion = `${revealSignal} ${notePath}`
-  /** What it was shown for when it faded. */
+  /** The note and signal for which the content was last shown before it faded. */
   const [fadedAfter, setFadedAfter] = useState<string | null>(null)
   const timer = useRef(0)
 

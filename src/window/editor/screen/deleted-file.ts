@@ -15,8 +15,9 @@ async function isVaultThere(): Promise<boolean> {
 }
 
 /**
- * Whether another program has deleted the note, at least a second ago: some programs delete a file and write it again. The
- * list of notes can't tell, since it lacks those of excluded folders, so the disk is asked about a note that isn't listed.
+ * Whether another program has deleted the note, at least a second ago: some programs delete a file and write it again.
+ * The list of notes can't tell, since it lacks those of excluded folders, so the disk is asked about a note that isn't
+ * listed.
  */
 export function useDeletedFile(path: string): boolean {
   const isListed = useNoteAt(path) !== undefined

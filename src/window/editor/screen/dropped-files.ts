@@ -5,7 +5,7 @@ import { imageLink } from '../extensions/search/index.ts'
 export type NamedFile = Pick<File, 'name' | 'type'>
 type DraggedItem = Pick<DataTransferItem, 'kind' | 'type'>
 
-/** Of a drag's data, what can be told before the drop. */
+/** What the data of a drag tells before the drop. */
 export interface DragContent {
   types: readonly string[]
   files: ArrayLike<NamedFile>
@@ -41,7 +41,7 @@ export function isMediaDrag(drag: DragContent): boolean {
   const isMedia = ({ type }: DraggedItem) => type === 'application/pdf' || type.startsWith('video/')
   if (!isExternalFileDrag(drag)) return false
   if (dragHasDroppableFiles(drag, isEmbeddableFile, isMedia)) return true
-  // On its way over the page a file may not say yet what it is.
+  // During the drag, the browser may not know a file's type yet.
   const items = Array.from(drag.items)
   return !drag.files.length && (!items.length || items.some(({ kind, type }) => kind === 'file' && !type))
 }
@@ -49,7 +49,7 @@ export function isMediaDrag(drag: DragContent): boolean {
 export const droppedFileMarkdown = (file: NamedFile, relativePath: string): string =>
   `${isImageFile(file) ? imageLink(relativePath) : `![[${relativePath}]]`}\n`
 
-/** What the browser calls a picture that was copied out of a program, and not as a file. */
+/** The browser's name for a picture that was copied from within a program, and not as a file. */
 const PICTURE_WITHOUT_FILE = 'image.png'
 
 export const copiedFiles = <Copied extends NamedFile>(files: ArrayLike<Copied>): Copied[] =>

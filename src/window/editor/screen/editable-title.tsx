@@ -11,17 +11,17 @@ import { giveFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
-  /** Stands in the place of the name, which can't be changed then. */
+  /** Replaces the name, which then can't be changed. */
   titleControl?: ReactNode
   path: string
   isLoading: boolean
   hasChanges: boolean
   isSaving: boolean
-  /** By another program. */
+  /** Another program has deleted the note's file. */
   isDeleted: boolean
   isBookmarked: boolean
   onToggleBookmark(path: string): void
-  /** It was just made, and is named first. */
+  /** The note was just created, so the user names it first. */
   isNew: boolean
   onClearNewlyCreated(): void
   editor: MarkdownEditor | null
@@ -29,7 +29,7 @@ export interface EditableTitleProps {
 
 const RENAME_FAILED = 'The note could not be renamed'
 
-/** Most saves are over before anyone could see a sign of them. */
+/** Most saves take less time, and need no spinner. */
 const SHORT_SAVE = 400
 
 function SaveState({
@@ -47,7 +47,7 @@ function SaveState({
   )
 }
 
-/** The note's name, which a double click makes writable. */
+/** The note's name. A double click lets the user change it. */
 export function EditableTitle(props: EditableTitleProps) {
   const { path, isLoading, isNew, onClearNewlyCreated, editor } = props
   const name = stripKnownNoteSuffix(pathBaseName(path))
@@ -71,7 +71,7 @@ export function EditableTitle(props: EditableTitleProps) {
     if (!isEditing) return
     field.current?.focus()
     field.current?.select()
-    // The note's text takes the focus when it arrives. Where it hasn't, a first letter may stand in the field by now.
+    // The note's text takes the focus when it has been read. If it didn't, the field may already hold a first letter.
     refocusing.current = setTimeout(() => {
       if (document.activeElement !== field.current) field.current?.select()
     }, 50)
@@ -87,13 +87,13 @@ export function EditableTitle(props: EditableTitleProps) {
     setEdited(null)
     setError(null)
     requestAnimationFrame(() => {
-      // Whoever has clicked into the text, or writes there already, goes on where they are.
+      // If the user has clicked elsewhere or is typing already, the focus stays there.
       const { activeElement } = document
       if (!activeElement || activeElement === document.body) write(toStart)
     })
   }
 
-  /** What the user is told when the note keeps its name. */
+  /** Returns why the note could not be renamed, or null if it was. */
   async function rename(fileName: string): Promise<string | null> {
     try {
       const { success, newPath = path, error: refusal } = await notesController.rename(path, fileName)
@@ -112,18 +112,18 @@ export function EditableTitle(props: EditableTitleProps) {
     isCommitting.current = true
     clearTimeout(refocusing.current)
     try {
-      // What is typed while the file gets its name belongs to the text already.
+      // What is typed while the file is being renamed already belongs to the text.
       if (document.activeElement === field.current) write(true)
       if (!next || next === name) {
         void giveFirstName(path, path)
         return stop(true)
       }
-      // What is typed while its text is still being read can only stand in a note that keeps its place until then.
+      // Keys that are held for a note still being read would be lost if its file were renamed now.
       await editor?.untilRead()
       const give = () => rename(next + (noteFileSuffix(path) || '.md'))
       const refusal = await (editor?.writeDuring(give) ?? give())
       if (refusal === null) return stop(true)
-      // The name stays there to be mended; the user writes on in the text, or has gone on to another note.
+      // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)
       else uiController.showToast(`"${name}" keeps its name. ${refusal}`, 'error')
     } finally {
@@ -131,7 +131,7 @@ export function EditableTitle(props: EditableTitleProps) {
     }
   }
 
-  /** The page is about to go, and what is written counts as it does when the field is left. */
+  /** Before the page closes, the typed name is saved as when the user leaves the field. */
   useBeforeLeaving(isEditing, () => edited !== null && error === null && commit(edited))
 
   if (edited !== null) {
@@ -148,7 +148,7 @@ export function EditableTitle(props: EditableTitleProps) {
             setEdited(event.target.value)
             setError(null)
           }}
-          // A refused name left alone stays as the note was named.
+          // If the user leaves a refused name as it is, the note keeps its old name.
           onBlur={() => void (error === null ? commit(edited) : setEdited(null))}
           onKeyDown={(event) => {
             if (!isShortcutPress(event)) event.stopPropagation()

@@ -6,7 +6,7 @@ import { addFiles } from './add-files.ts'
 import { copiedFiles, isExternalFileDrag, isImageDrag, isMediaDrag } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
-/** Marks the places that take a drop. */
+/** Marks the elements on which something can be dropped. */
 export const DROP_ZONE = 'data-editor-drop-zone'
 
 export type DropKind = 'image' | 'media' | 'file' | 'note'
@@ -16,7 +16,7 @@ interface DroppedNote {
   name: string
 }
 
-/** The note that is dragged from the tree or named by the drag's data; folders and unknown files are none. */
+/** The dragged note, from the tree or from the drag's data. Returns null for folders and unknown files. */
 function draggedNote(data?: DataTransfer): DroppedNote | null {
   const { draggingNote, notes } = appStore.getState()
   const dragged = draggingNote
@@ -39,7 +39,7 @@ function insertLink({ view }: MarkdownEditor, { name }: DroppedNote, at: number)
   view.focus()
 }
 
-// Documents that are shown in the note would keep a drag, and what is dropped, to themselves.
+// Otherwise documents that are embedded in the note would receive the drag and the drop.
 addEventListener('dragenter', () => document.body.setAttribute('data-dragging', ''), true)
 for (const type of ['dragleave', 'drop', 'dragend'] as const) {
   const end = (event: globalThis.DragEvent) => {
@@ -48,24 +48,24 @@ for (const type of ['dragleave', 'drop', 'dragend'] as const) {
   addEventListener(type, end, true)
 }
 
-/** Takes what is dropped on the note, and files that are pasted. */
+/** Handles what is dropped on the note, and pasted files. */
 export function useDropZone(editor: MarkdownEditor | null) {
   const [over, setOver] = useState<DropKind | null>(null)
-  /** Without a note, one that is dropped opens. */
+  /** In an empty pane, a dropped note opens. */
   const isWritable = () => !editor?.path || !editor.view.state.readOnly
 
   function hover(event: DragEvent) {
     const { dataTransfer } = event
     const kind = isWritable() ? kindOf(dataTransfer) : null
     setOver(kind)
-    // A piece of text is moved by the editor itself.
+    // The editor itself moves dragged text.
     if (!kind && !dataTransfer.types.some((type) => type === 'Files' || type === FILE_DRAG_TYPE)) return
     event.preventDefault()
     dataTransfer.dropEffect = kind ? 'copy' : 'none'
   }
 
   async function drop(event: DragEvent) {
-    // A selection that is dragged within the text stays the editor's.
+    // The editor itself handles a selection that is dragged within the text.
     if (!kindOf(event.dataTransfer) && !event.dataTransfer.types.includes('Files')) return
     event.preventDefault()
     event.stopPropagation()
@@ -78,7 +78,7 @@ export function useDropZone(editor: MarkdownEditor | null) {
       return
     }
     if (editor.view.state.readOnly) return
-    // Below the last line counts as its end.
+    // A drop below the last line counts as a drop at its end.
     const at = editor.view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
     if (files.length) await addFiles(editor, files, at)
     else if (note) insertLink(editor, note, at)
@@ -87,7 +87,7 @@ export function useDropZone(editor: MarkdownEditor | null) {
   /** Files that were copied in a file manager. Pictures without a file are pasted by the editor itself. */
   function paste(event: ClipboardEvent) {
     const { target } = event
-    // A cell of a table takes text only.
+    // Cells of tables accept only text.
     const field = target instanceof Element && target.closest('input, textarea, [contenteditable="true"]')
     if (!editor || !isWritable() || field !== editor.view.contentDOM) return
     const files = copiedFiles(event.clipboardData.files)

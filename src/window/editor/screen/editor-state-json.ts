@@ -12,7 +12,7 @@ registerEditorStateFields(fields)
 
 interface ShownState {
   state: EditorState
-  /** By the line at the top of the page: heights are only guessed for what has not been drawn. */
+  /** Stored as the first visible line, since the editor only estimates the height of lines that were never drawn. */
   scrollTo?: EditorViewConfig['scrollTo']
 }
 
@@ -20,7 +20,7 @@ interface KeptState extends Pick<ShownState, 'scrollTo'> {
   doc: string
 }
 
-/** Keeps undo history, folds and place of a note until its tab shows it again. */
+/** Keeps a note's undo history, folds and scroll position until its tab shows the note again. */
 export function keepState(tabId: string, view: EditorView, path: string, isScrolled: boolean): void {
   const scrollTo = isScrolled ? view.scrollSnapshot() : undefined
   saveEditorState(tabId, path, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), scrollTo }) })
@@ -53,7 +53,7 @@ export function createState(tabId: string, path: string, text: string, extension
     console.warn('[Editor] The kept state cannot be read:', error)
   }
   const doc = docOf(text)
-  // Where nothing but a heading stands, as in a new daily note, writing goes on below it.
+  // In a note with nothing but a heading, such as a new daily note, the cursor starts below the heading.
   const anchor = /^#{1,6} .*\n\s*$/.test(text) ? doc.length : 0
   return { state: EditorState.create({ doc, selection: { anchor }, extensions }) }
 }

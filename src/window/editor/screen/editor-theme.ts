@@ -6,7 +6,7 @@ const themeOf = (highlightActiveLine: boolean) => {
   const background = highlightActiveLine ? 'var(--fill)' : 'transparent'
   return EditorView.theme({
     '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
-    // Callouts and code keep their own ground.
+    // Callouts and code keep their own background.
     '&.cm-focused .cm-activeLine:not(.cm-callout-line):not(.cm-md-codeblock), &.cm-focused .cm-activeLineGutter': {
       background,
       borderRadius: 'var(--radius-1)',
@@ -16,6 +16,6 @@ const themeOf = (highlightActiveLine: boolean) => {
 
 const [withLine, plain] = [themeOf(true), themeOf(false)]
 
-/** What the style sheet can't know: the rest of the editor's look stands there. */
+/** Only the styles that depend on settings. All others are in the style sheet. */
 export const editorTheme = (): Extension =>
   settingsStore.getState().getSetting('editor.highlightActiveLine') ? withLine : plain

@@ -20,7 +20,7 @@ const exports: [format: ExportFormat, label: string, icon: IconShape][] = [
 noteParts.menu.add({
   id: 'export',
   entriesFor({ editor }) {
-    // An open menu stays as it is, so it can't wait to learn that the note has text.
+    // The entries of an open menu don't change, so they can't wait until the note's text is published.
     const mayHaveText = editor.isReading || editor.view.state.doc.length > 0
     if (!getPlatformCapabilities().fileExport || !mayHaveText) return []
     return [
@@ -30,7 +30,7 @@ noteParts.menu.add({
   },
 })
 
-/** How the note is shown, and what it can become. */
+/** The menu that changes how the note is shown, and what can be done with it. */
 export function EditorViewMenu({ editor, path }: NotePartProps) {
   const [isReadable, setReadable] = useSetting('editor.readableLineLength')
   const previewMode = uiStore((state) => state.previewMode)
@@ -58,7 +58,7 @@ export function EditorViewMenu({ editor, path }: NotePartProps) {
     }),
   ]
   async function choose(button: HTMLElement) {
-    // Writing goes on where it was.
+    // The user goes on typing in the text.
     if ((await showMenu(entries(), button)) && document.activeElement === button) editor.view.focus()
   }
   return (

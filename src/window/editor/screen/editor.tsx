@@ -1,4 +1,4 @@
-// First, so that what dresses single lines comes later and wins.
+// This comes first, so that the styles of single lines come later and override it.
 import './note.css'
 import './toolbar/register-toolbar.tsx'
 import './vim-status.tsx'
@@ -32,7 +32,7 @@ import { useNoteViews } from './use-note-views.ts'
 interface EditorProps {
   paneId?: PaneId
   isFocused?: boolean
-  /** The user clicks into the pane. */
+  /** Called when the user clicks into the pane. */
   onFocus?(): void
   /** Only one pane has room for panels and the menu of view options. */
   showPanels?: boolean
@@ -64,7 +64,7 @@ interface PartsProps {
 const Parts = ({ of, editor, path }: PartsProps) =>
   editor && of.entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)
 
-/** What is shown while there is no text. */
+/** What a note shows instead of its text. */
 function InPlaceOfText({ state, path }: { state: ShownNote['state']; path: string }) {
   if (state === 'locked') return <LockedItem path={path} />
   if (state === 'unreadable') return <UnreadableNote path={path} />
@@ -100,7 +100,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const [showStatusBar] = useSetting('appearance.showStatusBar')
   const isResting = appStore((store) => store.splitView.enabled) && !isFocused
 
-  // What stands around a text, while there is one.
+  // The parts around the text are left out when there is none.
   const note = isHidden || !editor ? null : { editor, path }
   const bars = zenMode ? null : note
   return (

@@ -3,7 +3,7 @@ import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
-/** Waits for a note that is still being read: until then the editor holds the text of the one before. */
+/** Waits while the note is being read, since the editor still holds the text of the previous note. */
 export async function exportShownNote(editor: MarkdownEditor, format: ExportFormat): Promise<void> {
   await editor.untilRead()
   const { path, text } = editor

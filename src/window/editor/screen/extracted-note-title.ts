@@ -1,11 +1,11 @@
 const DEFAULT_TITLE = 'Extracted Note'
 const LONGEST = 60
-/** A cut at a blank leaves at least this much. */
+/** A title is cut at a blank only if at least this many characters remain. */
 const LEAST = 30
-/** Of a line. */
+/** The number of characters that are read of a line. */
 const MOST_READ = 500
 
-/** What marks a line in Markdown, each taken off once, in this order. */
+/** The Markdown marks of a line. Each is removed once, in this order. */
 const marks = [
   /^#{1,6}\s+/,
   /^>\s*/,
@@ -28,7 +28,7 @@ function shorten(text: string): string {
   return blank >= LEAST ? cut.slice(0, blank).trim() : cut
 }
 
-/** Links as the words that they show. No link can lead to a name that holds brackets or bars. */
+/** Replaces links by the words that they show. A note whose name contains brackets or bars could not be linked to. */
 const withoutLinks = (text: string) =>
   text
     .replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]|]*)\]\]/g, '$1')

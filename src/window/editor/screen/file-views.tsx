@@ -11,7 +11,8 @@ const STEP = 1.25
 
 function useAssetUrl(path: string): string | null {
   const vaultPath = appStore((state) => state.vaultPath)
-  // The viewer shows the address's name. It leads to the protected file, too, unless there is an open one.
+  // The viewer shows the name in the address. Without the suffix, the address still leads to the protected file, unless
+  // an unprotected one has that name.
   const name = stripLockedSuffix(path)
   const place = vaultTree.getState().index?.find(name) ? path : name
   return vaultPath && vaultFileUrl(isAtOrBelow(place, vaultPath) ? place.slice(vaultPath.length) : place)

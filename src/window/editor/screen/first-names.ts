@@ -10,10 +10,10 @@ interface FirstLink {
   stop(): void
 }
 
-/** By the path of a note that was just made for a link, and is still to get its name from the user. */
+/** The link for which a note was created, by the note's path, until the user has named the note. */
 const firstLinks = new Map<string, FirstLink>()
 
-/** Until the new note has its name, the link that it was made for follows. */
+/** Changes the link when the user gives the new note its first name. */
 export function awaitFirstName(newPath: string, target: string, notePath: string): void {
   let path = notePath
   const stop = openEditorRegistry.register({
@@ -39,7 +39,7 @@ export function renameLinks(text: string, target: string, name: string): string 
   })
 }
 
-/** The user has named the note, or left it as it is called: then the path is the same. */
+/** Called when the user has named the note. If the user kept its name, both paths are the same. */
 export async function giveFirstName(path: string, newPath: string): Promise<void> {
   const link = firstLinks.get(path)
   if (!link) return

@@ -1,10 +1,10 @@
 import { Spinner } from '#core/ui/index.ts'
 import { useIndexingState } from '#core/search/use-indexing-state.ts'
 
-/** An ordinary save queues fewer. */
+/** Only the first indexing of a vault queues more notes than this. */
 const MANY = 50
 
-/** While a note loads. A large vault that is indexed for the first time makes it wait, which it explains. */
+/** Shown while a note loads. It explains the wait while a large vault is indexed for the first time. */
 export function IndexingSpinner({ className = '' }: { className?: string }) {
   const { isIndexing, remaining, total } = useIndexingState()
   return (

@@ -3,12 +3,12 @@ import { EditorView } from '@codemirror/view'
 import { localTextStorage } from '#core/platform/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 
-/** By line and column, which still lead close to the place when another program has changed the note. */
+/** Line and column are still close to the right place when another program has changed the note. */
 interface Place {
   path: string
   line: number
   column: number
-  /** The first line on show, and how much of it is above the page; null where nothing is scrolled. */
+  /** The first visible line, and how many pixels of it are hidden above. Null if the note is not scrolled. */
   top: { line: number; hidden: number } | null
 }
 
@@ -27,12 +27,12 @@ function readPlaces(): [tabId: string, place: Place][] {
 function topOf(view: EditorView): Place['top'] {
   const edge = view.scrollDOM.getBoundingClientRect().top
   const { from } = view.lineBlockAtHeight(edge - view.documentTop)
-  // Measured as scrolling to it does, which goes by the words and not by the line around them.
+  // Scrolling to a line uses the position of its words, not of the line's box, so this has to measure the same.
   const top = view.coordsAtPos(from)?.top ?? edge
   return { line: view.state.doc.lineAt(from).number, hidden: edge - top }
 }
 
-/** Remembers beyond the end of the program where in its note a tab was left. */
+/** Stores the place of a tab in its note for the next start of the program. */
 export function keepPlace(tabId: string, path: string, view: EditorView, isScrolled: boolean): void {
   if (isLockedFilePath(path)) return
   const { doc, selection } = view.state

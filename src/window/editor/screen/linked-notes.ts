@@ -7,7 +7,7 @@ import type { LinkPlace } from '../extensions/links-and-menus/index.ts'
 import type { NoteSession } from '../session/note-session.ts'
 import { awaitFirstName } from './first-names.ts'
 
-/** Where the last link led, until its note is shown and scrolled there. */
+/** The place to which the last link leads, until its note is shown there. */
 export const awaitedPlace = createStore<{ place: LinkPlace | null }>(() => ({ place: null }))
 
 export function openPlace(place: LinkPlace, newTab = false): void {
@@ -15,9 +15,9 @@ export function openPlace(place: LinkPlace, newTab = false): void {
   awaitedPlace.setState({ place: place.anchor ? place : null })
 }
 
-/** The note is saved first, so that the next one can't take its place while its text is only here. */
+/** Saves the note first, so that its text is on the disk before the next note is shown. */
 export async function openLinkedNote(session: NoteSession | null, place: LinkPlace, newTab = false): Promise<void> {
-  // The click has to be over before the editor changes.
+  // The editor may only change after the click has ended.
   await Promise.resolve()
   if (session && !(await session.save('step'))) {
     return uiController.showToast('Could not save this note, so the link was not opened', 'error')
@@ -25,7 +25,7 @@ export async function openLinkedNote(session: NoteSession | null, place: LinkPla
   openPlace(place, newTab)
 }
 
-/** The folder that a link names: as for notes, one whose path ends so. It is made when there is none. */
+/** Finds the folder whose path ends with the name in the link, as for notes, or creates it. */
 async function folderOf(names: string[], notePath: string | null, vaultPath: string): Promise<string> {
   const wanted = `/${names.join('/')}`
   const folders = vaultTree.getState().index?.folderPaths() ?? []
@@ -45,7 +45,7 @@ async function folderOf(names: string[], notePath: string | null, vaultPath: str
   return folder
 }
 
-/** The note that a link names and that isn't there yet; its first name changes the link, too. */
+/** Creates the missing note of a link. When the user names the note, the link changes, too. */
 export async function createAndOpenNote(target: string, notePath: string | null): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return

@@ -22,17 +22,17 @@ import { resolveLink } from './note-names.ts'
 
 export interface ShownNote {
   /**
-   * "locked": a protected note without its password. "unreadable": there is no text, and nothing can be saved. "board": it
-   * has a screen of its own, and its text isn't drawn here.
+   * "locked": the note is protected, and its password was not given. "unreadable": the file can't be read, and nothing
+   * is saved to it. "board": the note is shown on the screen for boards instead.
    */
   state: 'none' | 'loading' | 'loaded' | 'locked' | 'unreadable' | 'board'
-  /** The note whose text the editor holds, or the board. */
+  /** The note or board that is shown. */
   path: string | null
-  /** Text in another encoding can only be read. */
+  /** False for text in another encoding and for write-protected files. */
   isWritable: boolean
-  /** Why it isn't writable: the file's permissions. */
+  /** True if the file's permissions are the reason. */
   isWriteProtected?: boolean
-  /** A moment old while the user types: for what describes the text, never for saving it. */
+  /** Updated when the user pauses. Use it only to describe the text, never to save it. */
   text: string
 }
 
@@ -40,25 +40,25 @@ const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine']
 
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
-/** For a moment: it keeps the focus, so that what is typed can be held. */
+/** Read-only for a moment. The editor keeps the focus, so that keys can be held until it is writable again. */
 const asHeld: Extension = [asLocked(true), EditorView.contentAttributes.of({ tabindex: '0' })]
 
-/** Until somebody reads what the text is like, it has to rest. */
+/** How long the user has to pause before outline and word count are updated. */
 const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
 
-/** The note editor of one pane: shows the note of one tab after another, and loses nothing on the way. */
+/** The note editor of one pane. It shows the notes of its tabs, and saves each note before it shows the next. */
 export class MarkdownEditor {
   readonly shown = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
   readonly view: EditorView
   tabId: string | null = null
-  /** The note that the tab is to show, also when it can't be read. */
+  /** The note that the tab should show, even if it can't be read. */
   wantedPath: string | null = null
   #session: NoteSession | null = null
   #viewer: NoteViewer | null = null
-  /** An answer that comes after the next request is not wanted any more. */
+  /** Counts the notes that were asked for, so that a note that was read too late is ignored. */
   #requests = 0
   #lock = new Compartment()
-  /** Ends the wait of what is typed while the file gets another name or place. */
+  /** Releases the keys that were held while the file was renamed or moved. */
   #unlock = () => {}
   #isBeingNamed = false
   #extensions: Extension
@@ -67,7 +67,7 @@ export class MarkdownEditor {
   #moving: ReturnType<typeof setTimeout> | undefined
   #narrow = matchMedia(`(max-width: ${BREAKPOINTS.md - 0.02}px)`)
   #stop = new AbortController()
-  /** As the browser reports it: asking while a note opens would lay out the whole window once more. */
+  /** Taken from scroll events. Reading the position while a note opens would force another layout of the window. */
   #isScrolled = false
 
   #home: HTMLElement
@@ -92,9 +92,9 @@ export class MarkdownEditor {
       uiStore.subscribe(({ previewMode, rawMode }, before) => {
         if (previewMode !== before.previewMode || rawMode !== before.rawMode) rebuild()
       }),
-      // Links to notes that appeared or vanished look different.
+      // Links look different when their notes are created or deleted.
       vaultTree.subscribe(() => this.#refresh()),
-      // So do pictures of protected folders.
+      // Pictures of protected folders look different when the folder is locked or unlocked.
       appStore.subscribe(
         ({ unlockedProtectedRoots }, before) =>
           unlockedProtectedRoots !== before.unlockedProtectedRoots && this.#refresh(),
@@ -108,7 +108,7 @@ export class MarkdownEditor {
   }
 
   destroy() {
-    // The note still has to get what was typed for it.
+    // The keys that are still held belong to this note.
     afterKeysIn(this.view.contentDOM, () => this.#end())
   }
 
@@ -120,23 +120,23 @@ export class MarkdownEditor {
     this.view.destroy()
   }
 
-  /** Moves the text into another part of the page, or back to its own. */
+  /** Moves the editor into another element of the page, or back into its own. */
   placeIn(parent = this.#home) {
     parent.append(this.view.dom)
     this.view.requestMeasure()
   }
 
-  /** Shows the note of a tab; what was typed before is on its way to the disk by then. */
+  /** Shows the note of a tab, and has the previous note saved. */
   show(tabId: string | null, path: string | null): void {
     const mayRead = path !== null && isUnlocked(path)
     if (mayRead && tabId === this.tabId && this.#session?.path === path && !this.isReading) {
-      // A renamed note stays as it is.
+      // The note was only renamed.
       this.wantedPath = path
       return this.shown.setState({ path })
     }
-    // The note before gets what was typed for it first.
+    // Keys that are still held for the previous note are written into it first.
     const waits = afterKeysIn(this.view.contentDOM, () => {
-      // What is typed from now on counts once this one is there.
+      // Keys that are pressed from now on are held until this note is shown.
       holdKeysIn(this.view.contentDOM, this.#open(tabId, path))
     })
     if (waits) this.shown.setState({ state: 'loading', path: null })
@@ -152,7 +152,7 @@ export class MarkdownEditor {
     const wasEmpty = this.shown.getState().state !== 'loaded'
     this.shown.setState({ state: 'loading', path: null })
     const viewer: NoteViewer = {
-      // Until the text is on show it is the session that takes changes in.
+      // Before the text is shown, the session alone keeps track of changes.
       follow: (changes) => this.#viewer === viewer && this.#take(changes),
       lock: (isLocked) => {
         // The window may be closing. After the last save the browser has no time left to store anything.
@@ -160,7 +160,7 @@ export class MarkdownEditor {
         this.#hold()
       },
     }
-    // What is typed before the next note is there counts once it is.
+    // Until the next note is shown, the editor holds the keys for it.
     const hold = () => request === this.#requests && this.#setLocked(true, asHeld)
     const waits = setTimeout(hold, wasEmpty ? 0 : 100)
     const session = await joinNote(path, viewer)
@@ -184,7 +184,7 @@ export class MarkdownEditor {
     if (hadFocus) this.view.focus()
     if (scrollTo) this.view.dispatch({ effects: scrollTo })
     else this.#scrollToTop()
-    // Counting the words of a book can wait until it is shown.
+    // The words of a very long note are counted after it is shown.
     const isShort = restingTime(session.text.length) < 1000
     const { isWritable, isWriteProtected } = session
     this.shown.setState({ state: 'loaded', path, isWritable, isWriteProtected, text: isShort ? session.text : '' })
@@ -195,7 +195,7 @@ export class MarkdownEditor {
     if (!this.#isScrolled) return
     const { scrollDOM } = this.view
     scrollDOM.scrollTop = 0
-    // With the focus the view goes back to where it last heard of scrolling, and the browser reports it too late.
+    // With the focus, the view scrolls back to the last position it was told of. The browser's event comes too late.
     scrollDOM.dispatchEvent(new Event('scroll'))
   }
 
@@ -217,7 +217,7 @@ export class MarkdownEditor {
     leaveNote(session, viewer)
   }
 
-  /** A kill leaves no time for it, so it is kept whenever the user has come to rest. */
+  /** Stores the place whenever the user pauses, since a killed program can't store it at its end. */
   #moved() {
     clearTimeout(this.#moving)
     this.#moving = setTimeout(() => this.#keepPlace(), 1000)
@@ -247,22 +247,22 @@ export class MarkdownEditor {
     return this.#session?.path ?? null
   }
 
-  /** The newest text. */
+  /** The text with the newest keys. */
   get text(): string {
     return getDocText(this.view.state.doc)
   }
 
-  /** Saves now; false when there is nothing to save to, or it failed. */
+  /** Saves now. Returns false if that fails, or if no note is open. */
   async handleSave(): Promise<boolean> {
     return (await this.#session?.save('manual')) ?? false
   }
 
-  /** What another editor or the disk has changed already. */
+  /** Applies changes that were made in another editor or in the file. */
   #take(changes: ChangeSet) {
     const { selection } = this.view.state
     this.view.dispatch({
       changes,
-      // Whoever writes at the very start goes on below lines that come in front.
+      // A cursor at the very start stays with its line when other lines are added above.
       selection: selection.main.head === 0 ? selection.map(changes, 1) : undefined,
       annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
     })
@@ -277,8 +277,8 @@ export class MarkdownEditor {
   }
 
   /**
-   * Whoever names a note writes on at once, and a lock would end the word that an input method composes. The session saves
-   * it once the file has its name.
+   * Keeps the editor writable while the user's new note is renamed: many go on typing at once, and a lock would
+   * interrupt an input method in the middle of a word. The session saves the text once the file has its new name.
    */
   async writeDuring<Result>(rename: () => Promise<Result>): Promise<Result> {
     this.#isBeingNamed = true
@@ -293,7 +293,7 @@ export class MarkdownEditor {
   #setLocked(locked: boolean, extension = asLocked(locked)) {
     const hadFocus = document.activeElement === this.view.contentDOM
     this.view.dispatch({ effects: this.#lock.reconfigure(extension) })
-    // The browser takes the focus from what becomes editable or ceases to be.
+    // The browser removes the focus from an element that becomes editable or read-only.
     if (hadFocus) this.view.focus()
   }
 
@@ -308,7 +308,7 @@ export class MarkdownEditor {
     else if (this.view.state.readOnly) this.#setLocked(false)
   }
 
-  /** Brings back an older version, as an edit of the user. */
+  /** Restores an older version. The user can undo it like an edit. */
   replaceEditorContent(text: string) {
     const { length } = this.view.state.doc
     this.view.dispatch({
@@ -318,7 +318,7 @@ export class MarkdownEditor {
     })
   }
 
-  /** Counts from 1. */
+  /** The first line is 1. */
   scrollToLine(line: number, purpose = 'line') {
     const { doc } = this.view.state
     if (line < 1 || line > doc.lines) return console.error(`[Editor] Error scrolling to ${purpose}:`, line)
@@ -377,7 +377,7 @@ export class MarkdownEditor {
     this.#describe(isTyped)
   }
 
-  /** Reports what the text is like once it rests. */
+  /** Publishes the text once the user pauses. */
   #describe(isTyped: boolean) {
     clearTimeout(this.#resting)
     this.#resting = setTimeout(() => {
@@ -387,7 +387,7 @@ export class MarkdownEditor {
     }, restingTime(this.view.state.doc.length))
   }
 
-  /** Saves as a part of something larger, which reports the failure. */
+  /** Saves as part of a larger operation, which reports a failure itself. */
   async saveStep(): Promise<boolean> {
     return (await this.#session?.save('step')) ?? false
   }

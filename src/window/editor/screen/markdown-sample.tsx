@@ -9,14 +9,14 @@ import { editorSyntaxColors, lineDirectionPlugin, markdownLanguageSupport } from
 interface MarkdownSampleProps {
   text: string
   label: string
-  /** Shown as it is written, with all its signs. */
+  /** Shows the Markdown source. */
   isRaw?: boolean
 }
 
 const locked = [EditorState.readOnly.of(true), EditorView.editable.of(false)]
 const formatted = [livePreviewExtensions, previewModeFacet.of(true)]
 
-/** A text that looks as it would in a note, and can't be changed. */
+/** Shows a read-only text as it would look in a note. */
 export default function MarkdownSample({ text, label, isRaw = false }: MarkdownSampleProps) {
   const host = useRef<HTMLDivElement>(null)
   useEffect(() => {

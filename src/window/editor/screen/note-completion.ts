@@ -5,7 +5,7 @@ import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { slashCommandSource } from '../commands/index.ts'
 import { editorAutocomplete } from '../extensions/completion/index.ts'
 
-/** Offers what the open vault holds. */
+/** Offers the notes, tags and tasks of the open vault. */
 export const noteCompletion = (getNotePath: () => string | null): Extension =>
   editorAutocomplete(
     () => vaultTree.getState().index?.names ?? new NoteNames(),

@@ -51,7 +51,7 @@ export interface NoteExtensionOptions {
   get<Key extends SettingKey>(key: Key): SettingsMap[Key]
   previewMode: boolean
   rawMode: boolean
-  /** The window has only the width of a phone. */
+  /** The window is as narrow as a phone. */
   isNarrow: boolean
   /** The vim layer once it is loaded. */
   vim: Extension
@@ -73,8 +73,8 @@ const narrowWindow: Extension = [
 ]
 
 /**
- * Everything between a note's text and the page. The order is also who gets the first chance at a key or a click.
- * It is made anew only when a setting or a mode changes: whatever changes with the note is asked for by functions.
+ * All extensions of a note's editor. The first ones in the list are the first to handle a key or a click. The list is
+ * built again only when a setting or a mode changes. Everything that depends on the note is passed as a function.
  */
 export function noteExtensions(options: NoteExtensionOptions): Extension[] {
   const { get, previewMode, rawMode, isNarrow, getNotePath, resolveLink, scrollToLine, links } = options
@@ -119,7 +119,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     editorContextMenu,
     foldingExtension({ foldHeading: get('editor.foldHeading'), foldIndent: get('editor.foldIndent') }),
     previewMode ? [] : indentGuides(get('editor.showIndentGuide')),
-    // Before the completions: while these are still being looked for, they take every Escape.
+    // They come before the completions, which handle every Escape while they are being looked up.
     hasWritingAids && correctionMode !== 'off' ? corrections(correctionMode) : [],
     hasWritingAids && get('editor.localSuggestionsEnabled') ? localSuggestions(getNotePath) : [],
     noteCompletion(getNotePath),
@@ -143,7 +143,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
   ]
 }
 
-/** Changes of these rebuild the list. */
+/** When one of these settings changes, the list has to be built again. */
 export const noteExtensionSettings = [
   'editor.vimMode',
   'editor.autoPairBrackets',

@@ -4,7 +4,7 @@ import { uiStore } from '#core/workspace/index.ts'
 import { noteParts, type NotePartProps } from './note-parts.ts'
 import { AutoHideReveal } from './auto-hide-reveal.tsx'
 
-/** What stands under the text. In zen mode only the files are left. */
+/** The parts under the text. Zen mode shows only the attached files. */
 export function NoteFooter(note: NotePartProps) {
   const isZen = uiStore((state) => state.zenMode)
   const [revealSignal, setRevealSignal] = useState(0)

@@ -47,7 +47,7 @@ function History({ tabId }: { tabId: string }) {
   )
 }
 
-/** Whether a note is saved concerns only these two, so that typing draws nothing else. */
+/** Only the title and the status bar read whether the note is saved, so that typing renders nothing else. */
 function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 'isSaving' | 'isDeleted'>) {
   const hasChanges = unsavedNotes(({ paths }) => paths.has(props.path))
   const isSaving = savingNotes(({ paths }) => paths.has(props.path))
@@ -62,12 +62,12 @@ interface NoteHeadProps extends NoteViews {
   path: string
   editor: MarkdownEditor | null
   isLoading: boolean
-  /** Another pane has the focus. */
+  /** Another pane has the focus, so this one is dimmed. */
   isResting: boolean
   hasMenu: boolean
 }
 
-/** The line above a note: the way back, its name, and how it is shown. */
+/** The line above a note, with its history, name and views. */
 export function NoteHead({ tabId, path, editor, isLoading, isResting, hasMenu, views, view, showView }: NoteHeadProps) {
   const record = useNoteAt(path)
   const isBookmarked = appStore((state) => state.bookmarks.includes(path))

@@ -1,7 +1,7 @@
 import { vaultTree } from '#core/workspace/index.ts'
 import type { LinkPlace } from '../extensions/links-and-menus/index.ts'
 
-/** Where a link in this note leads: to another one, or with "#heading" alone to a place in the note itself. */
+/** The note and heading to which a link leads. A link with only "#heading" leads to a place in its own note. */
 export function resolveLink(target: string, notePath: string | null): LinkPlace | null | undefined {
   const { index, isComplete } = vaultTree.getState()
   const found = index?.names.locate(target, notePath)

@@ -12,7 +12,7 @@ type NotePart = { id: string } & Rendered<NotePartProps>
 type NoteFooter = { id: string } & Rendered<NotePartProps & { onAttachmentFeedback?(): void }>
 
 type SidePanel = NotePart & {
-  /** Also its entry in the menu of view options. */
+  /** The panel's name, also in the menu of view options. */
   label: string
   icon: IconShape
   useIsOpen(): boolean
@@ -22,14 +22,14 @@ type SidePanel = NotePart & {
 type NoteView = { id: string } & Rendered<NotePartProps & { onShowText(): void }> & {
     label: string
     icon?: IconShape
-    /** Switched by a part beside the title. It has the page without the footer, and ends with the notes that it suits. */
+    /** A part beside the title switches this view. It hides the footer, and closes when it no longer suits. */
     standsAlone?: true
-    /** Asked with every change of the text. */
+    /** Called whenever the text has changed. */
     suits(note: { path: string; text: string }): boolean
   }
 
 export interface TitlePartProps {
-  /** Null until it is there. */
+  /** Null until the editor was created. */
   editor: MarkdownEditor | null
   path: string
   /** The id of the view that is shown instead of the text. */
@@ -46,11 +46,11 @@ type TitlePart = {
 
 interface MenuSection {
   id: string
-  /** Asked each time the menu opens; none leaves the section out. */
+  /** Called each time the menu opens. A section without entries is left out. */
   entriesFor(note: NotePartProps): MenuEntry[]
 }
 
-/** What stands around the text of a note. A feature adds its parts here; a place without one takes no room. */
+/** The places around the text of a note, to which features add their parts. An empty place takes no room. */
 export const noteParts = {
   /** Between the title and the text, unless in zen mode. */
   toolbars: createSlot<NotePart>(),
@@ -58,11 +58,11 @@ export const noteParts = {
   overText: createSlot<NotePart>(),
   /** At the note's name, for some notes. */
   title: createSlot<TitlePart>(),
-  /** Under the text, where they fade while nobody needs them. */
+  /** Under the text. They fade out while the pointer is elsewhere. */
   footers: createSlot<NoteFooter>(['tags', 'attachments']),
   /** At the text's end side. */
   beside: createSlot<SidePanel>(['outline', 'backlinks']),
-  /** Other ways to show the note than its text, such as a board of its tasks. The head has a switch between them. */
+  /** Other ways to show the note, such as a board of its tasks. The user switches between them in the head. */
   views: createSlot<NoteView>(),
   /** The beginning of the status line. */
   status: createSlot<NotePart>(['saved', 'sync', 'vim-mode']),

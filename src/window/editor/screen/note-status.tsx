@@ -10,7 +10,7 @@ const STATUS_HEIGHT = '--yorv-editor-status-height'
 const numbers = new Intl.NumberFormat()
 const named = (count: number, one: string) => `${numbers.format(count)} ${one}${count === 1 ? '' : 's'}`
 
-/** Who listens is told only what stays unsaved. A save that fails has a message of its own. */
+/** A screen reader reads "Not saved yet" only after this time. A failed save has its own message. */
 const LATE = 10_000
 
 function SaveState({ path }: NotePartProps) {
@@ -29,7 +29,7 @@ function SaveState({ path }: NotePartProps) {
 
 noteParts.status.add({ id: 'saved', View: SaveState })
 
-/** The phone's formatting bar stands on it. */
+/** Publishes the bar's height, since the phone's formatting bar is placed above it. */
 function tellHeight(bar: HTMLElement | null) {
   if (!bar) return
   const { style } = document.documentElement

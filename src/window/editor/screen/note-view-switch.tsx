@@ -6,12 +6,12 @@ type NoteViews = typeof noteParts.views.entries
 
 interface NoteViewSwitchProps {
   views: NoteViews
-  /** None: the text. */
+  /** Undefined while the text is shown. */
   shown: string | undefined
   onChoose(id: string): void
 }
 
-/** Between the text and the other ways to show the note, while there are any. */
+/** Switches between the text and the other views of the note. Hidden if there are no others. */
 export const NoteViewSwitch = ({ views, shown = 'text', onChoose }: NoteViewSwitchProps) =>
   views.length > 0 && (
     <Segments

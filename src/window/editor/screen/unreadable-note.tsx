@@ -13,7 +13,7 @@ function closeTabsOf(path: string) {
 export function UnreadableNote({ path }: { path: string }) {
   const [isDenied, setDenied] = useState(false)
   useEffect(() => {
-    // The editor knows only that there is no text.
+    // The editor only knows that the note could not be read, and not why.
     requireAppBridge()
       .readNoteText(path, {})
       .catch((error: unknown) => setDenied(['EACCES', 'EPERM'].includes(errorCode(error) ?? '')))

@@ -19,24 +19,24 @@ import { extractOutlineHeadings } from './outline-headings.ts'
 
 const noNote = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
 
-/** One editor for the pane, whatever notes it shows. */
+/** Creates the pane's one editor, which shows the pane's notes one after the other. */
 function useMarkdownEditor(tabId: string, path: string) {
   const host = useRef<HTMLDivElement>(null)
   const [editor, setEditor] = useState<MarkdownEditor | null>(null)
   const isOpen = appStore((state) => isUnlocked(path, state.unlockedProtectedRoots))
-  // It has to end while it is still in the page, where it can tell how far it is scrolled.
+  // It is destroyed while it is still in the page, since it stores how far it is scrolled.
   useLayoutEffect(() => {
     const made = new MarkdownEditor(host.current!)
     setEditor(made)
     return () => made.destroy()
   }, [])
-  // Read again when its password is given or taken back.
+  // The note is read again when it is unlocked or locked.
   useEffect(() => editor?.show(tabId, path), [editor, tabId, path, isOpen])
   const isListed = useNoteAt(path) !== undefined
   const showFound = useEffectEvent(() => {
     if (editor?.shown.getState().state === 'unreadable') editor.show(tabId, path)
   })
-  // What was moved away or deleted by another program may come back.
+  // A file that another program has moved or deleted may come back.
   useEffect(() => {
     if (isListed) showFound()
   }, [isListed])
@@ -44,9 +44,9 @@ function useMarkdownEditor(tabId: string, path: string) {
   return { host, editor, shown: useStore(editor?.shown ?? noNote) }
 }
 
-/** A note opens to be written in, unless the user is busy elsewhere. */
+/** Gives a note the focus when it opens, unless the user is typing elsewhere. */
 function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote, isFocused: boolean) {
-  // Somebody types before the note has been read: its editor keeps these keys until then.
+  // The editor holds the keys that are pressed before the note has been read.
   const takeKeysEarly = useEffectEvent(() => {
     if (editor && isFocused) takeFirstKeys(editor.view.contentDOM)
   })
@@ -63,7 +63,7 @@ function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote
   }, [state, path])
 }
 
-/** What reaches the note from elsewhere in the window; with two panes only the focused one answers. */
+/** Runs commands that come from elsewhere in the window. With two panes, only the focused one runs them. */
 function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
   useEffect(() => {
     if (!editor || !isFocused) return
@@ -106,28 +106,28 @@ function useCommands(editor: MarkdownEditor | null, isFocused: boolean) {
   }, [editor, isFocused])
 }
 
-/** The outline is that of the note in the focused pane. */
+/** Updates the outline panel with the headings of the note in the focused pane. */
 function useOutline(editor: MarkdownEditor | null, { state, text }: ShownNote, isFocused: boolean) {
   useEffect(() => {
-    // The text of a long note comes a moment later.
+    // The text of a long note is published a moment later.
     if (!isFocused || state !== 'loaded' || (!text && editor?.view.state.doc.length)) return
     editorPanelsStore.getState().updateOutlineHeadings(extractOutlineHeadings(text))
   }, [editor, isFocused, state, text])
 }
 
-/** Returns whether the note is a board, or has become one. */
+/** Opens the screen for boards if the note is one. Returns whether it is. */
 function useBoardScreen({ state, path, text }: ShownNote): boolean {
   const isBoard = state === 'board' || (state === 'loaded' && opensAsBoard(text))
   useLayoutEffect(() => {
     if (!isBoard || !path) return
     navigationController.openKanbanBoard(path)
-    // The way back from the boards must not lead here again.
+    // Going back from the boards must not open this note again.
     appStore.setState({ previousActiveTabId: null })
   }, [isBoard, path])
   return isBoard
 }
 
-/** The editor of a pane, with all that it has to do with the rest of the window. */
+/** The editor of a pane, connected to the rest of the window. */
 export function useNoteEditor(tabId: string, path: string, isFocused: boolean) {
   const { host, editor, shown } = useMarkdownEditor(tabId, path)
   useFirstFocus(editor, shown, isFocused)

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { noteParts } from './note-parts.ts'
 
-/** The other ways to show a note than its text, and which of them is chosen. */
+/** Returns the views that can show the note instead of its text, and the one that the user has chosen. */
 export function useNoteViews(path: string, text: string, isHidden: boolean) {
   const [id, showView] = useState<string>()
   const views = isHidden ? [] : noteParts.views.entries.filter((one) => one.suits({ path, text }))

@@ -6,7 +6,7 @@ const saves = new WeakMap<EditorView, () => void>()
 
 Vim.defineEx('write', 'w', ({ cm6 }) => saves.get(cm6)?.())
 
-/** The keys of vim for one editor, with ":w". */
+/** Vim keys for one editor. ":w" saves the note. */
 export function vimLayer(view: EditorView, save: () => void): Extension {
   saves.set(view, save)
   return vim()

@@ -17,7 +17,7 @@ type VimMode = keyof typeof VIM_MODE_LABELS
 
 const EVERY = 50
 
-/** The layer of vim's keys keeps its state at the view. */
+/** The vim extension stores its state in a property of the view. */
 function vimModeOf({ view }: MarkdownEditor): VimMode {
   const { state } = (view as { cm?: CodeMirror }).cm ?? {}
   if (state?.dialog) return 'command'

@@ -2,8 +2,8 @@ import type { ChangeDesc } from '@codemirror/state'
 import type { NoteSession } from './note-session.ts'
 
 /**
- * A place in the text of a note, for text that comes later. It moves with the words around it, and keeps the note's session
- * until it is released, also when no editor shows the note any more.
+ * A place in the text of a note, for text that comes later. It moves with the words around it, and keeps the note's
+ * session until it is released, also when no editor shows the note any more.
  */
 export class Anchor {
   /** Null once the note was locked: then no word of it stays in memory. */

@@ -13,10 +13,10 @@ function hasChanged(changes: ChangeDesc, start: number, end: number): boolean {
 }
 
 /**
- * Whether the text that another program has made of the old one can be merged with what the user has typed meanwhile. The
- * program may add lines. It may replace a line in which nobody types, unless Yorv has changed this line since the program
- * last wrote the note (`own`): the program may not have read that yet. A text that lacks lines, or its end, may still be on
- * its way to the disk.
+ * Whether the text that another program has made of the old one can be merged with what the user has typed meanwhile.
+ * The program may add lines. It may replace a line in which nobody types, unless Yorv has changed this line since the
+ * program last wrote the note (`own`): the program may not have read that yet. A text that lacks lines, or its end, may
+ * still be on its way to the disk.
  */
 export function joinsTyping(old: string, theirs: string, typed: ChangeSet, own: ChangeDesc): boolean {
   return changesBetween(old, theirs).every(({ from, to, insert }) => {

@@ -13,42 +13,42 @@ import { Anchor } from './anchor.ts'
 import { joinsTyping } from './joins-typing.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 
-/** `step`: a part of something larger. `registry`: asked for by a caller that will change the file. */
+/** `step`: the save is part of a larger operation. `registry`: the caller is about to move or change the file. */
 export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
 
 export interface NoteSessionPorts {
-  /** Null when there is nothing to read, or nothing but the known version. */
+  /** Returns null if there is no file, or if it still is the known version. */
   read(path: string, known: string): Promise<NoteText | null>
   write(path: string, text: string, given: { expected: string | null; keepsOther: boolean }): Promise<NoteWriteAnswer>
-  /** Milliseconds after the last key; 0 leaves saving to the user. */
+  /** In milliseconds after the last key. With 0, only the user saves. */
   saveDelay(): number
-  /** Keeps a copy of text that has waited for a while, in case that the page ends without a word. */
+  /** Keeps a copy of text that has been unsaved for a while, in case the page crashes. */
   keep(path: string, typedOn: string, change: TextChange): Promise<boolean>
   forget(path: string): void
   onUnsaved(path: string, unsaved: boolean): void
   onSaving(path: string, saving: boolean): void
   onFailure(path: string, trigger: SaveTrigger, error: unknown): void
   onResult(trigger: SaveTrigger, outcome: 'saved' | 'failed'): void
-  /** Another program had written a text that nobody has seen; it now lies in a copy. */
+  /** The save replaced a text of another program that no editor had shown. That text is now in this copy. */
   onOtherKept(copy: string): void
-  /** Nobody waits any more to write at a place that was held. */
+  /** An anchor was released, so the session may end. */
   onReleased(): void
 }
 
 /** An editor that shows the note. */
 export interface NoteViewer {
-  /** The text was changed in another editor, or in the file. */
+  /** Takes in what was changed in another editor or in the file. */
   follow(changes: ChangeSet): void
   lock(locked: boolean): void
 }
 
 const retryDelay = 10_000
-/** Who pauses for a second is saved, and needs no copy. */
+/** Longer than the usual delay of a save, so that most texts are saved before they need a copy. */
 const copyDelay = 1500
-/** Who never pauses is saved after so long. */
+/** Text is saved after this time even if the user never stops typing. */
 const longestUnsaved = 5000
 
-/** Each refusal means that somebody else has written. */
+/** Each failed attempt means that another program has changed the file meanwhile. */
 const mostAttempts = 50
 
 const textChanges = (changes: ChangeSet): TextChange[] => {
@@ -58,11 +58,11 @@ const textChanges = (changes: ChangeSet): TextChange[] => {
 }
 
 /**
- * The text of one open note and its way to the disk. All editors of the note share it, and it outlives them as long as
- * something is unsaved. It exists only for a note that could be read, so that no text is ever saved over another.
+ * Holds the text of one open note and saves it. All editors of the note share the session, and it outlives them while
+ * something is unsaved. Only a note that could be read gets a session, so that no unread text is ever overwritten.
  *
- * It knows the text that it last saw on the disk, and what was typed since. A save counts only while the file still
- * holds that text; otherwise what others wrote is merged, or kept as a copy, and the save is tried again.
+ * The session knows the text that it last saw on the disk, and what was typed since. A save succeeds only if the file
+ * still holds that text. Otherwise the new text is merged or kept as a copy, and the session tries again.
  */
 export class NoteSession {
   path: string
@@ -72,17 +72,17 @@ export class NoteSession {
   #disk: StoredText
   /** What Yorv has changed in the file since another program last wrote it: that program may not know of it yet. */
   #own: ChangeDesc
-  /** The state of the file that holds this text; null once it is gone. */
+  /** The version of the file that holds this text; null once the file is gone. */
   #version: string | null
-  /** Another program has written what nobody here has seen; the save that replaces it leaves a copy. */
+  /** Another program has written a text that was not merged. The next save replaces it and keeps a copy. */
   #keepsOther = false
   #isUtf8: boolean
   #isWriteProtected: boolean
-  /** What the editors hold, unless it is the text of the disk. */
+  /** The text in the editors; null while it is the one on the disk. */
   #doc: Text | null = null
-  /** What turns the text of the disk into that of the editors. */
+  /** The changes that turn the text on the disk into the text in the editors. */
   #typed: ChangeSet
-  /** The part of it that a save on its way does not hold. */
+  /** The changes that were typed after the current save began. */
   #typedSinceWrite: ChangeSet | null = null
   #edits = 0
   #savedEdits = 0
@@ -90,16 +90,16 @@ export class NoteSession {
   #hasFailed = false
   #locked = false
   #editsBeforeLock = 0
-  /** Until the file has moved, or stays. */
+  /** Resolves when the file has its new place, or keeps the old one. */
   #moving = Promise.resolve()
   #moved = () => {}
   #timer: ReturnType<typeof setTimeout> | undefined
-  /** When the first key was pressed that no save holds. */
+  /** The time of the first key that was not saved yet. */
   #unsavedSince: number | null = null
   #copyTimer: ReturnType<typeof setTimeout> | undefined
   #copyDue = 0
 
-  /** Takes the note as it stands in the file. `own` comes from the last session, if the file is still as that left it. */
+  /** `own` comes from the note's previous session, if the file is still as that session left it. */
   constructor(
     path: string,
     { text, version, isUtf8, isWriteProtected = false }: NoteText,
@@ -116,7 +116,7 @@ export class NoteSession {
     this.#ports = ports
   }
 
-  /** For the next session of this note. It holds places and no words. */
+  /** For the next session of this note. They contain places, but no words. */
   get ownChanges(): { version: string | null; own: ChangeDesc } {
     return { version: this.#version, own: this.#own }
   }
@@ -133,7 +133,7 @@ export class NoteSession {
     return this.#locked
   }
 
-  /** Text in another encoding can only be shown, and so can a file that the user may not write to. */
+  /** False for text in another encoding and for files that the user has no permission to write. */
   get isWritable(): boolean {
     return this.#isUtf8 && !this.#isWriteProtected
   }
@@ -142,7 +142,7 @@ export class NoteSession {
     return this.#isWriteProtected
   }
 
-  /** Called at every edit, so the text itself is only asked for when it is saved. */
+  /** Called for every key. So it does not build the whole text, which only a save needs. */
   edited(doc: Text, changes: ChangeSet, by?: NoteViewer) {
     const wasSaved = !this.unsaved
     this.#doc = doc
@@ -156,13 +156,13 @@ export class NoteSession {
     for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
   }
 
-  /** An edit that comes from no editor. */
+  /** Edits the text without an editor. */
   change(change: TextChange) {
     const changes = ChangeSet.of(change, this.text.length)
     this.edited(changes.apply(this.#doc ?? Text.of(this.text.split('\n'))), changes)
   }
 
-  /** Keeps a place until `release`; the session has to stay as long. */
+  /** Returns an anchor at this place. The session stays open until the anchor is released. */
   hold(at: number): Anchor {
     const anchor = new Anchor(this, at)
     this.#anchors.add(anchor)
@@ -177,26 +177,26 @@ export class NoteSession {
     return this.#anchors.size > 0
   }
 
-  /** Whoever still holds a place has to do without it. */
+  /** Cuts off the anchors that are still held. */
   end() {
     for (const anchor of this.#anchors) anchor.session = null
     this.#anchors.clear()
   }
 
-  /** Fails if the note was deleted, which a save would undo. */
+  /** Throws if the file was deleted. A save would bring it back. */
   async assertFileExists(): Promise<void> {
     const { path } = this
     if ((await this.#ports.read(path, '')) === null && this.path === path)
       throw errorWithCode(NOTE_MISSING, 'The note was deleted.')
   }
 
-  /** Saves all that has been typed up to now; false when that failed, and the text is then kept. */
+  /** Saves everything typed up to now. If that fails, it returns false, and the session keeps the text. */
   async save(trigger: SaveTrigger): Promise<boolean> {
     const wanted = this.#edits
     while (this.#savedEdits < wanted) {
-      // The file is being moved, and the caller that moves it has saved this text before.
+      // The file is being moved. The caller that moves it has already had the text saved.
       if (this.#locked && trigger !== 'registry') return false
-      // What was typed since would make a second file at the old place.
+      // Saving what was typed since then would create a second file at the old place.
       if (this.#locked && this.#savedEdits >= this.#editsBeforeLock) await this.#moving
       this.#writing ??= this.#save(trigger).finally(() => (this.#writing = null))
       if (!(await this.#writing)) return false
@@ -227,7 +227,7 @@ export class NoteSession {
     })
   }
 
-  /** Tries until the file is the one that the text was typed on. */
+  /** Tries again whenever the file has changed since the session last read it. */
   async #write(): Promise<boolean> {
     for (let attempt = 0; attempt < mostAttempts; attempt++) {
       const { path, text } = this
@@ -235,7 +235,7 @@ export class NoteSession {
       const edits = this.#edits
       const stored = this.#disk.withText(text, () => textChanges(typed))
       if (stored === this.#disk.stored && this.#version !== null && !this.#keepsOther) {
-        // Typed and taken back. What others wrote meanwhile is still to be read.
+        // The user has undone all changes. What other programs wrote meanwhile still has to be read.
         this.#savedEdits = edits
         this.#typed = ChangeSet.empty(text.length)
         this.#forgetCopy(path)
@@ -249,7 +249,7 @@ export class NoteSession {
       })
       if (answer.keptAs) this.#ports.onOtherKept(answer.keptAs)
       if ('version' in answer) {
-        // A file that was renamed meanwhile has taken the text along.
+        // If the file was renamed meanwhile, the text is in the renamed file.
         this.#savedEdits = edits
         this.#disk = new StoredText(stored)
         this.#own = this.#own.composeDesc(typed.desc)
@@ -265,26 +265,26 @@ export class NoteSession {
     throw new Error('The note kept changing.')
   }
 
-  /** The file is not as it was. Typing wins over what another program has written. */
+  /** The file has changed since it was read. A text that can't be merged is replaced later, and kept as a copy. */
   #meet(current: NoteText | null, written: string) {
     if (current && this.#takesIn(current)) return this.#merge(current)
     this.#version = current?.version ?? null
     this.#keepsOther = current !== null && current.text !== this.#disk.stored && current.text !== written
   }
 
-  /** The file was written, perhaps by ourselves. What the user has typed wins over other programs. */
+  /** Reads the file after it was written, by Yorv or by another program. Unsaved text is never replaced. */
   async fileChanged(version?: string): Promise<void> {
     await this.#writing
     const { path } = this
     const known = this.#version
     if (version === known) return
     const current = await this.#ports.read(path, known ?? '')
-    // A save that is on its way meets the file by itself, and one that has ended was told of it.
+    // A running save compares the file by itself, and a finished one already knows the new version.
     if (!current || this.#writing || this.#version !== known || this.path !== path) return
     if (this.#takesIn(current)) this.#merge(current)
   }
 
-  /** What was typed and taken back again is nothing to guard from other programs. */
+  /** Whether the file's text can be merged. If the user has undone all changes, there is nothing to protect. */
   #takesIn({ isOwn, isUtf8, isWriteProtected, text }: NoteText): boolean {
     const old = this.#disk.text
     if (isOwn || !this.unsaved || this.text === old) return true
@@ -292,7 +292,7 @@ export class NoteSession {
     return joinsTyping(old, new StoredText(text).text, this.#typed, this.#own)
   }
 
-  /** Takes in what others wrote; what is typed stays as it is, and unsaved. */
+  /** Merges the file's text into the editors. What the user has typed stays, and stays unsaved. */
   #merge({ text, version, isOwn, isUtf8, isWriteProtected = false }: NoteText) {
     const old = this.#disk.text
     if (this.text === old) this.#typed = ChangeSet.empty(old.length)
@@ -309,7 +309,7 @@ export class NoteSession {
     this.#own = isOwn
       ? this.#own.composeDesc(ChangeSet.of(changes, old.length).desc)
       : ChangeSet.empty(this.#disk.text.length).desc
-    // New lines in front of all others push down whoever writes in the first one. Elsewhere new lines come behind.
+    // New lines at the very start push the first line down, with the cursor in it. Elsewhere they go behind the cursor.
     const [first] = changes
     if (first?.to === 0) {
       this.#take(ChangeSet.of(first, old.length), true)
@@ -326,12 +326,12 @@ export class NoteSession {
     const changes = theirs.map(this.#typed, areFirst)
     this.#typed = this.#typed.map(theirs, !areFirst)
     if (this.#doc) this.#doc = changes.apply(this.#doc)
-    // Like whoever writes in the first line, a place there is pushed down.
+    // Lines that are added at the very start push down an anchor in the first line, too.
     for (const anchor of this.#anchors) anchor.at = areFirst ? changes.mapPos(anchor.at, 1) : anchor.after(changes)
     for (const viewer of this.viewers) viewer.follow(changes)
   }
 
-  /** While locked, nothing is written that was not asked for by the registry. What is typed meanwhile waits. */
+  /** While the session is locked, it saves only for the registry. What is typed meanwhile is saved afterwards. */
   lock(locked: boolean) {
     if (locked && !this.#locked) {
       this.#editsBeforeLock = this.#edits
@@ -341,12 +341,12 @@ export class NoteSession {
     if (!locked) this.#moved()
     for (const viewer of this.viewers) viewer.lock(locked)
     if (locked || !this.unsaved) return
-    // Once its editors are gone, nobody is there to save it by hand.
+    // Without an editor, the user can't save it by hand.
     if (this.viewers.size) this.#schedule()
     else void this.save('auto')
   }
 
-  /** The file now lives elsewhere. */
+  /** The file was moved or renamed. */
   follow(newPath: string) {
     const oldPath = this.path
     this.path = newPath
@@ -365,7 +365,7 @@ export class NoteSession {
     this.#timer = setTimeout(() => void this.save('auto'), Math.min(delay, left))
   }
 
-  /** So that the text is there again when it can't be saved before the page goes. */
+  /** Stores the unsaved text outside of the vault, in case it can't be saved before the page closes. */
   async keepCopy(): Promise<boolean> {
     clearTimeout(this.#copyTimer)
     this.#copyTimer = undefined
@@ -385,7 +385,7 @@ export class NoteSession {
       this.#copyTimer = setTimeout(() => void this.keepCopy(), copyDelay)
       this.#copyDue = performance.now() + 2 * copyDelay
     } else if (performance.now() > this.#copyDue) {
-      // The browser takes keys before timers: on a slow machine none is run while somebody types fast.
+      // The browser handles keys before timers. On a slow machine no timer runs while the user types fast.
       void this.keepCopy()
     }
   }

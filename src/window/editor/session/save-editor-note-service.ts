@@ -7,7 +7,7 @@ export interface EditorSaveRequest {
   onResult(outcome: 'saved' | 'failed'): void
 }
 
-/** The one way in which an editor's text is saved. Never rejects. */
+/** Every text of an editor is saved through this service. Its promise never rejects. */
 export const SaveEditorNoteService = {
   async call({ write, isCurrent, setHasChanges, onFailure, onResult }: EditorSaveRequest): Promise<boolean> {
     let saved = false

@@ -11,7 +11,7 @@ import { isLockedFilePath } from '#shared/paths/index.ts'
 import { NoteSession, type NoteSessionPorts, type NoteViewer, type SaveTrigger } from './note-session.ts'
 import { createNoteOfCopy, unsavedCopies } from './unsaved-copies.ts'
 
-/** Notes whose text is on its way to the disk just now. */
+/** The notes that are being saved at this moment. */
 export const savingNotes = create<{ paths: ReadonlySet<string> }>(() => ({ paths: new Set() }))
 
 function setSaving(path: string, saving: boolean) {
@@ -25,7 +25,7 @@ const failures: Record<SaveTrigger, string | null> = {
   auto: notSaved('note'),
   manual: notSaved('note'),
   leave: 'This note could not be saved before navigation',
-  // The caller knows what it means.
+  // The caller reports these failures.
   step: null,
   registry: null,
 }
@@ -36,12 +36,12 @@ const opening = new Map<string, Promise<NoteSession | null>>()
 const find = (path: string) => [...sessions.keys()].find((session) => session.path === path)
 
 const MOST_VERSIONS = 200
-/** By the version in which a session left its file: what other programs may not have read yet. */
+/** What ended sessions changed, by the version of the file that each of them left. */
 const ownChanges = new Map<string, ChangeDesc>()
 
 /**
- * No word of a note stays in memory once no editor shows it and its text is on the disk. Only a text that is still to come
- * holds the note for longer, unless it is locked.
+ * Ends a session when no editor shows the note and its text is saved, so that no word of it stays in memory. An anchor
+ * keeps the session open for a text that is still to come, unless the note was locked.
  */
 function forgetIfDone(session: NoteSession) {
   if (session.viewers.size || session.unsaved) return
@@ -54,7 +54,7 @@ function forgetIfDone(session: NoteSession) {
   sessions.delete(session)
 }
 
-/** The window shows that a note has changes once the first key is on the page. */
+/** The first key is drawn before the window shows that the note has changes. */
 const tellDelay = 100
 
 const read = (path: string, known?: string) => requireAppBridge().readNoteText(path, { known })
@@ -64,7 +64,7 @@ function start(path: string, stored: NoteText): NoteSession {
   const ports: NoteSessionPorts = {
     read,
     write(to, text, given) {
-      // What comes from here was typed, however soon it is saved.
+      // This text was typed by the user, even if it is saved at once.
       onboardingExperiment.edited(to, text)
       return notesController.save(to, text, given)
     },
@@ -96,16 +96,16 @@ function start(path: string, stored: NoteText): NoteSession {
   return session
 }
 
-/** Brings back what was typed before the page or the program ended without a word. */
+/** Brings back unsaved text after a crash of the page or the program. */
 async function restore(session: NoteSession) {
   const { path, text } = session
   const copy = await unsavedCopies.find(path, text)
   if (!copy || session.unsaved) return
   const { change, fits } = copy
   if (fits) return session.change(change)
-  // The file has gone on since, and nobody can tell where the words belong.
+  // The file has changed since, so the words have no certain place in it.
   if (change.insert.trim()) {
-    // Those of a protected note never go into another.
+    // Words of a protected note are never copied into another note.
     if (isLockedFilePath(path)) {
       uiController.showToast('Text that was not saved is now at the end of this note', 'warning')
       return session.change({ from: text.length, to: text.length, insert: `\n\n${change.insert}` })
@@ -124,7 +124,7 @@ async function readSession(path: string): Promise<NoteSession | null> {
   return session
 }
 
-/** Joins the editors that show this note, if there are any; null when it cannot be read. */
+/** Opens the note's session, or joins the one that other editors use. Returns null if the note can't be read. */
 export async function joinNote(path: string, viewer: NoteViewer): Promise<NoteSession | null> {
   followFiles()
   let session = find(path)
@@ -133,7 +133,7 @@ export async function joinNote(path: string, viewer: NoteViewer): Promise<NoteSe
     opening.set(path, reading)
     const opened = await reading.catch((error) => console.error('Error loading file:', error))
     if (!opened) return null
-    // Others may have left it again meanwhile.
+    // The other editors may have closed the session meanwhile.
     if (!sessions.has(opened)) return joinNote(path, viewer)
     session = opened
   }
@@ -143,7 +143,7 @@ export async function joinNote(path: string, viewer: NoteViewer): Promise<NoteSe
 
 export function leaveNote(session: NoteSession, viewer: NoteViewer): void {
   session.viewers.delete(viewer)
-  // The text is kept here when it cannot be saved, and shown again with the note.
+  // If the text can't be saved, the session keeps it and shows it when the note is opened again.
   void session.save('leave').then(() => forgetIfDone(session))
 }
 

@@ -5,15 +5,15 @@ import { uiController } from '#core/workspace/index.ts'
 import type { TextChange } from '#shared/notes/index.ts'
 import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
 
-/** What turns the text of a file into that of the editor. */
+/** The change that turns the file's text into the unsaved text. */
 interface UnsavedCopy extends TextChange {
-  /** Returns the text on which it was typed. */
+  /** The fingerprint of the text in which it was typed. */
   typedOn: string
 }
 
 /**
- * Distinguishes versions well enough: where two are taken for one, the change still finds its place. Runs while
- * the user types, so a long text is only sampled.
+ * Tells versions of a text apart. It runs while the user types, so it reads only a sample of a long text. If two
+ * versions look the same to it, the change still fits.
  */
 function fingerprint(text: string): string {
   const step = Math.max(1, text.length >> 12)
@@ -23,7 +23,7 @@ function fingerprint(text: string): string {
   return `${text.length}-${hash}`
 }
 
-/** Paths of notes that may have one, so that not every save has to ask. */
+/** The notes that may have a copy. For all others, a save need not ask the main process to delete one. */
 const kept = new Set<string>()
 
 /** For words that have no place in a note any more. False if no note could be created. */
@@ -45,8 +45,8 @@ export async function restoreTextsOfGoneNotes(vaultPath: string): Promise<void> 
 const warn = (error: unknown) => console.warn('[Editor] unsaved copy failed:', error)
 
 /**
- * Texts that wait to be saved, kept where they survive a page that crashes and a program that is killed. Failing costs
- * only this second safety, so callers can ignore it.
+ * Copies of unsaved texts, which survive a crash of the page or the program. They are only a second safeguard, so
+ * callers can ignore a failure.
  */
 export const unsavedCopies = {
   async keep(path: string, typedOn: string, change: TextChange): Promise<boolean> {
@@ -67,7 +67,7 @@ export const unsavedCopies = {
       warn(error)
     }
   },
-  /** The change that was typed, and whether it was on this text. */
+  /** Returns the unsaved change, and whether it was typed in this text. */
   async find(path: string, text: string): Promise<{ change: TextChange; fits: boolean } | undefined> {
     try {
       const copy = await requireAppBridge().findUnsavedText(path)
