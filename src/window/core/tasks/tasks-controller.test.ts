@@ -196,6 +196,8 @@ test('new tasks go to the day, under its tasks', async () => {
   )
   expect(note('Daily Notes - Yorv/2025-03-07.md')).toBe('# 2025-03-07\n\n## Tasks\n- [ ] Plan\n')
   expect(events).toEqual([['task_quick_add', { source: 'inbox' }]])
+  await Promise.all(['One', 'Two', 'Three'].map((text) => tasks.create(text, null, { date: '2025-03-08' })))
+  expect(note('Daily Notes - Yorv/2025-03-08.md')).toBe('# 2025-03-08\n\n## Tasks\n- [ ] One\n- [ ] Two\n- [ ] Three\n')
 })
 
 test('a change that the index can take only later, as on a full disk, has not failed', async () => {

@@ -8,6 +8,7 @@ import {
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { noteBaseName, pathDirName, todayDateString, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { plannedDateOf, type ActionItem, type TaskInfo } from '#shared/tasks/index.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { kanbanController } from '../kanban/kanban-controller.ts'
@@ -166,6 +167,9 @@ function createTasksController(options: TasksControllerOptions) {
     }
   }
 
+  /** New tasks stand in the order in which they were typed, also when the first one makes the day's note. */
+  const inTurn = createSerialQueue()
+
   async function addTask(
     line: string,
     { notePath, date = todayDateString() }: NewTaskPlace,
@@ -228,7 +232,7 @@ function createTasksController(options: TasksControllerOptions) {
       const line = normalizeNewTaskLine(text, globalFilter())
       if (!line) return { success: false, error: 'empty task text' }
       try {
-        const result = await finishBeforeLeaving(addTask(line, place))
+        const result = await finishBeforeLeaving(inTurn(() => addTask(line, place)))
         if (result.success && telemetry) {
           if (!telemetry.source?.startsWith('onboarding')) options.taskCreated()
           report('task_quick_add', { source: telemetry.source })
