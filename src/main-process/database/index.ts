@@ -11,6 +11,7 @@ import {
   readTasksMode,
   statusToMarkdownCheckbox,
 } from '#shared/markdown/index.ts'
+import { dropForeignSuggestions } from './foreign-suggestions.ts'
 import { eraseDeletedWords } from './erase-words.ts'
 import { resumeFullTextMoves } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
@@ -74,6 +75,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
       if (connection.open) notes.backfillBuckets()
     })
     if (connection.open) await resumeFullTextMoves(connection)
+    if (connection.open) await dropForeignSuggestions(connection)
     if (connection.open) await eraseDeletedWords(connection)
     await scope.step(() => {
       if (connection.open) removeLeftPages(connection)

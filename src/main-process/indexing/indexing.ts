@@ -82,6 +82,8 @@ export function createIndexing({
     async forgetVault(): Promise<void> {
       await noteQueue.forgetAll()
       embeddingQueue.forgetWaiting()
+      // It suggests the tags and words of the vault that it has learned.
+      await tagger.close?.()
     },
     getIndexQueueLength: (): number => noteQueue.length,
     setOnIndexingComplete: (callback: (many: boolean) => void): void => noteQueue.setOnIndexingComplete(callback),
