@@ -21,34 +21,28 @@ export interface TaskReader {
  * Reads tasks and leaves out those that the user's settings exclude. The settings come from their file, which is read
  * again once it has changed.
  */
-export function createTaskReader(settingsFile: string): TaskReader {
-  const defaults = taskExclusionOf({})
-  let cached: { mtimeMs: number; settings: TaskExclusionSettings } | undefined
-  let warnedAbout = ''
+export function createTaskReader(settingsFile: string, getVaultPath: () => string | null = () => null): TaskReader {
+  let cached: { state: string; settings: TaskExclusionSettings } | undefined
 
   const loadTaskExclusionSettings = (): TaskExclusionSettings => {
-    const status = statSync(settingsFile, { throwIfNoEntry: false })
     // A first start has no settings file yet.
-    if (!status) return defaults
-    if (cached?.mtimeMs === status.mtimeMs) return cached.settings
+    const status = statSync(settingsFile, { throwIfNoEntry: false })
+    const vault = getVaultPath()
+    const state = `${status?.mtimeMs} ${vault}`
+    if (cached?.state === state) return cached.settings
+    let stored: unknown
     try {
-      const stored: unknown = JSON.parse(readFileSync(settingsFile, 'utf8'))
-      cached = { mtimeMs: status.mtimeMs, settings: taskExclusionOf((stored ?? {}) as Record<string, unknown>) }
-      return cached.settings
+      if (status) stored = JSON.parse(readFileSync(settingsFile, 'utf8'))
     } catch (error) {
-      // This runs for every note, but one log line for each state of the file is enough.
-      const state = `${status.mtimeMs} ${error}`
-      if (state !== warnedAbout) {
-        console.warn('[taskFolderExclusion] failed to load settings, using defaults', error)
-      }
-      warnedAbout = state
-      return defaults
+      console.warn('[taskFolderExclusion] failed to load settings, using defaults', error)
     }
+    cached = { state, settings: taskExclusionOf((stored ?? {}) as Record<string, unknown>, vault) }
+    return cached.settings
   }
 
   return {
     loadTaskExclusionSettings,
-    isTaskExcludedPath: (path) => isInExcludedFolder(path, loadTaskExclusionSettings().folders),
+    isTaskExcludedPath: (path) => isInExcludedFolder(path, loadTaskExclusionSettings()),
     parseTasksFromContent: (text, path, exclusion = loadTaskExclusionSettings()) =>
       parseTasksOfNote(text, path, exclusion),
   }

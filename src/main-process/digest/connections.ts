@@ -14,7 +14,7 @@ const IS_ORPHAN = `
   AND NOT EXISTS (SELECT 1 FROM backlinks WHERE target_path = path)
   AND NOT EXISTS (SELECT 1 FROM note_tags WHERE note_path = path)`
 const TAGGED_NOTES = `
-  SELECT note_path AS path, group_concat(tag_id) AS tags FROM note_tags WHERE note_path > ?
+  SELECT note_path AS path, group_concat(tag_id) AS tags FROM note_tags JOIN notes ON path = note_path WHERE note_path > ?
   GROUP BY note_path ORDER BY note_path LIMIT ${NOTES_AT_ONCE}`
 const ARE_LINKED = `
   SELECT 1 FROM backlinks WHERE source_path = ? AND target_path = ?

@@ -14,13 +14,15 @@ export interface DigestDependencies {
   query: IndexQuery
   desktop: Pick<Desktop, 'notify'>
   windows: Pick<Windows, 'showMainWindow' | 'sendToMain'>
+  getVaultPath(): string | null
   getPreference(key: string): string | null
   setPreference(key: string, value: string): Promise<void> | void
 }
 
-/** Makes a week's digest once, when somebody asks for it or on Friday afternoon. */
-export function createDigestService({ query, desktop, windows, getPreference, setPreference }: DigestDependencies) {
-  let cache: { weekKey: string; data: WeeklyDigestReport } | null = null
+/** Makes the reports on the vault when somebody asks for them, and announces the week's digest on Friday afternoon. */
+export function createDigestService(given: DigestDependencies) {
+  const { query, desktop, windows, getVaultPath, getPreference, setPreference } = given
+  let cache: { weekKey: string; vault: string | null; data: WeeklyDigestReport } | null = null
   let running: Promise<WeeklyDigestReport> | null = null
   let lastHandled = ''
   let checking = false
@@ -30,15 +32,19 @@ export function createDigestService({ query, desktop, windows, getPreference, se
    * week.
    */
   const cached = () =>
-    cache?.weekKey === digestWeekKey() && cache.data.weekStart === weekOf(new Date()).start ? cache.data : null
+    cache?.weekKey === digestWeekKey() &&
+    cache.vault === getVaultPath() &&
+    cache.data.weekStart === weekOf(new Date()).start
+      ? cache.data
+      : null
 
   async function generate(): Promise<WeeklyDigestReport> {
-    const weekKey = digestWeekKey()
+    const [weekKey, vault] = [digestWeekKey(), getVaultPath()]
     running ??= generateWeeklyDigest(query).finally(() => {
       running = null
     })
     const data = await running
-    cache = { weekKey, data }
+    cache = { weekKey, vault, data }
     return data
   }
 
@@ -57,7 +63,7 @@ export function createDigestService({ query, desktop, windows, getPreference, se
 
     async weeklyDigest(): Promise<WeeklyDigestReport | null> {
       try {
-        return cached() ?? (await generate())
+        return await generate()
       } catch (error) {
         console.error('[Digest] Error generating weekly digest:', error)
         return null

@@ -8,6 +8,7 @@ import { extractWikilinks } from '#shared/markdown/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { createDigestService } from './digest-service.ts'
+import { queryWithout } from './index-query.ts'
 import { generateVaultInsight } from './vault-insight.ts'
 import { generateWeeklyDigest } from './weekly-digest.ts'
 import { digestWeekKey, weekOf } from './weeks.ts'
@@ -112,6 +113,7 @@ test('the digest comes on Friday afternoon, once a week, also after a restart', 
       query,
       desktop,
       windows: { showMainWindow() {}, sendToMain: (event: string) => void sent.push(event) } as never,
+      getVaultPath: () => folder,
       ...index,
     })
   const service = start()
@@ -129,14 +131,41 @@ test('the digest comes on Friday afternoon, once a week, also after a restart', 
   expect(desktop.notifications.map(({ title }) => title)).toEqual(Array(2).fill('Your Weekly Digest is ready'))
 })
 
-test("Sunday's report is not taken for next week's", async () => {
+test("a week's report follows the notes, and Sunday's is not taken for next week's", async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  const service = createDigestService({ query, desktop: fakeDesktop(), windows: {} as never, ...index })
+  const service = createDigestService({
+    query,
+    desktop: fakeDesktop(),
+    windows: {} as never,
+    getVaultPath: () => folder,
+    ...index,
+  })
   vi.setSystemTime(at(18, 12))
-  const sunday = await service.weeklyDigest()
-  expect(await service.weeklyDigest()).toBe(sunday)
+  const created = async () => (await service.weeklyDigest())?.activity.notesCreated
+  expect(await created()).toBe(0)
+  note('new.md', at(18, 12))
+  expect(await created()).toBe(1)
   vi.setSystemTime(at(19, 12))
   expect(digestWeekKey()).toBe(digestWeekKey(new Date(at(18, 12))))
   expect(service.getCachedWeeklyDigest()).toBeNull()
   expect(await service.weeklyDigest()).toMatchObject({ weekStart: at(19) })
+})
+
+test('overdue tasks count however late they were indexed, old notes by their earlier date, and templates not at all', async () => {
+  const old = note('old.md', at(14), at(14) - 700 * DAY_MS)
+  const template = note('Forms/form.md', at(14), at(14) - 900 * DAY_MS)
+  const day = (days: number) => new Date(Date.now() + days * DAY_MS).toISOString().slice(0, 10)
+  for (const [path, text] of [
+    [old, `- [ ] Pay rent 📅 ${day(-9)}\n- [ ] Call 📅 ${day(2)}`],
+    [template, `- [ ] Form 📅 ${day(-99)}`],
+  ] as const)
+    index.ingestTaskLinesForNote(path, index.parseTasksFromContent(text, path))
+  const report = await generateVaultInsight(
+    queryWithout(query, () => join(folder, 'Forms')),
+    now,
+  )
+  expect(report).toMatchObject({
+    openLoops: [{ detail: expect.stringContaining('Pay rent'), daysOld: 9 }],
+    overview: { totalNotes: 1, timeSpanWeeks: 1, oldestNoteDate: at(14) - 700 * DAY_MS },
+  })
 })

@@ -1,23 +1,31 @@
 import type { DigestLoopItem } from '#shared/channels/digest.ts'
-import type { ListedActionItem } from '#shared/tasks'
 import { DAY_MS } from '#shared/paths/index.ts'
-import { LIST_OPEN_TASKS } from '../database/repositories/action-items.ts'
+import { IS_OPEN_TASK } from '../database/repositories/action-items.ts'
 import { type IndexQuery, rowsOf } from './index-query.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { WEEK } from './weeks.ts'
 
 const MOST = 10
-const TASKS = 50
 const UNTOUCHED = 2000
 
 const STALE_CAPTURES = `
   SELECT path, modified FROM notes
   WHERE quick_capture = 1 AND modified < ? AND abs(modified - created) <= ${UNTOUCHED} ORDER BY modified LIMIT ${MOST}`
 
-/** What was begun and left: captures never looked at again, and tasks open for days. */
+/** A date may be far back in a note that was indexed only today. */
+const LEFT_TASKS = `
+  SELECT note_path, text, max(
+    CAST(julianday('now') - julianday(created_at) AS INTEGER),
+    coalesce(CAST(julianday('now', 'localtime') - julianday(date(due_date)) AS INTEGER), 0)
+  ) AS days
+  FROM action_items JOIN notes ON path = note_path
+  WHERE ${IS_OPEN_TASK} AND (created_at <= datetime('now', '-3 days') OR date(due_date) < date('now', 'localtime'))
+  ORDER BY days DESC LIMIT ${MOST}`
+
+/** Finds what was begun and left: captures that were never looked at again, tasks that are overdue or open for days. */
 export async function findOpenLoops(query: IndexQuery, now: number): Promise<DigestLoopItem[]> {
   const captures = await rowsOf<{ path: string; modified: number }>(query, STALE_CAPTURES, [now - WEEK])
-  const tasks = await rowsOf<ListedActionItem>(query, LIST_OPEN_TASKS, [TASKS])
+  const tasks = await rowsOf<{ note_path: string; text: string; days: number }>(query, LEFT_TASKS)
   const loops: DigestLoopItem[] = [
     ...captures.map(({ path, modified }) => ({
       type: 'stale_capture' as const,
@@ -26,15 +34,13 @@ export async function findOpenLoops(query: IndexQuery, now: number): Promise<Dig
       detail: 'Quick capture - never expanded',
       daysOld: Math.floor((now - modified) / DAY_MS),
     })),
-    ...tasks
-      .filter(({ days_open }) => days_open >= 3)
-      .map(({ note_path, text, days_open }) => ({
-        type: 'unchecked_todo' as const,
-        notePath: note_path,
-        noteTitle: noteBaseName(note_path),
-        detail: text,
-        daysOld: days_open,
-      })),
+    ...tasks.map(({ note_path, text, days }) => ({
+      type: 'unchecked_todo' as const,
+      notePath: note_path,
+      noteTitle: noteBaseName(note_path),
+      detail: text,
+      daysOld: days,
+    })),
   ]
   return loops.sort((one, other) => other.daysOld - one.daysOld).slice(0, MOST)
 }

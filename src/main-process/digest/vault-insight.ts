@@ -1,7 +1,7 @@
 import type { BuriedGem, SignatureStat, VaultInsightReport, VaultOverview } from '#shared/channels/digest.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { countOrphans, findConnections } from './connections.ts'
-import { type IndexQuery, IS_NOTE, rowsOf } from './index-query.ts'
+import { CREATED, type IndexQuery, IS_NOTE, rowsOf } from './index-query.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
@@ -14,7 +14,7 @@ const MOST = 10
 async function describeVault(query: IndexQuery): Promise<VaultOverview> {
   const [row] = await rowsOf<{ total: number; oldest: number | null; newest: number | null }>(
     query,
-    `SELECT count(*) AS total, min(created) AS oldest, max(created) AS newest FROM notes WHERE ${IS_NOTE}`,
+    `SELECT count(*) AS total, min(${CREATED}) AS oldest, max(${CREATED}) AS newest FROM notes WHERE ${IS_NOTE}`,
   )
   const { total, oldest, newest } = row!
   const [from, to] = [oldest ?? 0, newest ?? 0]

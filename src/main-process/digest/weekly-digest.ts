@@ -10,7 +10,7 @@ import { countWords } from '#shared/notes/index.ts'
 import { DAY_MS, isLockedFilePath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { findConnections } from './connections.ts'
-import { type IndexQuery, IS_NOTE, rowsOf } from './index-query.ts'
+import { CREATED, type IndexQuery, IS_NOTE, rowsOf } from './index-query.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { findOpenLoops } from './open-loops.ts'
 import { countTags } from './tag-counts.ts'
@@ -43,7 +43,7 @@ async function countWordsOfAll(paths: string[]): Promise<number> {
 const ACTIVITY = `
   WITH weeks(start, end, startBefore, endBefore) AS (VALUES (?, ?, ?, ?))
   SELECT
-    count(*) FILTER (WHERE created BETWEEN startBefore AND endBefore) AS createdBefore,
+    count(*) FILTER (WHERE ${CREATED} BETWEEN startBefore AND endBefore) AS createdBefore,
     count(*) FILTER (WHERE modified BETWEEN start AND end) AS edited,
     count(*) FILTER (WHERE modified BETWEEN startBefore AND endBefore) AS editedBefore,
     count(DISTINCT iif(modified BETWEEN start AND end, CAST((modified - start) / ${DAY_MS} AS INTEGER), NULL)) AS days
@@ -53,7 +53,7 @@ async function measureActivity(query: IndexQuery, week: Week, before: Week): Pro
   const weeks = [week.start, week.end, before.start, before.end]
   const created = await rowsOf<{ path: string }>(
     query,
-    `SELECT path FROM notes WHERE created BETWEEN ? AND ? AND ${IS_NOTE}`,
+    `SELECT path FROM notes WHERE ${CREATED} BETWEEN ? AND ? AND ${IS_NOTE}`,
     [week.start, week.end],
   )
   const [counts] = await rowsOf<Record<'createdBefore' | 'edited' | 'editedBefore' | 'days', number>>(
@@ -99,7 +99,7 @@ async function findRediscoveries(query: IndexQuery, now: Date): Promise<Rediscov
   type Row = { path: string; modified: number }
   const revived = await rowsOf<Row>(
     query,
-    `SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? AND created < ? AND ${IS_NOTE} ORDER BY rowid`,
+    `SELECT path, modified FROM notes WHERE modified BETWEEN ? AND ? AND ${CREATED} < ? AND ${IS_NOTE} ORDER BY rowid`,
     [week.start, week.end, now.getTime() - REVIVED_AFTER],
   )
   const lastMonth = await rowsOf<Row>(

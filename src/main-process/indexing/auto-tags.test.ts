@@ -1,8 +1,13 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { openIndexDatabase } from '../database/index.ts'
 import { createAutoTagger } from './auto-tags.ts'
 import { computeFinalScores } from './auto-tags/suggestion.ts'
 import { suggestFromHeadings } from './auto-tags/text-suggesters.ts'
 import { createTagMatcher } from './auto-tags/tag-matcher.ts'
+import { createTagSuggestionJobs } from './tag-suggestion-jobs.ts'
 
 /** Creates a tagger for a vault with these notes and their tags. */
 function tagger(notes: [text: string, ...tags: string[]][] = [], vocabulary: string[] = []) {
@@ -91,4 +96,14 @@ test('the vault tells which words are special and which tags go with them', () =
     ['compost', 'tfidf', 0.85],
     ['garden', 'cooccurrence', 0.8],
   ])
+})
+
+test('the name that a new note gets suggests no tag', () => {
+  const index = openIndexDatabase(':memory:')
+  const { suggestTags } = createTagSuggestionJobs(index.getDb())
+  const path = join(tempFolder(), 'Untitled 2.md')
+  writeFileSync(path, '# Untitled 2\n\n## Garden')
+  const tagsFor = (name: string) => suggestTags([{ path, title: 'Untitled 2' }], name)[0]!.tags.map(({ tag }) => tag)
+  expect([tagsFor('Untitled'), tagsFor('New')]).toEqual([['garden'], expect.arrayContaining(['untitled', 'garden'])])
+  index.getDb().close()
 })

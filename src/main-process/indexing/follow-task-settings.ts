@@ -18,8 +18,8 @@ export function followTaskSettings(index: Given): void {
   if (isDeepStrictEqual(now, before)) return
   const paths = index.getDb().prepare('SELECT path FROM notes').pluck().all() as string[]
   const isConcerned = (path: string) => {
-    const isExcluded = isInExcludedFolder(path, now.folders)
-    if (isExcluded !== isInExcludedFolder(path, before.folders)) return true
+    const isExcluded = isInExcludedFolder(path, now)
+    if (isExcluded !== isInExcludedFolder(path, before)) return true
     return !isExcluded && now.globalFilter !== before.globalFilter
   }
   index

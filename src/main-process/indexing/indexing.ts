@@ -1,3 +1,5 @@
+import { isKanbanBoardPath, type TaskExclusionSettings } from '#shared/markdown/index.ts'
+import { isBelow, isDrawingPath } from '#shared/paths/index.ts'
 import { type IndexDatabase, noteFileFailure } from '../database/index.ts'
 import { createExcludedCheck } from '../vault/ignored-paths.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
@@ -20,9 +22,14 @@ interface Options {
   getVaultPath(): string | null
   /** The setting; none by default. */
   getExcludedFolders?(): string
+  /** The name that new notes get, from which no tags are suggested. */
+  getNewNoteName?(): string
   embeddings: EmbeddingClient
   tagger?: TagSuggester & { close?(): Promise<void> }
 }
+
+const isInTemplates = (path: string, { templates }: TaskExclusionSettings) =>
+  templates !== '' && isBelow(path, templates)
 
 export type Indexing = ReturnType<typeof createIndexing>
 
@@ -31,8 +38,9 @@ export function createIndexing({
   index,
   getVaultPath,
   getExcludedFolders = () => '',
+  getNewNoteName,
   embeddings,
-  tagger = createTagSuggester(index.getDb().name),
+  tagger = createTagSuggester(index.getDb().name, getNewNoteName),
 }: Options) {
   const connection = index.getDb()
   const store = openVectorStore(connection)
@@ -52,7 +60,15 @@ export function createIndexing({
   })
   const readAhead = createReadAhead(index.loadTaskExclusionSettings)
   const checkpoints = createCheckpoints(connection)
-  const noteQueue = new NoteIndexQueue({ connection, indexer, tagger, readAhead, checkpoints })
+  const noteQueue = new NoteIndexQueue({
+    connection,
+    indexer,
+    tagger,
+    readAhead,
+    checkpoints,
+    getsSuggestions: (path) =>
+      !isDrawingPath(path) && !isKanbanBoardPath(path) && !isInTemplates(path, index.loadTaskExclusionSettings()),
+  })
 
   return {
     /** Searches in workers, so that long ones don't block the connection that writes. */

@@ -11,6 +11,8 @@ interface Options {
   tagger: TagSuggester
   readAhead: ReadAhead
   checkpoints: Checkpoints
+  /** Whether tags are suggested for a note. */
+  getsSuggestions?(path: string): boolean
 }
 
 /**
@@ -149,18 +151,20 @@ export class NoteIndexQueue {
   }
 
   private async suggestTags(): Promise<void> {
-    const { indexer, tagger, checkpoints } = this.options
+    const { indexer, tagger, checkpoints, getsSuggestions = () => true } = this.options
     const notes = [...this.indexed.values()]
     const isBulk = notes.length > FEW_NOTES
     const suggesting: Promise<SuggestedTags[]>[] = []
 
     const askForMore = (from: number) => {
       const some = notes.slice(from, from + NOTES_TAGGED_AT_ONCE)
-      const suggested = tagger.suggestTags(some).catch((error) => {
+      const without = (notes: readonly IndexedNote[]) => notes.map((note) => ({ ...note, tags: [] }))
+      const tagged = some.filter(({ path }) => getsSuggestions(path))
+      const suggested = tagger.suggestTags(tagged).catch((error) => {
         console.error('[AutoTag] Error suggesting tags:', error)
-        return some.map((note) => ({ ...note, tags: [] }))
+        return without(tagged)
       })
-      suggesting.push(suggested)
+      suggesting.push(suggested.then((found) => [...found, ...without(some.filter((note) => !tagged.includes(note)))]))
       return from + some.length
     }
 

@@ -16,7 +16,13 @@ export function createIndexingSubject(given: Context) {
   const { pages, windows, index, getSetting, getVaultPath, platformDataFolder } = given
   const embeddings = createEmbeddingClient(forkEmbeddingProcess(join(platformDataFolder, 'models')))
   const getExcludedFolders = () => getSetting('files.excludedFolders')
-  const indexing = createIndexing({ index, getVaultPath, getExcludedFolders, embeddings })
+  const indexing = createIndexing({
+    index,
+    getVaultPath,
+    getExcludedFolders,
+    getNewNoteName: () => getSetting('files.newNoteName'),
+    embeddings,
+  })
   indexing.setSemanticSearchEnabled(getSetting('ai.semanticSearch', true))
   registerIndexingHandlers({ ...given, indexing })
   registerPurgeTasksHandler(given)

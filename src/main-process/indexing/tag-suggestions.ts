@@ -22,7 +22,7 @@ export interface TagSuggester {
 /**
  * Suggests tags in workers. They start with the first note, since learning the words of a large vault takes a second.
  */
-export function createTagSuggester(databaseFile: string) {
+export function createTagSuggester(databaseFile: string, getNewNoteName: () => string = () => '') {
   const start = () => callJobs<TagSuggestionJobs>('tag-suggestions', databaseFile, ['learnWords', 'suggestTags'])
   const worker = start()
   /** A second worker, which takes half of the notes while there are many. */
@@ -37,9 +37,10 @@ export function createTagSuggester(databaseFile: string) {
       for (const { learnWords } of [worker, helper]) learnWords().catch(() => {})
     },
     async suggestTags(notes: Parameters<Suggest>[0]): Promise<SuggestedTags[]> {
-      if (!isHelped) return worker.suggestTags(notes)
+      const name = getNewNoteName()
+      if (!isHelped) return worker.suggestTags(notes, name)
       const half = notes.length >> 1
-      const both = [worker.suggestTags(notes.slice(half)), helper.suggestTags(notes.slice(0, half))]
+      const both = [worker.suggestTags(notes.slice(half), name), helper.suggestTags(notes.slice(0, half), name)]
       return (await Promise.all(both)).flat()
     },
     /** Ends the workers after many notes: their knowledge takes much memory, and doesn't include the last notes. */

@@ -37,7 +37,10 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     createBridgeServices({ spelling, menus, windows: () => shell.windows, translate: () => shell.translate }),
   )
 
-  const index = openIndexDatabase(join(folder, 'yorv.db'), createTaskReader(settings.path))
+  const index = openIndexDatabase(
+    join(folder, 'yorv.db'),
+    createTaskReader(settings.path, () => getVaultPath()),
+  )
   const { getPreference, setPreference } = index
   const { setVaultPath } = createVaultChoice(index, channels)
   const getVaultPath = () => getPreference('vaultPath') || null

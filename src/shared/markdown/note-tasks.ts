@@ -1,3 +1,4 @@
+import { isBelow } from '../paths/index.ts'
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
 import { readFrontMatterTexts } from './read-front-matter.ts'
@@ -28,7 +29,10 @@ export interface ParsedNoteTask extends TaskMetadata {
 }
 
 export interface TaskExclusionSettings {
+  /** Names of folders at any depth. */
   folders: string[]
+  /** The path of the templates folder, or an empty text. */
+  templates: string
   /** Text that a line must hold to count as a task; empty when every line counts. */
   globalFilter: string
 }
@@ -95,12 +99,16 @@ export function parseNoteTaskLines(text: string, options: { globalFilter?: strin
 
 const forwardSlashes = (path: string) => path.replaceAll('\\', '/')
 
-function isKanbanBoardPath(path: string): boolean {
+export function isKanbanBoardPath(path: string): boolean {
   return /(?:^|\/)_kanban\//.test(forwardSlashes(path))
 }
 
 /** True when a folder on the way to the note, at any depth, bears one of the names. */
-export function isInExcludedFolder(path: string, folders: readonly string[]): boolean {
+export function isInExcludedFolder(
+  path: string,
+  { folders, templates }: Pick<TaskExclusionSettings, 'folders' | 'templates'>,
+): boolean {
+  if (templates && isBelow(forwardSlashes(path), templates)) return true
   if (folders.length === 0) return false
   const names = new Set(folders.map((folder) => folder.toLowerCase()))
   return forwardSlashes(path)
@@ -111,12 +119,21 @@ export function isInExcludedFolder(path: string, folders: readonly string[]): bo
 }
 
 const DEFAULT_TASK_EXCLUDED_FOLDERS = 'Templates'
+const DEFAULT_TEMPLATES_FOLDER = 'Templates - Yorv'
 
 /** Reads both settings; a value of the wrong kind excludes nothing. */
-export function taskExclusionOf(settings: Record<string, unknown>): TaskExclusionSettings {
+export function taskExclusionOf(
+  settings: Record<string, unknown>,
+  vaultPath: string | null = null,
+): TaskExclusionSettings {
   const folders = settings['files.taskExcludedFolders'] ?? DEFAULT_TASK_EXCLUDED_FOLDERS
   const globalFilter = settings['tasks.globalFilter']
+  const templates = String(settings['files.templatesFolder'] ?? DEFAULT_TEMPLATES_FOLDER)
+    .split('/')
+    .filter((name) => name.trim() && name !== '.')
+    .join('/')
   return {
+    templates: vaultPath && templates ? `${forwardSlashes(vaultPath)}/${templates}` : '',
     folders:
       typeof folders === 'string'
         ? folders
@@ -130,7 +147,7 @@ export function taskExclusionOf(settings: Record<string, unknown>): TaskExclusio
 
 /** The tasks of a note that may have some: none in excluded folders, and none on boards, which keep their own. */
 export function parseTasksOfNote(text: string, path: string, exclusion: TaskExclusionSettings): ParsedNoteTask[] {
-  if (isInExcludedFolder(path, exclusion.folders) || isKanbanBoardPath(path)) return []
+  if (isInExcludedFolder(path, exclusion) || isKanbanBoardPath(path)) return []
   return parseNoteTaskLines(text, exclusion)
 }
 

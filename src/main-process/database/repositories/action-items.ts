@@ -55,15 +55,15 @@ export interface ActionItemMetaChange {
 export type ActionItemRow = Omit<ActionItem, 'source_type' | 'synced_at' | 'file_mtime_at_write'>
 
 const DASHBOARD_LIST = 5
-const OPEN = "checked = 0 AND status IN ('open', 'in_progress')"
+export const IS_OPEN_TASK = "checked = 0 AND status IN ('open', 'in_progress')"
 const LISTED = "SELECT *, CAST(julianday('now') - julianday(created_at) AS INTEGER) AS days_open FROM action_items"
 
 /** With the number of tasks as its parameter. */
-export const LIST_OPEN_TASKS = `${LISTED} WHERE ${OPEN} ORDER BY
+export const LIST_OPEN_TASKS = `${LISTED} WHERE ${IS_OPEN_TASK} ORDER BY
   CASE priority WHEN 'urgent' THEN 0 WHEN 'high' THEN 1 WHEN 'medium' THEN 2 WHEN 'low' THEN 3 ELSE 4 END,
   created_at DESC LIMIT ?`
 /** Tasks due today count too. */
-export const LIST_OVERDUE_TASKS = `${LISTED} WHERE ${OPEN} AND due_date <= datetime('now', 'localtime') ORDER BY due_date`
+export const LIST_OVERDUE_TASKS = `${LISTED} WHERE ${IS_OPEN_TASK} AND due_date <= datetime('now', 'localtime') ORDER BY due_date`
 
 const DASHBOARD = `
   SELECT *, CASE
@@ -250,10 +250,10 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
 
     getActionItemsSummary: () =>
       sql(`SELECT COUNT(*) AS total,
-        COUNT(*) FILTER (WHERE ${OPEN}) AS open,
+        COUNT(*) FILTER (WHERE ${IS_OPEN_TASK}) AS open,
         COUNT(*) FILTER (WHERE status = 'done') AS done,
         COUNT(*) FILTER (WHERE checked = 0 AND due_date < date('now', 'localtime')) AS overdue,
-        COUNT(*) FILTER (WHERE ${OPEN} AND julianday('now') - julianday(created_at) > 5) AS stale
+        COUNT(*) FILTER (WHERE ${IS_OPEN_TASK} AND julianday('now') - julianday(created_at) > 5) AS stale
         FROM action_items WHERE status <> 'orphaned'`).get() as ActionItemsSummary,
 
     getActionItemsCount: () => sql('SELECT COUNT(*) FROM action_items').pluck().get() as number,

@@ -13,7 +13,7 @@ beforeEach(() => void (vault = tempFolder()))
 /** The rows as an index has them for a note. */
 function rowsOf(name: string): ActionItem[] {
   const path = join(vault, name)
-  return parseTasksOfNote(readFileSync(path, 'utf8'), path, { folders: [], globalFilter: '' }).map(
+  return parseTasksOfNote(readFileSync(path, 'utf8'), path, { folders: [], templates: '', globalFilter: '' }).map(
     (task) =>
       ({
         note_path: path,

@@ -53,6 +53,8 @@ export interface SettingsServiceOptions {
 
 const ANALYTICS = 'privacy.analyticsEnabled'
 /** The main process takes them from the settings file when a window begins to watch the vault. */
+/** Settings that name folders whose notes have no tasks. */
+const WITHOUT_TASKS = ['files.taskExcludedFolders', 'files.templatesFolder'] as const
 const WATCHED_BY = ['files.excludedFolders', 'advanced.fileWatcherDelay'] as const
 
 const beginWatchAnew = (saved: Promise<unknown>) => void saved.then(() => featureService('vault-watch')?.beginAnew())
@@ -111,6 +113,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   /** Called after a reset, an import, or a change in another window. */
   function followReplaced(before: SettingsMap, settings: SettingsMap, saved: Promise<unknown>): void {
     if (settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
+    if (WITHOUT_TASKS.some((key) => settings[key] !== before[key])) void purgeExcludedTasks(saved)
     if (WATCHED_BY.some((key) => settings[key] !== before[key])) beginWatchAnew(saved)
   }
 
@@ -174,7 +177,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
 
   function applySettingSideEffects(key: SettingKey, value: unknown, saved: Promise<unknown>): void {
     if (key === 'appearance.language') void changeLanguage?.(String(value))
-    if (key === 'files.taskExcludedFolders') void purgeExcludedTasks(saved)
+    if (WITHOUT_TASKS.some((other) => other === key)) void purgeExcludedTasks(saved)
     if (WATCHED_BY.some((other) => other === key)) beginWatchAnew(saved)
   }
 

@@ -12,14 +12,15 @@ export interface TaskRefreshOptions {
   store: TasksStore
   getPort(): TasksPort
   getSettings(): Record<string, unknown>
+  vaultDir(): string | null
 }
 
 /** After a note's tasks have changed, updates their rows, the lists and the other windows. Returns the rows. */
-export function createTaskRefresh({ db, store, getPort, getSettings }: TaskRefreshOptions) {
+export function createTaskRefresh({ db, store, getPort, getSettings, vaultDir }: TaskRefreshOptions) {
   return async (notePath: string, content: string): Promise<ActionItem[]> => {
     // The index holds no word of a locked note.
     if (isLockedFilePath(notePath)) return []
-    const tasks = parseTasksOfNote(content, notePath, taskExclusionOf(getSettings()))
+    const tasks = parseTasksOfNote(content, notePath, taskExclusionOf(getSettings(), vaultDir()))
     const { insertedIds, updatedIds, removedIds } = await reconcileNoteTasks(db, notePath, tasks)
     const rows = await taskRepository.forNote(db, notePath)
 

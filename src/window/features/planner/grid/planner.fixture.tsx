@@ -12,6 +12,7 @@ const refreshTasks = createTaskRefresh({
   store: tasksStore,
   getPort: () => ({ ...getTasksPort(), broadcastChanged: () => {}, broadcastRemoved: () => {} }),
   getSettings: () => ({}),
+  vaultDir: () => null,
 })
 
 /** A planner in a window that knows the vault's notes and tasks. */
