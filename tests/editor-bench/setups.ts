@@ -24,6 +24,7 @@ import {
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
 import { noteExtensions } from '#editor/screen/note-extensions.ts'
+import { vimLayer } from '#editor/screen/vim-layer.ts'
 import { NoteSession, type NoteSessionPorts } from '#editor/session/note-session.ts'
 import { imagePaste, type ImagePastePorts } from '#editor/extensions/clipboard/image-paste.ts'
 import { baseEditorSetup } from '#editor/extensions/setup/index.ts'
@@ -94,7 +95,7 @@ export function wholeEditor(settings: Partial<SettingsMap> = {}, notePath: strin
       previewMode: false,
       rawMode: false,
       isNarrow: false,
-      vim: [],
+      vim: vimLayer({} as EditorView, () => {}),
       lock: [],
       getNotePath: () => notePath,
       getSession,

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { editorBench } from '#tests/editor-bench/index.ts'
+
+const bench = editorBench()
+
+async function run(text: string, command: string) {
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
+  await bench.page.keyboard.type(command)
+  await bench.page.keyboard.press('Enter')
+}
+
+test.each([
+  ['|a a\nb\na a', ':%s/a/long/g', 'long long\nb\nlong |long'],
+  ['|a a\na a\na', ':1,2s/a/b/', 'b a\n|b a\na'],
+  ['|a b\na b', ':%s/(\\w) b/$1\\n/', 'a\n\n|a\n'],
+  ['|a\nb\nc', ':%s/\\n//g', 'ab|c'],
+  ['|baac', ':s/a*/-/g', '-b-c|-'],
+  ['|a', ':%s/x/y/g', '|a'],
+])('in %j the command %s makes %j', async (text, command, result) => {
+  await run(text, command)
+  await expect.poll(bench.text).toBe(result)
+})
+
+test('thousands of replacements are one change, which can be undone', async () => {
+  const text = 'one two\n'.repeat(12_000)
+  await run(`|${text}`, ':%s/two/three/g')
+  await expect.poll(bench.text).toContain('one |three\n')
+  await bench.page.keyboard.press('u')
+  expect((await bench.text()).replace('|', '')).toBe(text)
+})
