@@ -1,6 +1,7 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { NoteSession, type NoteViewer } from './note-session.ts'
+import { NoteSession } from './note-session.ts'
+import type { NoteViewer } from './note-session-ports.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()

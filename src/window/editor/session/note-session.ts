@@ -1,50 +1,14 @@
 import { ChangeSet, Text, type ChangeDesc } from '@codemirror/state'
 import { getDocText } from '#editor/dialect/index.ts'
-import {
-  changesBetween,
-  NOTE_MISSING,
-  StoredText,
-  type NoteText,
-  type NoteWriteAnswer,
-  type TextChange,
-} from '#shared/notes/index.ts'
+import { changesBetween, NOTE_MISSING, StoredText, type NoteText, type TextChange } from '#shared/notes/index.ts'
 import { errorWithCode } from '#shared/result.ts'
 import { Anchor } from './anchor.ts'
+import { DelayedCopy } from './delayed-copy.ts'
 import { joinsTyping } from './joins-typing.ts'
+import type { NoteSessionPorts, NoteViewer, SaveTrigger } from './note-session-ports.ts'
 import { SaveEditorNoteService } from './save-editor-note-service.ts'
 
-/** `step`: the save is part of a larger operation. `registry`: the caller is about to move or change the file. */
-export type SaveTrigger = 'auto' | 'manual' | 'leave' | 'step' | 'registry'
-
-export interface NoteSessionPorts {
-  /** Returns null if there is no file, or if it still is the known version. */
-  read(path: string, known: string): Promise<NoteText | null>
-  write(path: string, text: string, given: { expected: string | null; keepsOther: boolean }): Promise<NoteWriteAnswer>
-  /** In milliseconds after the last key. With 0, only the user saves. */
-  saveDelay(): number
-  /** Keeps a copy of text that has been unsaved for a while, in case the page crashes. */
-  keep(path: string, typedOn: string, change: TextChange): Promise<boolean>
-  forget(path: string): void
-  onUnsaved(path: string, unsaved: boolean): void
-  onSaving(path: string, saving: boolean): void
-  onFailure(path: string, trigger: SaveTrigger, error: unknown): void
-  onResult(trigger: SaveTrigger, outcome: 'saved' | 'failed'): void
-  /** The save replaced a text of another program that no editor had shown. That text is now in this copy. */
-  onOtherKept(copy: string): void
-  /** An anchor was released, so the session may end. */
-  onReleased(): void
-}
-
-/** An editor that shows the note. */
-export interface NoteViewer {
-  /** Takes in what was changed in another editor or in the file. */
-  follow(changes: ChangeSet): void
-  lock(locked: boolean): void
-}
-
 const retryDelay = 10_000
-/** Longer than the usual delay of a save, so that most texts are saved before they need a copy. */
-const copyDelay = 1500
 /** Text is saved after this time even if the user never stops typing. */
 const longestUnsaved = 5000
 
@@ -96,8 +60,7 @@ export class NoteSession {
   #timer: ReturnType<typeof setTimeout> | undefined
   /** The time of the first key that was not saved yet. */
   #unsavedSince: number | null = null
-  #copyTimer: ReturnType<typeof setTimeout> | undefined
-  #copyDue = 0
+  #copy = new DelayedCopy(() => void this.keepCopy())
 
   /** `own` comes from the note's previous session, if the file is still as that session left it. */
   constructor(
@@ -152,7 +115,7 @@ export class NoteSession {
     for (const anchor of this.#anchors) anchor.at = anchor.after(changes)
     if (wasSaved) this.#ports.onUnsaved(this.path, true)
     this.#schedule()
-    this.#scheduleCopy()
+    this.#copy.schedule()
     for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
   }
 
@@ -367,8 +330,7 @@ export class NoteSession {
 
   /** Stores the unsaved text outside of the vault, in case it can't be saved before the page closes. */
   async keepCopy(): Promise<boolean> {
-    clearTimeout(this.#copyTimer)
-    this.#copyTimer = undefined
+    this.#copy.stop()
     if (!this.unsaved || !this.#doc) return true
     const changes = textChanges(this.#typed)
     const [from, to] = [changes[0]?.from ?? 0, changes.at(-1)?.to ?? 0]
@@ -380,20 +342,9 @@ export class NoteSession {
     })
   }
 
-  #scheduleCopy() {
-    if (!this.#copyTimer) {
-      this.#copyTimer = setTimeout(() => void this.keepCopy(), copyDelay)
-      this.#copyDue = performance.now() + 2 * copyDelay
-    } else if (performance.now() > this.#copyDue) {
-      // The browser handles keys before timers. On a slow machine no timer runs while the user types fast.
-      void this.keepCopy()
-    }
-  }
-
   #forgetCopy(path: string) {
-    clearTimeout(this.#copyTimer)
-    this.#copyTimer = undefined
+    this.#copy.stop()
     this.#ports.forget(path)
-    if (this.unsaved) this.#scheduleCopy()
+    if (this.unsaved) this.#copy.schedule()
   }
 }

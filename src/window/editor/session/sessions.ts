@@ -8,7 +8,8 @@ import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import type { NoteText } from '#shared/notes/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { NoteSession, type NoteSessionPorts, type NoteViewer, type SaveTrigger } from './note-session.ts'
+import { NoteSession } from './note-session.ts'
+import type { NoteSessionPorts, NoteViewer, SaveTrigger } from './note-session-ports.ts'
 import { createNoteOfCopy, unsavedCopies } from './unsaved-copies.ts'
 
 /** The notes that are being saved at this moment. */
