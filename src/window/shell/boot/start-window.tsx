@@ -20,6 +20,7 @@ import { crashClient } from './services/crash-client.ts'
 import { giveMemoryBack, tidyIndex } from './services/when-unused.ts'
 import { keepFieldsPrivate } from './services/keep-fields-private.ts'
 import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
+import { undoOnlyInTexts } from './services/undo-only-in-texts.ts'
 import { loadStored } from './start-up.ts'
 import { WINDOW_MODE } from './window-mode.ts'
 
@@ -66,6 +67,7 @@ export function startWindow(root: HTMLElement) {
   followSettings()
   keepFieldsPrivate()
   pasteOnlyIntoTexts()
+  undoOnlyInTexts()
   if (WINDOW_MODE === 'main') startMainWindow()
   else followCaptureShown(WINDOW_MODE)
   // At once, so that the window listens when it gets the keys that were pressed before.
