@@ -35,7 +35,7 @@ export {
   parseRecurrenceRule,
   suggestRecurrenceRules,
 } from './recurrence-rules.ts'
-export { occurrenceOf, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'
+export { endsBy, occurrenceOf, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'
 export {
   StaleTimeBlockError,
   timeBlockGrammar,

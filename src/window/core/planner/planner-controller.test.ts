@@ -112,8 +112,15 @@ test('one day of a series can be moved and another be done, and the rest stays',
   const third = await shown()
   expect(third.occurrences.map(({ date }) => date)).toEqual([thursday, '2025-03-10'])
 
-  await planner.setSeriesRepeat(third.path, third.series, null)
-  expect(await planner.loadSeries()).toEqual({ path: seriesNote, series: [] })
+  // The series ends with the chosen day, and goes on if that day gets a rule again.
+  await planner.setSeriesRepeat(third.path, third.series, null, thursday)
+  const ended = await shown()
+  expect(ended.occurrences.map(({ date }) => date)).toEqual([thursday])
+  await planner.setSeriesRepeat(ended.path, ended.series, 'daily', wednesday)
+  const edited = await shown()
+  expect(edited.occurrences.map(({ date }) => date)).toEqual([thursday])
+  await planner.setSeriesRepeat(edited.path, edited.series, 'daily', thursday)
+  expect((await shown()).occurrences.map(({ date }) => date)).toEqual([thursday, '2025-03-08', '2025-03-10'])
 })
 
 const event = (

@@ -26,6 +26,9 @@ export interface SeriesOccurrence {
 const parseSkipList = (text = '') => text.split(',').filter((date) => /^\d{4}-\d{2}-\d{2}$/.test(date))
 const formatSkipList = (dates: readonly string[]) => [...new Set(dates)].sort().join(',')
 
+/** Whether no day after this one belongs to the series. */
+export const endsBy = ({ until }: RecurringSeries, date: string): boolean => until !== null && until <= date
+
 function falls({ from, until, skips, rule }: RecurringSeries, date: string): boolean {
   if (date < from || (until && date > until) || skips.includes(date)) return false
   return matchesRecurrenceRule(rule, date)
@@ -60,5 +63,15 @@ export const recurringSeriesModel = {
     skip: formatSkipList([...skips, date]),
   }),
 
-  withRepeat: ({ block }: RecurringSeries, rule: string): Record<string, string> => ({ ...block.fields, repeat: rule }),
+  /** Ends the series with this day. The day itself and all earlier ones stay. */
+  withEnd: (series: RecurringSeries, date: string): Record<string, string> => ({
+    ...series.block.fields,
+    ...(!endsBy(series, date) && { until: date }),
+  }),
+
+  /** A rule that is chosen on the last day of a series continues the series. */
+  withRepeat(series: RecurringSeries, rule: string, date: string): Record<string, string> {
+    const { until, ...fields } = series.block.fields
+    return { ...fields, repeat: rule, ...(until && !endsBy(series, date) && { until }) }
+  },
 }

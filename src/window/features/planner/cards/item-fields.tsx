@@ -1,6 +1,6 @@
 import { CalendarDays, Clock, Repeat } from 'lucide-react'
 import { useState } from 'react'
-import { longDayLabel, type RecurringSeries } from '#core/planner/index.ts'
+import { endsBy, longDayLabel, type RecurringSeries } from '#core/planner/index.ts'
 import { useBeforeLeaving } from '#core/ui/index.ts'
 import { CardLine, leaveOnEnter, readTimes, TimeRange, type Times } from './card-parts.tsx'
 import type { BlockCalendarLink } from './card-target.ts'
@@ -113,7 +113,8 @@ export function ItemRepeat(props: ItemRepeatProps) {
         />
       </CardLine>
     )
-  const saved = item.kind === 'occurrence' ? (item.series.block.fields.repeat ?? null) : null
+  const repeats = item.kind === 'occurrence' && !endsBy(item.series, date)
+  const saved = repeats ? (item.series.block.fields.repeat ?? null) : null
   return (
     <CardLine icon={Repeat}>
       <RepeatPicker date={date} value={chosen ? chosen.rule : saved} onChange={(rule) => void choose(rule)} />

@@ -104,6 +104,11 @@ test('a card that is saved slowly leaves the next one alone', async () => {
 test('one day of a series is copied when it is done, and left out when it is deleted; a tag that is no type stays', async () => {
   const { page, read, open } = await showDay()
   const card = await open(/^Inbox/)
+  const repeat = card.getByRole('combobox', { name: 'Repeat' })
+  await repeat.selectOption('Does not repeat')
+  await expect.poll(() => read(SERIES)).toContain(`@from:2027-01-01 @until:${DATE}\n`)
+  await repeat.selectOption('Every weekday (Monday to Friday)')
+  await expect.poll(() => read(SERIES)).toBe(recurring)
   await card.getByRole('checkbox', { name: 'Mark done' }).click()
   await card.getByRole('checkbox', { name: 'Mark not done' }).waitFor()
   expect(read(DAILY)).toContain('- [x] 08:30-09:00 Inbox #admin @series:abc123\n')
