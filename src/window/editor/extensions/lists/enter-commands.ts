@@ -15,7 +15,7 @@ const taskToken = [
 ].join('|')
 const taskTokens = new RegExp(`(?:${taskToken})(?![\\w-])`, 'gi')
 
-const isBlankItem = (marker: ListMarker, content: string) =>
+export const isBlankItem = (marker: ListMarker, content: string) =>
   !(marker.isTask ? content.replace(taskTokens, '') : content).trim()
 
 const listMarkerAt = (view: EditorView, line: Line, position: number) =>
