@@ -1,6 +1,9 @@
+import { dateFormat } from '../language/index.ts'
 import { yamlScalar } from '#shared/markdown/index.ts'
 import { localDateKey, parseLocalDate } from '#shared/paths/index.ts'
 import type { CollectionField, FieldValue, ParsedFieldValue } from './collection-types.ts'
+
+const dayOfYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
 
 const MOST_STARS = 5
 
@@ -143,7 +146,6 @@ export function displayFieldValue(field: CollectionField, value: FieldValue | un
   if (typeof value === 'boolean') return value ? 'Yes' : 'No'
   if (typeof value === 'number' && field.type === 'rating') return `${value}/${ratingMax(field)}`
   if (typeof value === 'number' && field.unit) return `${value} ${field.unit}`
-  if (field.type === 'date' && typeof value === 'string')
-    return parseLocalDate(value).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
+  if (field.type === 'date' && typeof value === 'string') return dayOfYear(parseLocalDate(value))
   return valueText(value)
 }

@@ -1,13 +1,12 @@
+import { dateFormat } from '../language/index.ts'
 import { END_OF_DAY } from '#shared/markdown/index.ts'
 import { addDaysToDate, daysBetween, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
-import { once } from '../lib/once.ts'
 
 export type WeekStart = 'monday' | 'sunday'
 
-const format = (options: Intl.DateTimeFormatOptions) => once(() => new Intl.DateTimeFormat(undefined, options))
-const shortWeekday = format({ weekday: 'short' })
-const shortMonth = format({ month: 'short' })
-const longDay = format({ weekday: 'long', month: 'long', day: 'numeric' })
+const shortWeekday = dateFormat({ weekday: 'short' })
+const shortMonth = dateFormat({ month: 'short' })
+const longDay = dateFormat({ weekday: 'long', month: 'long', day: 'numeric' })
 
 /** The first day of the date's week. */
 export function weekStartDate(date: string, weekStart: WeekStart): string {
@@ -22,19 +21,18 @@ export function weekDates(first: string, showWeekends = true): string[] {
   return showWeekends ? dates : dates.filter((date) => !isWeekendDay(date))
 }
 
-export const weekdayShort = (date: string): string => shortWeekday().format(parseLocalDate(date))
+export const weekdayShort = (date: string): string => shortWeekday(parseLocalDate(date))
 
 /** Such as "Wednesday, March 5". */
-export const longDayLabel = (date: string): string => longDay().format(parseLocalDate(date))
+export const longDayLabel = (date: string): string => longDay(parseLocalDate(date))
 
 /** Such as "Mar 3 - 9, 2025" and "Mar 31 - Apr 6, 2025". */
 export function weekRangeLabel(dates: readonly string[]): string {
   const first = parseLocalDate(dates[0]!)
   const last = parseLocalDate(dates.at(-1)!)
-  const month = (date: Date) => shortMonth().format(date)
   const isOneMonth = localDateKey(first).slice(0, 7) === localDateKey(last).slice(0, 7)
-  const end = `${isOneMonth ? '' : `${month(last)} `}${last.getDate()}`
-  return `${month(first)} ${first.getDate()} - ${end}, ${last.getFullYear()}`
+  const end = `${isOneMonth ? '' : `${shortMonth(last)} `}${last.getDate()}`
+  return `${shortMonth(first)} ${first.getDate()} - ${end}, ${last.getFullYear()}`
 }
 
 /**

@@ -1,4 +1,7 @@
+import { dateFormat } from '../language/index.ts'
 import { addDaysToDate, parseLocalDate, WEEKDAY_NAMES } from '#shared/paths/index.ts'
+
+const dayOfMonth = dateFormat({ month: 'long', day: 'numeric' })
 
 /** Weekdays count from 0 for Sunday, months from 1. */
 export type RecurrenceRule =
@@ -90,7 +93,7 @@ export function describeRecurrenceRule(rule: RecurrenceRule): string {
     case 'yearly': {
       // A leap year, so that February 29 has a name.
       const date = new Date(2000, rule.month - 1, rule.day)
-      return `Annually on ${date.toLocaleDateString(undefined, { month: 'long', day: 'numeric' })}`
+      return `Annually on ${dayOfMonth(date)}`
     }
   }
 }

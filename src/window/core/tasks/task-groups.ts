@@ -1,6 +1,10 @@
+import { dateFormat } from '../language/index.ts'
 import { dueTaskInfos, isOpenTaskType, type TaskInfo } from '#shared/tasks/index.ts'
 import { DAY_MS, daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
 import { completedTaskInfos, noteTaskInfos, upcomingTaskGroups, type TaskViewContext } from './task-views.ts'
+
+const longWeekday = dateFormat({ weekday: 'long' })
+const shortDay = dateFormat({ weekday: 'short', month: 'short', day: 'numeric' })
 
 interface TaskNoteGroup {
   notePath: string
@@ -68,9 +72,7 @@ function todaySections(infos: readonly TaskInfo[], today: string): TaskSection[]
 function dayLabel(date: string, today: string): string {
   const days = daysBetween(today, date)
   if (days === 1) return 'Tomorrow'
-  const options: Intl.DateTimeFormatOptions =
-    days < 7 ? { weekday: 'long' } : { weekday: 'short', month: 'short', day: 'numeric' }
-  return parseLocalDate(date).toLocaleDateString(undefined, options)
+  return (days < 7 ? longWeekday : shortDay)(parseLocalDate(date))
 }
 
 function noteSections(infos: readonly TaskInfo[], notePath: string): TaskSection[] {

@@ -1,3 +1,4 @@
+import { dateFormat } from '#core/language/index.ts'
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
 import { dailyNotesByDate, dailyNotesController } from '#core/daily-notes/index.ts'
@@ -9,11 +10,11 @@ import styles from './daily-notes.module.css'
 
 const DAY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 }
 
-const longMonth = new Intl.DateTimeFormat(undefined, { month: 'long', year: 'numeric' })
-const longDay = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' })
-const narrowWeekday = new Intl.DateTimeFormat(undefined, { weekday: 'narrow' })
+const longMonth = dateFormat({ month: 'long', year: 'numeric' })
+const longDay = dateFormat({ weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' })
+const narrowWeekday = dateFormat({ weekday: 'narrow' })
 /** The first of January 2024 was a Monday. */
-const WEEKDAYS = Array.from({ length: 7 }, (_, day) => narrowWeekday.format(new Date(2024, 0, 1 + day)))
+const weekdays = () => Array.from({ length: 7 }, (_, day) => narrowWeekday(new Date(2024, 0, 1 + day)))
 
 type Dates = Readonly<Record<string, string>>
 
@@ -78,7 +79,7 @@ function Month({ month, dates, selected, reachable, focused, isOpening, onFocus,
   }
   return (
     <div className={styles.days} role="group" aria-label="Choose a day" ref={grid} onKeyDown={move}>
-      {WEEKDAYS.map((name, day) => (
+      {weekdays().map((name, day) => (
         <small key={day} aria-hidden>
           {name}
         </small>
@@ -94,7 +95,7 @@ function Month({ month, dates, selected, reachable, focused, isOpening, onFocus,
             style={at ? undefined : { gridColumnStart: ((day.getDay() + 6) % 7) + 1 }}
             data-date={date}
             data-has-note={Boolean(dates?.[date])}
-            aria-label={`${longDay.format(day)}, ${noteState(date)}`}
+            aria-label={`${longDay(day)}, ${noteState(date)}`}
             aria-pressed={date === selected}
             aria-current={date === today ? 'date' : undefined}
             aria-disabled={isOpening}
@@ -181,7 +182,7 @@ export default function CalendarPopover({ opener, selected, onNavigate, onClose 
         </header>
         <div className={styles.month}>
           <IconButton icon={ChevronLeft} label="Previous month" turns onClick={() => turn(-1)} />
-          <b aria-live="polite">{longMonth.format(parseLocalDate(month))}</b>
+          <b aria-live="polite">{longMonth(parseLocalDate(month))}</b>
           <IconButton icon={ChevronRight} label="Next month" turns onClick={() => turn(1)} />
         </div>
         <Month

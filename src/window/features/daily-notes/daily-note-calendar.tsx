@@ -1,3 +1,4 @@
+import { dateFormat } from '#core/language/index.ts'
 import { Calendar, ChevronDown } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { dailyNoteDateOf, dailyNotesController } from '#core/daily-notes/index.ts'
@@ -7,6 +8,8 @@ import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import type { TitlePartProps } from '#editor/screen/note-parts.ts'
 import styles from './daily-notes.module.css'
 
+const dayOfYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
+
 const CalendarPopover = lazyComponent(() => import('./calendar-popover.tsx'))
 
 /** Stands where other notes have their name. */
@@ -14,7 +17,7 @@ export function DailyNoteCalendar({ path, onShowView }: TitlePartProps) {
   const trigger = useRef<HTMLButtonElement>(null)
   const [opener, setOpener] = useState<HTMLElement | null>(null)
   const date = dailyNoteDateOf(path) ?? todayDateString()
-  const label = parseLocalDate(date).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
+  const label = dayOfYear(parseLocalDate(date))
 
   function toggle() {
     if (!opener) dailyNotesController.calendarOpened()

@@ -1,5 +1,5 @@
+import { dateFormat } from '#core/language/index.ts'
 import { Columns3, FileText, Paperclip, PenTool } from 'lucide-react'
-import { once } from '#core/lib/once.ts'
 import {
   formatPlannerTime,
   StaleTimeBlockError,
@@ -86,13 +86,13 @@ export function formatMinutesAgo(time: number): string {
   return days === 1 ? '1 day ago' : `${days} days ago`
 }
 
-const shortDay = once(() => new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' }))
-const dayOfYear = once(() => new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' }))
+const shortDay = dateFormat({ month: 'short', day: 'numeric' })
+const dayOfYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
 
 function pastDay(date: string, today: string): string {
   if (daysBetween(date, today) < 7) return weekdayShort(date)
   const isThisYear = date.slice(0, 4) === today.slice(0, 4)
-  return (isThisYear ? shortDay() : dayOfYear()).format(parseLocalDate(date))
+  return (isThisYear ? shortDay : dayOfYear)(parseLocalDate(date))
 }
 
 /** The day that a task is left from, such as "Due Mon 9am". */

@@ -17,10 +17,16 @@ interface NewNoteFormProps {
   onCreated(path: string): void
 }
 
-const FIXED_FOLDERS = [
-  { value: '', label: 'Inbox (default)', quiet: true },
-  { value: '.', label: 'Vault Root' },
-]
+const INBOX = 'Inbox'
+
+/** Without an inbox, notes go to the vault itself. */
+const fixedFolders = (hasInbox: boolean) =>
+  hasInbox
+    ? [
+        { value: '', label: 'Inbox (default)', quiet: true },
+        { value: '.', label: 'Vault Root' },
+      ]
+    : [{ value: '', label: 'Vault Root', quiet: true }]
 
 /** Names the note that is made of a template, and says where it goes. */
 export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, onCreated }: NewNoteFormProps) {
@@ -28,16 +34,15 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
   const [isPreviewOpen, setPreviewOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
   const isBusy = useRef(false)
-  const folders = useMemo(
-    () => [
-      ...FIXED_FOLDERS,
-      ...templatesApi
-        .folders()
-        .filter((path) => path !== 'Inbox')
-        .map((path) => ({ value: path, label: path, icon: Folder })),
-    ],
-    [],
-  )
+  const folders = useMemo(() => {
+    const paths = templatesApi.folders()
+    const others = paths.filter((path) => path !== INBOX)
+    return [
+      ...fixedFolders(paths.includes(INBOX)),
+      ...others.map((path) => ({ value: path, label: path, icon: Folder })),
+    ]
+  }, [])
+  const chosen = folders.find(({ value }) => value === targetFolder)?.label ?? targetFolder
 
   async function create() {
     if (!title.trim() || isBusy.current) return
@@ -83,7 +88,7 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
         <SearchPicker
           label="Save to"
           value={targetFolder}
-          shown={targetFolder || <span className="hint">Inbox (default)</span>}
+          shown={targetFolder ? chosen : <span className="hint">{chosen}</span>}
           placeholder="Search folders..."
           find={(query) => folders.filter(({ label }) => label.toLowerCase().includes(query))}
           note={(found) => (found.length ? undefined : 'No folders found')}

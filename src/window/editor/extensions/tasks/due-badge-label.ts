@@ -1,8 +1,10 @@
+import { activeLanguage, dateFormat } from '#core/language/index.ts'
 import { daysFromToday } from '#core/tasks/index.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
 
-/** "yesterday", "today" and "tomorrow", in the language of the other dates. */
-const nearDays = new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' })
+const weekday = dateFormat({ weekday: 'short' })
+const shortDay = dateFormat({ month: 'short', day: 'numeric' })
+const dayOfYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
 
 /** Returns what a badge shows for a date with or without a time. */
 export function formatDueBadgeLabel(text: string): string {
@@ -11,14 +13,11 @@ export function formatDueBadgeLabel(text: string): string {
     const date = parseLocalDate(key)
     if (Number.isNaN(+date)) return key
     const days = daysFromToday(key)
-    if (Math.abs(days) < 2) return nearDays.format(days, 'day')
-    if (days > 1 && days < 8) return date.toLocaleDateString(undefined, { weekday: 'short' })
+    if (Math.abs(days) < 2)
+      return new Intl.RelativeTimeFormat(activeLanguage(), { numeric: 'auto' }).format(days, 'day')
+    if (days > 1 && days < 8) return weekday(date)
     const isThisYear = date.getFullYear() === new Date().getFullYear()
-    return date.toLocaleDateString(undefined, {
-      month: 'short',
-      day: 'numeric',
-      ...(!isThisYear && { year: 'numeric' }),
-    })
+    return (isThisYear ? shortDay : dayOfYear)(date)
   } catch (error) {
     console.warn('[taskMarkerHide] date formatting failed', error)
     return key

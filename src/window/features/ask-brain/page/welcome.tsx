@@ -1,13 +1,16 @@
+import { dateFormat } from '#core/language/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button } from '#core/ui/index.ts'
 import { AskBrainOrb } from '../messages/orb.tsx'
 import { useHasAssistant } from '../use-has-assistant.ts'
 import styles from './ask-brain.module.css'
 
+const longWeekday = dateFormat({ weekday: 'long' })
+
 function momentOfDay() {
   const now = new Date()
   const part = now.getHours() < 12 ? 'morning' : now.getHours() < 18 ? 'afternoon' : 'evening'
-  return { part, weekday: now.toLocaleDateString(undefined, { weekday: 'long' }) }
+  return { part, weekday: longWeekday(now) }
 }
 
 export function AskBrainWelcome() {

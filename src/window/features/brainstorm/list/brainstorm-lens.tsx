@@ -1,3 +1,4 @@
+import { dateFormat } from '#core/language/index.ts'
 import { FileClock, FileText, Inbox, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { BrainstormCardInput } from '#core/brainstorm/index.ts'
@@ -16,8 +17,8 @@ const MOST_RECENT_BOARDS = 6
 const MOST_RECOVERED_BOARDS = 4
 const MOST_RECENT_NOTES = 6
 
-const shortDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
-const boardDateLabel = (date: Date | null) => (date ? shortDay.format(date) : 'Not opened yet')
+const shortDay = dateFormat({ month: 'short', day: 'numeric' })
+const boardDateLabel = (date: Date | null) => (date ? shortDay(date) : 'Not opened yet')
 
 /** Follows the vault; what is shown stays until the new summaries are there. */
 function useBoardSummaries(material: BoardMaterial | null): BoardSummaries | null {

@@ -1,5 +1,8 @@
+import { dateFormat } from '#core/language/index.ts'
 import { getNextDayOfWeekStr } from '#shared/markdown/index.ts'
 import { addDaysToDate, localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+
+const shortDay = dateFormat({ weekday: 'short', month: 'short', day: 'numeric' })
 
 export interface QuickDay {
   label: string
@@ -16,11 +19,10 @@ export function quickDays(now = new Date()): QuickDay[] {
     ['This Saturday', getNextDayOfWeekStr('saturday', now)],
     ['Next Monday', getNextDayOfWeekStr('monday', now)],
   ]
-  const options: Intl.DateTimeFormatOptions = { weekday: 'short', month: 'short', day: 'numeric' }
   return days.map(([label, date]) => ({
     label,
     date,
-    note: parseLocalDate(date).toLocaleDateString(undefined, options).toLocaleLowerCase(),
+    note: shortDay(parseLocalDate(date)).toLocaleLowerCase(),
   }))
 }
 

@@ -1,3 +1,4 @@
+import { dateFormat } from '#core/language/index.ts'
 import { useState } from 'react'
 import { Popover } from '#core/ui/index.ts'
 import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
@@ -17,10 +18,13 @@ export interface TaskDatePickerProps {
   onClose(): void
 }
 
+const monthOfYear = dateFormat({ month: 'long', year: 'numeric' })
+const fullDay = dateFormat({ dateStyle: 'full' })
+
 export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd, onClose }: TaskDatePickerProps) {
   const [today] = useState(todayDateString)
   const [quick] = useState(() => quickDays())
-  const monthName = parseLocalDate(today).toLocaleDateString(undefined, { month: 'long', year: 'numeric' })
+  const monthName = monthOfYear(parseLocalDate(today))
   const choose = (date: string | null) => {
     onChange(date)
     onClose()
@@ -55,7 +59,7 @@ export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd,
               aria-pressed={date === value}
               data-first={date === value || undefined}
               aria-current={date === today ? 'date' : undefined}
-              aria-label={parseLocalDate(date).toLocaleDateString(undefined, { dateStyle: 'full' })}
+              aria-label={fullDay(parseLocalDate(date))}
               data-busy={highlightDates?.has(date) || undefined}
               onClick={() => choose(date)}
             >

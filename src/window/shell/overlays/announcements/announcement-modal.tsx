@@ -1,9 +1,9 @@
+import { dateFormat } from '#core/language/index.ts'
 import { ExternalLink, Megaphone, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useState, type MouseEvent } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { loadHtmlConverter } from '#core/markdown/index.ts'
 import { Button, Icon, IconButton, Modal } from '#core/ui/index.ts'
-import { once } from '#core/lib/once.ts'
 import type { Announcement } from './announcements.ts'
 import '../message-card.css'
 
@@ -12,7 +12,7 @@ interface AnnouncementModalProps {
   onDismiss(): void
 }
 
-const day = once(() => new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' }))
+const day = dateFormat({ year: 'numeric', month: 'short', day: 'numeric' })
 
 /** Opens links in the browser, since the window must stay on its page. */
 function followLink(event: MouseEvent) {
@@ -31,7 +31,7 @@ export default function AnnouncementModal({ announcement, onDismiss }: Announcem
       setHtml(sanitizeHtml(markdownToHtml(body ?? ''))),
     )
   }, [body])
-  const published = publishedAt && !Number.isNaN(Date.parse(publishedAt)) && day().format(new Date(publishedAt))
+  const published = publishedAt && !Number.isNaN(Date.parse(publishedAt)) && day(new Date(publishedAt))
   return (
     <Modal
       priority="priority"

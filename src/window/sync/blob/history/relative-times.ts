@@ -1,3 +1,4 @@
+import { dateFormat } from '#core/language/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 
 const MINUTE_MS = 60_000
@@ -19,15 +20,12 @@ export function formatJustNowOrTime(time: number): string {
   return new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
 }
 
+const dayAndTime = dateFormat({ month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+
 export function formatRelativeShort(time: number): string {
   const age = Date.now() - time
   if (age < HOUR_MS) return `${rounded(age, MINUTE_MS, 1)}m ago`
   if (age < DAY_MS) return `${rounded(age, HOUR_MS)}h ago`
   if (age < 7 * DAY_MS) return `${rounded(age, DAY_MS)}d ago`
-  return new Date(time).toLocaleString(undefined, {
-    month: 'short',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-  })
+  return dayAndTime(time)
 }

@@ -1,3 +1,5 @@
+import { dateFormat } from '#core/language/index.ts'
+
 const KIB = 1024
 
 export function formatVersionSize(bytes: number | null | undefined): string {
@@ -6,11 +8,10 @@ export function formatVersionSize(bytes: number | null | undefined): string {
   return bytes < KIB ** 2 ? `${(bytes / KIB).toFixed(1)} KB` : `${(bytes / KIB ** 2).toFixed(1)} MB`
 }
 
-export const formatVersionTimestamp = (time: number): string =>
-  new Date(time).toLocaleString(undefined, {
-    month: 'short',
-    day: 'numeric',
-    year: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-  })
+export const formatVersionTimestamp: (time: number) => string = dateFormat({
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+})

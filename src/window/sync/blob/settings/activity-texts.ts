@@ -1,6 +1,9 @@
+import { dateFormat } from '#core/language/index.ts'
 import type { SyncActivityEntry } from '#shared/sync/service/index.ts'
 import { countText } from '../count-text.ts'
 import type { SyncRunOutcome } from '../runs/run-outcome.ts'
+
+const dayOfYear = dateFormat({ month: 'short', day: 'numeric', year: 'numeric' })
 
 export function describeFailedResult(result: SyncRunOutcome | null, retrying: boolean) {
   if (!result || result.ok) return null
@@ -76,11 +79,7 @@ export function groupActivityByDay(entries: readonly SyncActivityEntry[], now = 
     if (!day) {
       const isToday = dayKey === now.toDateString()
       const isYesterday = dayKey === yesterday.toDateString()
-      const label = isToday
-        ? 'Today'
-        : isYesterday
-          ? 'Yesterday'
-          : date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
+      const label = isToday ? 'Today' : isYesterday ? 'Yesterday' : dayOfYear(date)
       day = { dayKey, label, entries: [] }
       days.set(dayKey, day)
     }
