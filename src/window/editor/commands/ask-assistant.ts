@@ -28,7 +28,7 @@ const trackCommandInvoked = (command: string, { source = 'slash' }: SlashCommand
   trackEvent('command_invoked', { command, source })
 
 interface Question<Answer> {
-  /** Shown in the note until the answer comes. */
+  /** The text that the note shows until the answer comes. */
   label: string
   ask(bridge: AppBridge, notePath: string, text: string, requestId: string): Promise<Answer>
   /** Returns the text for the note. An empty text changes nothing. */

@@ -6,7 +6,7 @@ import { pathBaseName } from '#shared/paths/index.ts'
 import { awaitText } from '../extensions/awaited-text.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 
-/** Makes a drawing and embeds it in the place of the typed command, which is there again when that fails. */
+/** Creates a drawing, and replaces the typed command by an embed of it. If this fails, the typed command comes back. */
 export async function slashCreateCanvas({ view, from, pos: to, notePath }: SlashCommandContext): Promise<boolean> {
   const typed = view.state.sliceDoc(from, to)
   const finish = awaitText(view, { from, to, label: 'Creating canvas...' })

@@ -1,7 +1,7 @@
 import type { SlashCommandContext } from './slash-command.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
 
-/** Writes the line anew from what it holds besides the typed command. */
+/** Removes the typed command from its line, and rewrites the rest of the line. */
 function rewriteLine({ view, from, pos }: SlashCommandContext, write: (text: string) => string): boolean {
   const line = view.state.doc.lineAt(from)
   const text = view.state.sliceDoc(line.from, from) + view.state.sliceDoc(pos, line.to)
@@ -11,13 +11,13 @@ function rewriteLine({ view, from, pos }: SlashCommandContext, write: (text: str
 export const slashSetHeading = (context: SlashCommandContext, level: number): boolean =>
   rewriteLine(context, (text) => `${'#'.repeat(level)} ${text.replace(/^#{1,6}\s/, '').trimStart()}`)
 
-/** An item's mark with its box, a box alone, or a quote's mark. What only begins like one, as "*so*" does, stays. */
+/** Matches the mark of a list item or task, a task's box alone, or the mark of a quote, but not the star of "*so*". */
 const LINE_MARKER = /^(?:\s*(?:[-*+]|\d+[.)])(?:\s+\[[ xX/>]\])?(?=\s|$)|\s*\[[ xX/>]\](?=\s|$)|>)/
 
 export const slashSetLinePrefix = (context: SlashCommandContext, prefix: string): boolean =>
   rewriteLine(context, (text) => prefix + text.replace(LINE_MARKER, '').trimStart())
 
-/** With a placeholder where nothing is selected: typing replaces it. */
+/** Marks the selected text. If there is none, it inserts a selected placeholder, which the next letter replaces. */
 export function slashWrapInline(context: SlashCommandContext, marker: string, placeholder: string): boolean {
   const text = context.selectedText || placeholder
   return replaceTypedCommand(context, marker + text + marker, [marker.length, marker.length + text.length])

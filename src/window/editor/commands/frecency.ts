@@ -37,7 +37,7 @@ function load(): Uses {
   return { commands: {}, lastDecay: Date.now() }
 }
 
-/** How often a command was used; what is long ago counts less. */
+/** Returns how often a command was used. Older uses count less. */
 export const slashCommandScore = ({ count, lastUsed }: Use): number =>
   count * KEPT_PER_DAY ** ((Date.now() - lastUsed) / DAY)
 
@@ -63,7 +63,7 @@ export function recordSlashCommandUse(id: string): void {
   if (!isSaved) console.warn('[Frecency] Failed to save data:', id)
 }
 
-/** 0 for a command that was never used. */
+/** Returns the score of each command, which is 0 for one that was never used. */
 export function slashCommandScores(ids: readonly string[]): Map<string, number> {
   const { commands } = load()
   return new Map(ids.map((id) => [id, commands[id] ? slashCommandScore(commands[id]) : 0]))

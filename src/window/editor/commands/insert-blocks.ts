@@ -6,8 +6,8 @@ import type { SlashCommandContext } from './slash-command.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
 
 /**
- * Returns where a block begins, and the line breaks before it. A block stands on a line of its own: it replaces an empty
- * line with its indentation, or goes below the text of the line.
+ * Returns where a block begins, and the line breaks before it. A block stands on a line of its own: it replaces an
+ * empty line with its indentation, or goes below the text of the line.
  */
 export function placeOfBlock({ view, from }: Pick<SlashCommandContext, 'view' | 'from'>, breaks = '\n\n') {
   const line = view.state.doc.lineAt(from)
@@ -37,7 +37,7 @@ export const slashInsertCodeFence = (context: SlashCommandContext, language = ''
 
 export const slashInsertDivider = (context: SlashCommandContext): boolean => insertBlock(context, '---\n\n')
 
-/** A table that is drawn as a grid is written in its cells. Otherwise the cursor stays in the text. */
+/** Puts the cursor into a cell of the new table. It stays in the text if the table isn't drawn as a grid. */
 function writeInCell(
   { view }: SlashCommandContext,
   write: typeof focusCell | typeof walkIntoCell,
@@ -82,7 +82,7 @@ export function slashInsertTimeblock(context: SlashCommandContext): boolean {
 export function slashInsertTimeline(context: SlashCommandContext): boolean {
   const block = `:::timeline\nTask 1 | ${todayDateString()} | ${dateFromToday(7)} | blue\n:::\n`
   insertBlock(context, block, placeOf(block, 'Task 1'))
-  // The chart would hide what is to be typed over.
+  // The chart would hide the selected text, which the user now replaces.
   const { state } = context.view
   const blockId = timelineBlockId({ lineNumber: state.doc.lineAt(state.selection.main.from).number - 1 })
   context.view.dispatch({ effects: setTimelineEditing.of({ blockId, editing: true }) })

@@ -4,13 +4,13 @@ import { insertTaskEmbedTrigger } from '../extensions/tasks/embedded-tasks.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 
-// The editor offers notes after "[[" and tags after "#" by itself.
+// These commands needn't open a list: the editor offers notes after "[[" and tags after "#" anyway.
 export const slashInsertWikilink = (context: SlashCommandContext): boolean => replaceTypedCommand(context, '[[]]', 2)
 export const slashInsertEmbed = (context: SlashCommandContext): boolean => replaceTypedCommand(context, '![[]]', 3)
 export const slashInsertTag = (context: SlashCommandContext): boolean => replaceTypedCommand(context, '#')
 export const slashInsertBlockRef = (context: SlashCommandContext): boolean => replaceTypedCommand(context, '[[^]]', 3)
 
-/** The cursor goes where something is still missing. */
+/** Inserts a link, with the cursor in its text or, if there is one, in its address. */
 export function slashInsertUrlLink(context: SlashCommandContext): boolean {
   const { selectedText } = context
   return replaceTypedCommand(context, `[${selectedText}]()`, selectedText ? selectedText.length + 3 : 1)

@@ -3,8 +3,8 @@ import type { SlashCommandContext } from './slash-command.ts'
 type Place = Pick<SlashCommandContext, 'view' | 'from' | 'pos'>
 
 /**
- * Puts a text in the place of the typed command, and the cursor behind it. `select` counts from the start of the text:
- * where the cursor goes instead, or from where to where the text is selected.
+ * Replaces the typed command by a text, and puts the cursor behind this text. With `select`, the cursor goes to another
+ * place in the text, or selects a part of it. Its positions count from the start of the text.
  */
 export function replaceTypedCommand({ view, from, pos }: Place, insert: string, select?: number | [number, number]) {
   const [start, end] = typeof select === 'object' ? select : [select ?? insert.length, select ?? insert.length]

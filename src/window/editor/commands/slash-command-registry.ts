@@ -43,7 +43,10 @@ export class SlashCommandRegistry {
   getByCategory = (category: SlashCategory): SlashCommand[] =>
     this.getAll().filter((command) => command.category === category)
 
-  /** The best first. A command with a priority is always among them: the menu still drops what was not typed. */
+  /**
+   * Returns the best commands first. Commands with a priority are always included. The menu drops those that don't fit
+   * the typed text.
+   */
   search(query: string, request?: SlashRequest): SlashCommand[] {
     const available = this.getAll().filter((command) => !request || (command.isAvailable?.(request) ?? true))
     if (!query) return available
@@ -55,7 +58,7 @@ export class SlashCommandRegistry {
       .map(({ command }) => command)
   }
 
-  /** Returns what removes the listener. */
+  /** Returns a function that removes the listener. */
   subscribe(listener: () => void): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)

@@ -47,14 +47,17 @@ export function registerSlashCommands(): void {
 }
 registerSlashCommands()
 
-/** The other word of a command that was typed, if any: the completion drops labels that don't hold what was typed. */
+/**
+ * Returns the keyword by which the user has found a command, unless it was the trigger. The option then needs this word
+ * as its label, since the completion drops options whose labels don't contain the typed text.
+ */
 function typedKeyword({ trigger, title, keywords }: SlashCommand, query: string): string | undefined {
   const typed = query.toLowerCase()
   const begins = (word: string) => word.toLowerCase().startsWith(typed)
   return begins(trigger) ? undefined : [...keywords, ...title.split(' ')].find(begins)
 }
 
-/** Behind other words, a slash may begin a path: there Enter runs only what is typed to its end. */
+/** Whether a slash follows other words. Since it may begin a path then, Enter only runs commands typed in full. */
 function followsWords(text: string): boolean {
   const { indent, marker } = linePrefix(text)
   return text.slice(indent.length + marker.length).trim() !== ''
@@ -69,14 +72,14 @@ async function run(command: SlashCommand, context: SlashCommandContext): Promise
   }
 }
 
-/** The commands after a slash, for the completion of an editor. */
+/** Lets the editor's completion offer the commands after a slash. */
 export function slashCommandSource(options: SlashSourceOptions): CompletionSource {
   const { getNotePath, getVaultPath, categories = SLASH_CATEGORY_ORDER } = options
   registerSlashCommands()
   return (context: CompletionContext): CompletionResult | null => {
     const { state, pos } = context
     const query = /(?:^|\s)\/([A-Za-z0-9]*)$/.exec(textBefore(state, pos))?.[1]
-    // A path in a shell's lines is no command.
+    // In code, a slash begins a path.
     if (query === undefined || isPositionInCode(context, pos)) return null
     const from = pos - query.length - 1
     const { main } = state.selection
@@ -102,7 +105,7 @@ export function slashCommandSource(options: SlashSourceOptions): CompletionSourc
             detail: command.shortcut,
             type: 'keyword',
             section,
-            // Otherwise those that fit equally well would stand by their labels.
+            // Without this, the completion would sort equally good options by their labels.
             boost: keyword ? -99 : -place,
             takenBy: mayBePath && isGuess ? 'Tab' : 'Enter',
             isGuess,

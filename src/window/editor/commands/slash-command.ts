@@ -15,19 +15,19 @@ export type SlashCategory = keyof typeof SLASH_CATEGORY_TITLES
 
 export const SLASH_CATEGORY_ORDER = Object.keys(SLASH_CATEGORY_TITLES) as SlashCategory[]
 
-/** What is known while the menu is computed. */
+/** What the menu knows when it decides which commands to offer. */
 export interface SlashRequest {
   /** The position of the slash. */
   from: number
   /** The end of what was typed, which is the cursor. */
   pos: number
   selectedText: string
-  /** Null in what is not saved yet, such as a new quick capture. */
+  /** Null for a text that has no file yet, such as a new quick capture. */
   notePath: string | null
   vaultPath: string | null
 }
 
-/** What a chosen command runs with. The text from `from` to `pos` is the typed command, which it replaces. */
+/** What a chosen command gets. It replaces the text from `from` to `pos`, which is the typed command. */
 export interface SlashCommandContext extends SlashRequest {
   view: EditorView
   source?: 'slash'
@@ -36,24 +36,24 @@ export interface SlashCommandContext extends SlashRequest {
 export interface SlashCommand {
   /** The command's uses are counted by this id, so it must never change. */
   id: string
-  /** Typed after the slash. */
+  /** The word that the user types after the slash. */
   trigger: string
   title: string
   category: SlashCategory
   icon: string
   keywords: readonly string[]
-  /** A hint at the end of its line: the Markdown or the format that it gives. */
+  /** The Markdown or the format that the command inserts. The menu shows it at the end of the command's line. */
   shortcut?: string
   description?: string
-  /** Raises it in searches and in the menu. */
+  /** A higher priority raises the command in searches and in the menu. */
   priority?: number
   /** The menu leaves out a command that can't run here. */
   isAvailable?(request: SlashRequest): boolean
-  /** Returns whether it did something. */
+  /** Returns whether the command changed something. */
   execute(context: SlashCommandContext): boolean | Promise<boolean>
 }
 
-/** For commands that change what surrounds the text, or have nothing to change in a capture. */
+/** For commands that need the note's file, which a new quick capture doesn't have. */
 export const hasNote = ({ notePath }: SlashRequest): boolean => notePath !== null
 
 export const inCategory = (category: SlashCategory, commands: readonly Omit<SlashCommand, 'category'>[]) =>

@@ -8,7 +8,7 @@ import type { SlashCommand } from './slash-command.ts'
 
 type Effect = Pick<SlashCommand, 'isAvailable' | 'execute'>
 
-/** Offered as soon as the window has a command of this id. */
+/** Runs a command of the window. The menu offers it once the window has a command with this id. */
 export const windowCommand = (id: string, source: CommandSource): Effect => ({
   isAvailable: () => commandFor(id) !== undefined,
   async execute(context) {
@@ -23,7 +23,7 @@ export const sidePanel = (id: 'toggle-outline' | 'toggle-backlinks'): Effect => 
   isAvailable: () => getPlatformCapabilities().editorSidePanels,
 })
 
-/** Offered as soon as the window has this view. The files are always there. */
+/** Shows a view. The menu offers it once the window has this view, and always offers the files. */
 export const mainView = (id: string): Effect => ({
   isAvailable: () => id === 'files' || mainViews.find(id) !== undefined,
   execute(context) {

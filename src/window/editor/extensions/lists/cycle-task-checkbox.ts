@@ -2,7 +2,7 @@ import { EditorSelection } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { selectedLineNumbers } from '../formatting/selected-lines.ts'
 
-/** The first that fits the start of a line, behind its indentation, gives way to the text beside it. */
+/** The first pattern that matches a line behind its indentation is replaced by the text beside it. */
 const steps: readonly (readonly [RegExp, string])[] = [
   [/^[-*+]\s+\[[>xX]\]\s?/, ''],
   [/^[-*+]\s+\[\/\]\s?/, '- [x] '],
@@ -11,7 +11,7 @@ const steps: readonly (readonly [RegExp, string])[] = [
   [/^/, '- '],
 ]
 
-/** From text to bullet, open, begun and done task, and back to text. */
+/** Turns text into a list item, then into an open, a begun and a done task, and then back into text. */
 export function cycleTaskCheckbox(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false

@@ -2,7 +2,7 @@ import { EditorSelection, type EditorState, type Line } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { isInCodeBlock, isWithin } from '../setup/code-position.ts'
 import { newlineKeepingIndent } from '../setup/indentation.ts'
-import { levelLength, listMarkerText, nextOrderedNumber, parseListMarker, type ListMarker } from './list-marker.ts'
+import { listMarkerText, nextOrderedNumber, outdentLength, parseListMarker, type ListMarker } from './list-marker.ts'
 
 const date = String.raw`\d{4}-\d\d-\d\d`
 const taskToken = [
@@ -21,13 +21,13 @@ export const isBlankItem = (marker: ListMarker, content: string) =>
 const listMarkerAt = (view: EditorView, line: Line, position: number) =>
   isInCodeBlock(view, position) ? null : parseListMarker(line.text)
 
-/** The blanks at the start of a line that stand before a position. */
+/** Returns the indentation of a line, as far as it is before a position. */
 const indentBefore = ({ from, text }: Line, position: number) => /^[ \t]*/.exec(text.slice(0, position - from))![0]
 
-/** What becomes of an item without words: one level less, or no item. */
+/** Returns the new text for an empty item: the item one level higher or, at the highest level, an empty line. */
 function shortened(state: EditorState, line: Line, marker: ListMarker): string {
   if (!marker.indentLen) return ''
-  const indent = marker.indent.slice(0, marker.indentLen - levelLength(state, marker.indent))
+  const indent = marker.indent.slice(0, marker.indentLen - outdentLength(state, line.number, marker))
   return indent + listMarkerText(marker, nextOrderedNumber(state.doc, line.number, indent.length))
 }
 
@@ -50,7 +50,7 @@ export function continueListOnEnter(view: EditorView): boolean {
     }
     let from = head
     let insert = `\n${indentBefore(line, head)}`
-    // In front of its words, an item only moves down.
+    // If the cursor is before the item's words, the whole item moves down.
     if (marker && head >= contentFrom) {
       const next = marker.isTask ? { ...marker, checkState: ' ' } : marker
       insert = `\n${marker.indent}${listMarkerText(next, marker.number + 1)}`
@@ -79,7 +79,7 @@ export function exitEmptyQuoteLine(view: EditorView): boolean {
   return true
 }
 
-/** A line of its own within the item. */
+/** Begins a new line that belongs to the same list item. */
 export function softBreakInListItem(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false
@@ -96,7 +96,7 @@ export function softBreakInListItem(view: EditorView): boolean {
   return true
 }
 
-/** The way out of an item's own lines, which would otherwise stay indented for ever. */
+/** Removes the indentation of an empty line below a list item, so that the user can leave the item. */
 export function exitEmptyItemLine(view: EditorView): boolean {
   const { state } = view
   const { ranges, main } = state.selection

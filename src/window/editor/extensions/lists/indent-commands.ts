@@ -4,7 +4,7 @@ import type { EditorView } from '@codemirror/view'
 import { selectedLineNumbers } from '../formatting/selected-lines.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
 import { indentUnitAt } from '../setup/indentation.ts'
-import { levelLength, nextOrderedNumber, parseListMarker } from './list-marker.ts'
+import { levelLength, nextOrderedNumber, outdentLength, parseListMarker } from './list-marker.ts'
 
 type Direction = 1 | -1
 
@@ -13,7 +13,7 @@ function dispatchIndent(view: EditorView, specs: ChangeSpec, userEvent: string) 
   view.dispatch({ changes, selection: view.state.selection.map(changes, 1), userEvent })
 }
 
-/** Declines when anything but list items is selected. */
+/** Returns false if the selection contains lines that are no list items. */
 export function shiftListItems(view: EditorView, direction: Direction): boolean {
   const { state } = view
   if (state.readOnly) return false
@@ -24,7 +24,7 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
     const marker = parseListMarker(line.text)
     if (!marker || isInCodeBlock(view, line.to)) return false
     if (direction < 0 && !marker.indentLen) continue
-    const removed = direction < 0 ? levelLength(state, marker.indent) : 0
+    const removed = direction < 0 ? outdentLength(state, line.number, marker) : 0
     changes.push(direction < 0 ? { from: line.from, to: line.from + removed } : { from: line.from, insert: unit })
     if (lines.length > 1 || !marker.isNumbered) continue
     const indentLength = direction < 0 ? marker.indentLen - removed : marker.indentLen + unit.length
@@ -40,7 +40,7 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
 export const indentListItem = (view: EditorView): boolean => shiftListItems(view, 1)
 export const outdentListItem = (view: EditorView): boolean => shiftListItems(view, -1)
 
-/** For lines of every kind; the text in a quote moves, not the quote. */
+/** Indents or outdents lines of any kind. In a quote, only the text behind the quote marks moves. */
 export function shiftLineIndent(view: EditorView, direction: Direction): boolean {
   const { state } = view
   if (state.readOnly) return false
@@ -66,7 +66,7 @@ export function shiftLineIndent(view: EditorView, direction: Direction): boolean
   return true
 }
 
-/** To the start of the words, then to the start of the line. */
+/** Moves the cursor to the first word of the line and, if it is already there, to the start of the line. */
 export function smartHome(view: EditorView, extend = false): boolean {
   const { state } = view
   const ranges = state.selection.ranges.map(({ anchor, head }) => {

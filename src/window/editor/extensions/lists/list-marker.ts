@@ -4,16 +4,16 @@ import type { EditorState, Text } from '@codemirror/state'
 export interface ListMarker {
   indent: string
   indentLen: number
-  /** With the blanks that belong to it. */
+  /** The marker with its task box and the spaces behind them. */
   markerFull: string
   isNumbered: boolean
   isBullet: boolean
   isTask: boolean
-  /** 0 for other kinds. */
+  /** The item's number, or 0 if the list has none. */
   number: number
   orderedDelimiter: string
   bulletChar: string
-  /** What stands in a task's brackets. */
+  /** The character in a task's brackets. */
   checkState: string
 }
 
@@ -23,7 +23,7 @@ const forms = [
   /^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s)/,
 ]
 
-/** Matches a line across the page, such as "* * *". */
+/** Matches a horizontal rule, such as "* * *". */
 const rule = /^\s*([-*])(?:\s*\1){2,}\s*$/
 
 export function parseListMarker(text: string): ListMarker | null {
@@ -52,7 +52,7 @@ export function listMarkerText(marker: ListMarker, number: number): string {
 
 const longestLookBack = 200
 
-/** The number of an item by its last sibling above. */
+/** Returns the next number after the last item above with the same indentation. */
 export function nextOrderedNumber(doc: Text, lineNumber: number, indentLength: number): number {
   for (let number = lineNumber - 1; number >= Math.max(1, lineNumber - longestLookBack); number--) {
     const marker = parseListMarker(doc.line(number).text)
@@ -60,6 +60,21 @@ export function nextOrderedNumber(doc: Text, lineNumber: number, indentLength: n
     if (marker.indentLen === indentLength && marker.isNumbered) return marker.number + 1
   }
   return 1
+}
+
+/**
+ * Returns how many characters of its indentation an item loses when it moves one level up. Some lists have fewer spaces
+ * for a level than the editor's settings say, so the item never moves beyond the item that it belongs to.
+ */
+export function outdentLength(state: EditorState, lineNumber: number, { indent, indentLen }: ListMarker): number {
+  const level = levelLength(state, indent)
+  for (let number = lineNumber - 1; number >= Math.max(1, lineNumber - longestLookBack); number--) {
+    const { text } = state.doc.line(number)
+    const above = parseListMarker(text)
+    if (above && above.indentLen < indentLen) return Math.min(level, indentLen - above.indentLen)
+    if (!above && /^\S/.test(text)) break
+  }
+  return level
 }
 
 /** Returns how many characters one level of an indentation has. */

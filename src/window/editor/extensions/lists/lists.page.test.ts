@@ -23,6 +23,7 @@ test.each([
   ['* [/] a| due:2026-01-02 @task:ab12cd34', '* [/] a due:2026-01-02 @task:ab12cd34\n* [ ] |'],
   ['|- a', '\n|- a'],
   ['2. a\n\t1. |', '2. a\n3. |'],
+  ['- a\n  - b\n    - |', '- a\n  - b\n  - |'],
   ['- a\n- |\nb', '- a\n|\nb'],
   ['- [ ] @task:ab12cd34|', '|'],
   ['> a\n> |', '> a\n\n|'],
@@ -41,6 +42,7 @@ test.each([
 test.each([
   ['Tab', '1. a\n2. |b', '1. a\n\t1. |b'],
   ['Shift+Tab', '1. a\n\t5. |b', '1. a\n2. |b'],
+  ['Shift+Tab', '- a\n  - b\n    - |c', '- a\n  - b\n  - |c'],
   ['Tab', '> |a', '> \t|a'],
   ['Shift+Tab', '  > |a', '> |a'],
   ['Tab', '|', '\t|'],

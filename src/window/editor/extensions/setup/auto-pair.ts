@@ -6,7 +6,10 @@ import { pendingAutoPairField, pendingPairsExtension, setPendingPairs, type Pend
 
 const isWordSign = (text: string) => /[\p{L}\p{N}]$/u.test(text)
 
-/** Typed over a selection, these go around it: twice for a highlight, a strikethrough or a comment, once for math. */
+/**
+ * Puts a typed mark around the selection instead of replacing it. Typed once, "$" marks a formula. Typed twice, "=",
+ * "~" and "%" mark a highlight, a strikethrough and a comment.
+ */
 const wrapSelection = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
   const { main, ranges } = state.selection
@@ -24,11 +27,11 @@ const wrapSelection = EditorView.inputHandler.of((view, from, to, text) => {
 })
 
 function isAlone(state: EditorState, position: number, marker: string): boolean {
-  // Two units, for letters beyond the first plane
+  // Rare letters consist of two characters.
   const before = state.sliceDoc(Math.max(0, position - 2), position)
   const after = state.sliceDoc(position, position + 2)
   if (after.startsWith(marker) || before.endsWith('\\') || /^[\p{L}\p{N}]/u.test(after)) return true
-  // Behind a word or another mark it is far more often the end of something, a footnote's star or a sum.
+  // Behind a word or another mark, a mark mostly ends something, or is the star of a footnote or a sum.
   return isWordSign(before) || before.endsWith(marker)
 }
 
@@ -78,7 +81,7 @@ const pairMarkers = EditorView.inputHandler.of((view, from, to, marker) => {
   return true
 })
 
-/** Emphasis never begins with a blank: "* milk" and "2 * 3" want a single star. */
+/** Removes the added star when the user types a space, since "* milk" and "2 * 3" have a single star. */
 const dropPairBeforeBlank = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
   if (text !== ' ' || from !== to || view.compositionStarted || state.selection.ranges.length > 1) return false
@@ -107,7 +110,7 @@ function deleteEmptyPair(view: EditorView): boolean {
   return true
 }
 
-/** Formatting markers come in pairs while typing. */
+/** Adds the closing mark when the user types an opening one. */
 export const markdownAutoPairExtension = (enabled = true): Extension => [
   wrapSelection,
   enabled

@@ -17,7 +17,7 @@ function nodeAround(names: readonly string[], { doc }: EditorState, position: nu
 export const isWithin = (names: readonly string[], state: EditorState, position: number, side: -1 | 1) =>
   nodeAround(names, state, position, side) !== null
 
-/** Whether what stands before a position is code, also inside a line. */
+/** Whether the text before a position is code. Code within a line of prose counts, too. */
 export const isPositionInCode = ({ state }: { state: EditorState }, position: number) =>
   isWithin(all, state, position, -1)
 
@@ -27,7 +27,7 @@ export const isCursorInCode = (view: { state: EditorState }) => isPositionInCode
 export function codeBlockAt(state: EditorState, position: number, includeIndented = true): SyntaxNode | null {
   const block = nodeAround(includeIndented ? blocks : fenced, state, position, 1)
   if (block) return block
-  // While a block has no closing fence, what is typed at its end belongs to it.
+  // A block without a closing fence goes on with the text that the user types at its end.
   const before = nodeAround(fenced, state, position, -1)
   return before?.getChildren('CodeMark').length === 1 ? before : null
 }

@@ -2,5 +2,8 @@ import type { Extension } from '@codemirror/state'
 import { placeholder } from '@codemirror/view'
 import { element } from '../element.ts'
 
-/** Shown while nothing is written. Given as a string, it would be what screen readers call every text, also a full one. */
+/**
+ * Shows a text while the note is empty. It is an element, because screen readers would read a string as the name of
+ * every note, also of those with text.
+ */
 export const emptyText = (text: string): Extension => placeholder(() => element('span', '', text))

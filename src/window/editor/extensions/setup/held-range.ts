@@ -27,7 +27,7 @@ const heldRanges = ViewPlugin.fromClass(HeldRanges)
 
 export const heldRangesExtension = heldRanges.extension
 
-/** For work that waits, and then changes the text that it began with: the user types meanwhile, or opens another note. */
+/** Remembers a part of the text for a task that changes it later, while the user may type or open another note. */
 export function holdRange(view: EditorView, from: number, to: number): HeldRange {
   const plugin = view.plugin(heldRanges)
   const range = { from, to }

@@ -5,16 +5,16 @@ import { linePrefix } from './line-prefix.ts'
 export interface IndentGuide {
   from: number
   to: number
-  /** Leads to the cursor's block. */
+  /** Whether the guide belongs to the block with the cursor. */
   active: boolean
-  /** Too narrow for a level. */
+  /** Whether the spaces are too few for a level, and get no line. */
   spacing: boolean
 }
 
 /** The lines that belong to the cursor's list item or indented text. */
 interface ActiveBlock {
   firstLine: number
-  /** The first line behind it. */
+  /** The first line behind the block. */
   endLine: number
   column: number
 }
@@ -56,7 +56,7 @@ function activeBlock(state: EditorState, lastVisible: number): ActiveBlock | nul
 }
 
 const steps = />( ?)|\t| {4}|( {1,3})|\s/gy
-/** Deeper levels are beyond the edge of the page, and thousands of them slow to draw. */
+/** In characters. Deeper levels are beyond the edge of the page, and drawing thousands of them takes long. */
 const MOST_INDENTATION = 400
 
 export function computeIndentGuides(state: EditorState, visibleLines: readonly number[]): IndentGuide[] {

@@ -53,7 +53,7 @@ function indentBelow(state: EditorState, position: number): string {
   return opensLevel.test(before) ? indent + indentUnitAt(state, position) : indent
 }
 
-/** Begins a line with the indentation of the line above. In code, the line after an opening bracket goes one level deeper. */
+/** Begins a line with the indentation of the line above. In code, it is one level deeper after an opening bracket. */
 export const newlineKeepingIndent: Command = ({ state, dispatch }) => {
   if (state.readOnly) return false
   const changes = state.changeByRange(({ from, to }) => {

@@ -4,7 +4,7 @@ import { detectTextDirection, type TextDirection } from '#shared/language/text-d
 import { frontMatterEnd } from '#editor/dialect/index.ts'
 import { linePrefix } from './line-prefix.ts'
 
-/** "auto" when nothing in the text decides it. */
+/** Returns "auto" for a text without letters. */
 export function detectLineDirection(text: string): TextDirection {
   const { indent, marker } = linePrefix(text)
   // The type of a callout is an English word in every language.
@@ -31,7 +31,7 @@ function buildDirections(view: EditorView): DecorationSet {
   return builder.finish()
 }
 
-/** Every line runs as its first letter does, whatever the direction of the window. */
+/** Gives each line the direction of its first letter, whatever the direction of the window. */
 export const lineDirectionPlugin = ViewPlugin.fromClass(
   class {
     directions: DecorationSet

@@ -1,13 +1,13 @@
 export interface LinePrefix {
-  /** Blanks and quote marks. */
+  /** The spaces and quote marks at the start of the line. */
   indent: string
-  /** A list marker with its task box and the blanks behind both, "" without one. */
+  /** The list marker with its task box and the spaces behind them, or "" if there is none. */
   marker: string
 }
 
 const prefix = /^([>\s]*)((?:[-*+]|\d+[.)])\s(?:\[.\]\s)?)?/u
 
-/** What stands before a line's own words. */
+/** Returns the marks before the first word of a line. */
 export function linePrefix(text: string): LinePrefix {
   const [, indent = '', marker = ''] = prefix.exec(text)!
   return { indent, marker }

@@ -29,7 +29,7 @@ const markdownKeys = Prec.high(
   ]),
 )
 
-/** HTML without closing tags that the editor adds by itself: they would stand beside those that the user types. */
+/** HTML without automatic closing tags. Users type these tags anyway, and the text would have them twice. */
 const htmlTagLanguage = html({ autoCloseTags: false, matchClosingTags: false })
 
 /** Grammars of code blocks are fetched when one appears. */

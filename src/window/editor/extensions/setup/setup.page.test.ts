@@ -96,6 +96,9 @@ describe('typing', () => {
     ['```js\n|\n```', 'f("a", (x) => { "(" <a></a>', '```js\nf("a", (x) => { "(" <a></a>|\n```'],
     ['```py\n|\n```', '"""Doc."""', '```py\n"""Doc."""|\n```'],
     ['|', '<details><b>a</b></details>', '<details><b>a</b></details>|'],
+    ['```js\n  a\n  |\n```\nb', '```', '```js\n  a\n```|\nb'],
+    ['1. ```\n   a\n     |\n   ```', '```', '1. ```\n   a\n   ```|'],
+    ['```js\n|\na\n```', '```', '```js\n```|\na\n```'],
     ['\\|', '*', '\\*|'],
     ['|', '(a', '(a|)'],
   ])('in %j the keys %j make %j', async (text, keys, result) => {

@@ -1,7 +1,7 @@
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { tags } from '@lezer/highlight'
 
-/** A palette names four colours; one that names more of them gets more. */
+/** Returns a colour of the palette. Most palettes define only four, and take the others from the theme. */
 const color = (name: string, otherwise: string) => `var(--syntax-${name}, var(--${otherwise}))`
 
 export const editorSyntaxColors = syntaxHighlighting(

@@ -7,7 +7,7 @@ const LONGEST_STEP = 30
 const LAST_WORD = /\S*\s*$/
 const SENTENCE_END = /[.!?…]["'”’»)\]]*\s+$|[。！？]$/
 
-/** Whether a word begins with this key that is the first of a sentence, or comes after a few others. */
+/** Whether the typed key begins a new sentence, or a word after several others. */
 function beginsStep({ startState, changes }: Transaction): boolean {
   let begins = false
   changes.iterChanges((from, to, _fromB, _toB, inserted) => {

@@ -7,11 +7,11 @@ interface Word {
   to: number
 }
 
-/** A paragraph may be as long as a book, and a word is short. */
+/** In characters. A word is short, so the search for its ends needn't read a long paragraph. */
 const REACH = 100
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
-/** The word before (-1) or after (1) a position in Chinese, Japanese, Thai and the like; null in other text. */
+/** Returns the word before (-1) or after (1) a position if its language has no spaces, as Chinese and Thai. */
 export function unspacedWordAt(state: EditorState, position: number, side: number): Word | null {
   const line = state.doc.lineAt(position)
   const start = Math.max(line.from, position - REACH)
@@ -62,7 +62,7 @@ const moveByWord =
     return true
   }
 
-/** Two clicks select the word; dragging on takes whole words along. */
+/** A double click selects a word, and dragging extends the selection by whole words. */
 const selectWord = EditorView.mouseSelectionStyle.of((view, press) => {
   const wordUnder = ({ clientX: x, clientY: y }: MouseEvent): Word => {
     const { pos, assoc } = view.posAndSideAtCoords({ x, y }, false)
@@ -89,7 +89,7 @@ const selectWord = EditorView.mouseSelectionStyle.of((view, press) => {
   }
 })
 
-/** Stock commands take a whole clause for one word where no blanks stand between words. */
+/** Commands for words in languages without spaces, where the default commands would take a whole clause for a word. */
 export const unspacedWords: Extension = [
   selectWord,
   keymap.of([

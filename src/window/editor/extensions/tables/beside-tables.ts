@@ -9,10 +9,10 @@ import { parseTableAlignments, splitTableRow } from './table-model.ts'
 
 const drawnTables = (state: EditorState) => state.field(tableDecorationsField).decorations
 
-/** Whether a row that is written by hand is finished. */
+/** Whether the user has typed all cells of a row. */
 const isWholeRow = (row: string, columns: number) => row.trimEnd().endsWith('|') && splitTableRow(row).length >= columns
 
-/** Words written right before or after a table are text, not cells. */
+/** Returns the line breaks that keep words typed right before or after a table from becoming cells. */
 function besideTable(state: EditorState, position: number, text: string): [before: string, after: string] | null {
   const { doc } = state
   const drawn = findDrawnBlock(
@@ -25,7 +25,7 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   if (!table) return null
   const { from, to, prefixes, startLine, separatorLine, endLine } = table
   if (position === from) return ['', '\n']
-  // A "|" begins another row.
+  // With a "|", the user begins another row.
   if (position > to) return doc.lineAt(position).length || text.startsWith('|') ? null : ['\n', '']
   const rowAt = (line: number) => doc.line(line).text.slice(prefixes[line - startLine]!.length)
   const columns = parseTableAlignments(rowAt(separatorLine)).length
@@ -33,7 +33,7 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   return isWholeRow(rowAt(endLine), columns) ? [`\n${prefix.trimEnd()}\n${prefix}`, ''] : ['', '']
 }
 
-/** From the line above a table the cursor goes down into its cells, and from the line below up. */
+/** Moves the cursor from the line above or below a table into its nearest row. */
 const walkInto =
   (down: boolean): Command =>
   (view) => {
@@ -46,13 +46,13 @@ const walkInto =
       edges.includes(down ? from : to),
     )
     if (!table) return false
-    // A long line has more rows than one.
+    // In a long line that wraps, the cursor first moves within the line.
     const next = view.moveVertically(main, down).head
     if (next >= line.from && next <= line.to && next !== main.head) return false
     return walkIntoCell(view, table.from, down ? 0 : Infinity, 0)
   }
 
-/** A table longer than a page is read page by page, like text. */
+/** Lets the page keys scroll through a table that is longer than a page. */
 const pageInto =
   (down: boolean): Command =>
   (view) => {
@@ -67,7 +67,10 @@ const pageInto =
     return cursor !== null && pageIntoTable(view, cursor.top, down)
   }
 
-/** Deleting stops at a table and goes on in its nearest cell: it would take unseen pipes, or make a row of a paragraph. */
+/**
+ * Moves the cursor into the nearest cell when the user deletes towards a table. Deleting there would remove hidden
+ * pipes, or turn a paragraph into a row.
+ */
 const deleteInto =
   (forward: boolean): Command =>
   (view) => {
@@ -80,7 +83,7 @@ const deleteInto =
     const table = findDrawnBlock(drawnTables(state), deleted - 1, deleted + 1, ({ from, to }) => {
       if (deleted < from) return hasText(deleted)
       if (deleted < to) return true
-      // The empty line under a table is all that keeps the next text out of it.
+      // Without the empty line below the table, the next text would become a row.
       return hasText(to + 1) ? deleted === to : hasText(to + 2)
     })
     if (!table) return false

@@ -7,7 +7,7 @@ import { normalizeTableCell } from './table-model.ts'
  */
 const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
 
-/** What a cell shows while nobody writes in it. */
+/** Draws the formatted text of a cell, which the cell shows while nobody writes in it. */
 function render(cell: HTMLElement, text = cell.dataset.raw!) {
   if (mayHoldSyntax.test(text)) {
     cell.innerHTML = text
@@ -17,7 +17,7 @@ function render(cell: HTMLElement, text = cell.dataset.raw!) {
   } else cell.textContent = text
 }
 
-/** The text without its Markdown. */
+/** Returns a text without its Markdown. */
 export function shownText(text: string): string {
   if (!mayHoldSyntax.test(text)) return text
   const cell = document.createElement('td')
@@ -27,9 +27,9 @@ export function shownText(text: string): string {
 
 export const isEdited = (cell: HTMLElement) => cell.dataset.editing === 'true'
 
-/** Gives a cell the text that the note has for it. */
+/** Updates a cell with its text in the note. */
 export function setCellText(cell: HTMLElement, written: string) {
-  // What is typed into a cell comes back from the note, and must not disturb the typing.
+  // While the user types in a cell, the note returns the same text. The cell must not be drawn again then.
   if (cell.dataset.source === written) return
   cell.dataset.raw = cell.dataset.source = written
   if (!isEdited(cell)) {
@@ -61,7 +61,7 @@ export function readCell(cell: HTMLElement): boolean {
   return true
 }
 
-/** In characters from the cell's start; null unless all of the selection lies in the cell. */
+/** Returns the selection, in characters from the start of the cell, or null if it isn't entirely in the cell. */
 export function selectionInCell(cell: HTMLElement): { from: number; to: number } | null {
   const selection = cell.ownerDocument.getSelection()
   if (!selection?.rangeCount) return null

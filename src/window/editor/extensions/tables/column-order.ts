@@ -44,7 +44,7 @@ function monthNames(language: string | undefined): Map<string, number> {
   const names = new Map<string, number>()
   for (const month of ['long', 'short'] as const) {
     for (const locale of ['en', language]) {
-      // Beside a day some languages inflect the name.
+      // Some languages inflect the month's name if there is a day.
       const format = new Intl.DateTimeFormat(locale, { month, day: 'numeric' })
       for (let index = 0; index < 12; index++) {
         const name = format.formatToParts(new Date(2000, index)).find(({ type }) => type === 'month')!.value
@@ -89,7 +89,7 @@ const readDates: Reader = (filled, language) => {
   }
 }
 
-/** How the cells of a column are ordered: by value where all are numbers, by day where all are dates, else as words. */
+/** Returns how to compare the cells of a column: as numbers or as dates if all of them are, and otherwise as words. */
 export function columnOrder(texts: readonly string[], language?: string): (a: string, b: string) => number {
   const filled = texts.filter((text) => text.trim())
   for (const reader of [readNumbers, readDates]) {
@@ -97,7 +97,7 @@ export function columnOrder(texts: readonly string[], language?: string): (a: st
     const values = new Map(filled.map((text) => [text, read?.(text) ?? null]))
     if (!values.size || [...values.values()].includes(null)) continue
     const valueOf = (text: string) => values.get(text) ?? -Infinity
-    // Two empty cells differ by no number.
+    // The difference of two empty cells is not a number.
     return (a, b) => valueOf(a) - valueOf(b) || 0
   }
   return new Intl.Collator(language, { usage: 'sort', sensitivity: 'base', numeric: true }).compare

@@ -10,11 +10,11 @@ export interface FoundTable {
   startLine: number
   separatorLine: number
   endLine: number
-  /** For each line what stands before the row: quote marks, a list's indentation. */
+  /** The text before the row in each line, such as quote marks or a list's indentation. */
   prefixes: readonly string[]
 }
 
-/** A table's lines, counted from the start of its node; null when a line has no row of its own. */
+/** The lines of a table. Positions count from the start of the table's syntax node. */
 interface TableShape {
   prefixes: readonly string[]
   to: number
@@ -54,7 +54,7 @@ function tablesOf(doc: Text, nodes: readonly BlockNode[]): FoundTable[] {
 
 const tables = new WeakMap<Tree, readonly FoundTable[]>()
 
-/** The tables of a document; what is drawn while a note opens passes `parsedDocument`, which need not be all of it. */
+/** Returns a document's tables. While a note opens, callers pass the tree of `parsedDocument`, which may be shorter. */
 export function findMarkdownTables(doc: Text, tree: Tree = parseMarkdownDocument(doc)): readonly FoundTable[] {
   let found = tables.get(tree)
   if (!found) tables.set(tree, (found = tablesOf(doc, findBlockNodes(tree, 'Table'))))
@@ -68,7 +68,7 @@ export const findTablesIn = (doc: Text, tree: Tree, from: number, to: number): F
     blockNodesIn(tree, from, to).filter(({ name }) => name === 'Table'),
   )
 
-/** The table whose lines hold a position. */
+/** Returns the table at a position, or null. */
 export function findTableAt(doc: Text, position: number): FoundTable | null {
   if (position < 0 || position > doc.length) return null
   const line = doc.lineAt(position).number

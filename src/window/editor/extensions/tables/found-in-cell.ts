@@ -6,7 +6,7 @@ import { findTableAt } from './find-tables.ts'
 import { tableDecorationsField } from './table-decorations.ts'
 import { tableCellAtOffset } from './table-model.ts'
 
-/** The cell whose source holds the editor's selection, as after a search, and the selection's place in it. */
+/** Returns the cell that contains the editor's selection, as after a search, and the selection's place in the cell. */
 function selectedCell(view: EditorView) {
   const { doc, selection } = view.state
   const { from, to } = selection.main
@@ -40,13 +40,13 @@ const typeInCell = EditorView.domEventHandlers({
   keydown(event, view) {
     const found = !view.state.readOnly && isCharacter(event) && selectedCell(view)
     if (!found) return
-    // When the user leaves the cell, the cursor is then at a visible place.
+    // The editor's own cursor leaves the table, so that the user sees it after leaving the cell.
     view.dispatch({ selection: { anchor: found.tableEnd } })
-    // The browser writes the character where the focus is by then.
+    // The browser then writes the typed character into this cell.
     found.cell.focus()
     selectInCell(found.cell, found.from, found.to)
   },
 })
 
-/** Marks the cell in which the search has found something; what is typed then is typed there. */
+/** Marks the cell with a search result. If the user then types, the letters go into this cell. */
 export const foundInCell = [markCell, typeInCell]

@@ -2,7 +2,7 @@ import type { TableContent } from './table-model.ts'
 
 const isNumber = /^[-+−±~≈(]?\s*(?:\p{Sc}\s*)?\p{Nd}[\p{Nd}.,٫٬'’\s]*(?:[%‰٪)]\s*)?\p{Sc}?$/u
 
-/** Whether a column holds numbers below its head. */
+/** Whether a column contains only numbers below its title. */
 export function isNumeric([, ...rows]: readonly string[][], column: number): boolean {
   let found = false
   for (const row of rows) {
@@ -14,7 +14,7 @@ export function isNumeric([, ...rows]: readonly string[][], column: number): boo
   return found
 }
 
-/** Columns of a long table are as wide as their texts are long, whichever rows are drawn. */
+/** Returns the widths of a long table's columns. They depend on the texts of all rows, since not all rows are drawn. */
 export function columnWidths({ rows, columnCount }: Pick<TableContent, 'rows'> & { columnCount: number }): string {
   const widths = Array.from({ length: columnCount }, () => 5)
   for (const row of rows) {

@@ -14,13 +14,13 @@ interface DrawnTable {
 
 interface TableLayer {
   decorations: DecorationSet
-  /** The cursor stands in a table that is just being written by hand, and must be seen until it is finished. */
+  /** Whether the user is typing a new table. It stays visible as text until the cursor leaves it. */
   isWritten: boolean
 }
 
 /**
- * Replaces every table by a grid. `drawn` has those of the version before, by where they begin now; a new one around
- * the cursor is left as text if it `mayBeWritten`.
+ * Replaces every table by a grid. `drawn` contains the grids of the previous version by their current positions. With
+ * `mayBeWritten`, a new table around the cursor stays text, since the user may still be typing it.
  */
 function drawTables(state: EditorState, drawn?: ReadonlyMap<number, DrawnTable>, mayBeWritten = false): TableLayer {
   const { doc, readOnly, selection } = state
@@ -32,7 +32,7 @@ function drawTables(state: EditorState, drawn?: ReadonlyMap<number, DrawnTable>,
     const spans = analysis.spansIn(from, to).filter((span) => span.from < to && span.to > from)
     if (spans.some((span) => span.from <= from || span.to >= to)) continue
     const last = drawn?.get(from)
-    // With the next line: another row may follow.
+    // The next line counts as well, since the user may type another row there.
     if (mayBeWritten && !last && from <= head && head <= to + 1) {
       isWritten = true
       continue
@@ -61,7 +61,10 @@ function drawnTables(decorations: DecorationSet, changes: ChangeDesc, isNew: boo
   return drawn
 }
 
-/** The pointer may be down on one of the table's own buttons, and a cell shows at once what is undone. */
+/**
+ * Whether a change comes from a table's button, or is undone or redone. The table shows such a change at once, even
+ * while the user holds the mouse button down.
+ */
 const isOwnEdit = (transaction: Transaction) =>
   ['input.table', 'undo', 'redo'].some((event) => transaction.isUserEvent(event))
 

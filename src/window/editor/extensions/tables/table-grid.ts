@@ -10,12 +10,12 @@ export interface TableGrid extends TableContent {
   readOnly: boolean
 }
 
-/** Laying out a table costs with all of its rows. Longer ones are cut into parts that stand for themselves. */
+/** The browser takes longer to lay out a table with more rows, so longer tables are drawn in separate parts. */
 const mostRowsInOnePart = 120
 const rowsInPart = 40
 export const rowHeight = 36
 
-/** How far beyond the page parts are drawn. */
+/** In pixels. Parts are drawn when they are this close to the visible page. */
 const margin = 1500
 
 type Side = TableAlignment | 'end'
@@ -23,7 +23,7 @@ type Side = TableAlignment | 'end'
 interface Part {
   element: HTMLTableSectionElement
   size: number
-  /** The rows are made when they come near the page. */
+  /** Whether the part has its rows yet. It gets them when it comes near the visible page. */
   isDrawn: boolean
 }
 
@@ -36,9 +36,12 @@ function setSide(cell: HTMLElement, side: Side) {
   else delete cell.dataset.align
 }
 
-/** The browser lays out a part only near the page. Elsewhere it must not be of another height, or the text would jump. */
+/**
+ * Stores the height of a part, which the browser lays out only near the visible page. With another height elsewhere,
+ * the text below would jump.
+ */
 function keepHeight(part: HTMLElement) {
-  // Without "auto" the browser forgets the height that it has seen before.
+  // The value "none" makes the browser forget the height that it has stored before.
   Object.assign(part.style, { contentVisibility: 'visible', containIntrinsicSize: 'none' })
   part.style.containIntrinsicSize = `auto ${part.getBoundingClientRect().height}px`
   part.style.contentVisibility = ''
@@ -110,7 +113,7 @@ export class DrawnGrid {
     this.#setDirection()
   }
 
-  /** An observer that still watches would keep the whole table in memory. */
+  /** Ends the observer, which would otherwise keep the whole table in memory. */
   destroy() {
     this.#observer?.disconnect()
   }
@@ -126,7 +129,7 @@ export class DrawnGrid {
           keepHeight(part.element)
           continue
         }
-        // What is read must not move when rows above it turn out higher than they were thought.
+        // The visible text must not move when the rows above it are higher than expected.
         const { top, height } = target.getBoundingClientRect()
         const isAbove = top < this.#view.scrollDOM.getBoundingClientRect().top
         this.#draw(part)
@@ -137,7 +140,7 @@ export class DrawnGrid {
     return new IntersectionObserver(draw, { root: this.#view.scrollDOM, rootMargin: `${margin}px 0px` })
   }
 
-  /** Keeps the cursor where it is in the page; null unless it is seen below the table. */
+  /** Returns an effect that keeps the cursor at its height, or null if no cursor is visible below the table. */
   #cursorBelow() {
     const { scrollDOM, state } = this.#view
     const { head } = state.selection.main
@@ -166,7 +169,7 @@ export class DrawnGrid {
     if (this.#observer && part.element.isConnected) keepHeight(part.element)
   }
 
-  /** The part that holds a row, and the row's place in it; the last part for the row after the last. */
+  /** Returns the part that contains a row, and the row's index in it. A row after the last belongs to the last part. */
   #partOf(row: number): { part: Part; offset: number } {
     let offset = row - 1
     for (const part of this.#parts) {
@@ -180,7 +183,7 @@ export class DrawnGrid {
     return this.#content.rows.length
   }
 
-  /** Draws the row if it isn't yet. */
+  /** Returns a row, and draws it first if necessary. */
   row(index: number): HTMLTableRowElement {
     if (index === 0) return this.table.tHead!.rows[0]!
     const { part, offset } = this.#partOf(index)
@@ -197,7 +200,7 @@ export class DrawnGrid {
     return new DOMRect(x, y + offset * rowHeight, width, rowHeight)
   }
 
-  /** The first row that reaches below a height in the page. */
+  /** Returns the first row whose lower edge is below a height on the page. */
   rowAt(y: number): number {
     let [first, last] = [0, this.rowCount - 1]
     while (first < last) {
@@ -208,7 +211,7 @@ export class DrawnGrid {
     return first
   }
 
-  /** Leaves every row alone that is still there, and with it the cursor in one of its cells. */
+  /** Draws only the changed rows anew, so that the cursor stays in its cell. */
   update(content: TableGrid) {
     const before = this.#content
     const [, ...oldRows] = before.rows
@@ -278,8 +281,8 @@ export class DrawnGrid {
   }
 
   /**
-   * Columns stand as the note says. Numbers without a word about it stand at the end, where they can be compared; but
-   * no column changes sides while someone writes in the table.
+   * Aligns the columns as the note says. A column of numbers without an alignment is aligned at the end, where numbers
+   * can be compared. While the user writes in the table, no column changes its side.
    */
   align() {
     if (!this.table.contains(document.activeElement)) this.#findNumbers()
@@ -301,5 +304,5 @@ const grids = new WeakMap<Element, DrawnGrid>()
 
 export const keepGrid = (container: Element, grid: DrawnGrid) => void grids.set(container, grid)
 
-/** What a table's container shows now, whichever widget made it. */
+/** Returns the grid in a table's container. Several widgets may share this container one after the other. */
 export const gridOf = (container: Element): DrawnGrid => grids.get(container)!

@@ -30,7 +30,7 @@ function cellItems(view: EditorView, container: HTMLElement, cell: HTMLElement):
     const active = document.activeElement
     if (active instanceof HTMLElement && container.contains(active)) active.blur()
   }
-  /** The next words are for the new cells. In the clicked one, they would replace its text, which the click selects. */
+  /** Adds cells and puts the cursor there. In the clicked cell, the next letter would replace the selected text. */
   const insert = (add: () => boolean, toRow: number, toColumn: number) => () => {
     leaveCells()
     if (add()) focusCell(view, start, toRow, toColumn)

@@ -6,7 +6,7 @@ export type TableAlignment = 'left' | 'center' | 'right' | null
 export interface TableContent {
   /** One alignment for each cell of the separator line. */
   alignments: TableAlignment[]
-  /** The header first. Cells as they are written, without the space around them. */
+  /** The cells of each row in Markdown, without the spaces around them. The first row is the header. */
   rows: string[][]
 }
 
@@ -14,7 +14,7 @@ export interface MarkdownTableModel extends TableContent {
   range: FoundTable
 }
 
-/** A pipe behind an odd number of backslashes belongs to the text. */
+/** Matches a pipe between cells. A pipe behind an odd number of backslashes belongs to the text. */
 const separator = /\|(?<=(?:^|[^\\])(?:\\\\)*\|)/
 
 export function splitTableRow(line: string): string[] {
@@ -27,7 +27,7 @@ export function splitTableRow(line: string): string[] {
   return cells.map((cell) => cell.trim())
 }
 
-/** The column at an offset in a row, and the offset in its cell. */
+/** Returns the column at an offset in a row, and the offset within the cell. */
 export function tableCellAtOffset(line: string, offset: number): { column: number; offset: number } {
   const cells = line.slice(0, offset).split(separator)
   const column = Math.max(0, cells.length - (line.trimStart().startsWith('|') ? 2 : 1))
@@ -64,7 +64,7 @@ export function padded<Item>(items: Item[], length: number, empty: Item): Item[]
   return items
 }
 
-/** How a text is written into a cell. */
+/** Returns a text as Markdown for a cell. */
 export const normalizeTableCell = (text: string): string =>
   text
     .replace(/\r\n?|\n/g, '<br>')
@@ -75,7 +75,7 @@ export const formatTableRow = (cells: readonly string[]): string => `| ${cells.m
 
 const markers = { left: ':---', center: ':---:', right: '---:' }
 
-/** What stands before a row belongs to the line's place, not to the row. */
+/** Writes a table. A moved row takes the prefix of its new line, such as quote marks. */
 export function formatMarkdownTable({ alignments, rows }: TableContent, prefixes: readonly string[]): string {
   const [header, ...body] = rows
   if (!header || !alignments.length) return ''

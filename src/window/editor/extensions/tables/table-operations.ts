@@ -16,13 +16,13 @@ import {
   type TableAlignment,
 } from './table-model.ts'
 
-/** An editor view, as far as tables need one. */
+/** The part of an editor view that these functions need. */
 export interface TableEditor {
   state: EditorState
   dispatch(change: TransactionSpec): void
 }
 
-/** Changes the table; false when it can't be done. */
+/** Changes the table, or returns false if that is impossible. */
 type TableMutation = (table: MarkdownTableModel) => boolean
 
 export const tableAtPosition = (
@@ -51,7 +51,7 @@ export function applyTableEdit(editor: TableEditor, position: number | undefined
   return true
 }
 
-/** Rewrites only the row. */
+/** Writes a text into a cell, and changes no other row. */
 export function setTableCell(
   editor: TableEditor,
   position: number | undefined,
@@ -121,7 +121,7 @@ export const moveTableRow = (editor: TableEditor, position: number | undefined, 
     return true
   })
 
-/** The row on the position's line when no index is given. */
+/** Deletes a row. Without an index, it is the row at the position. */
 export function deleteTableRow(editor: TableEditor, position?: number, index?: number): boolean {
   const at = position ?? editor.state.selection.main.head
   return applyTableEdit(editor, at, ({ range, rows }) => {
@@ -168,7 +168,7 @@ export const moveTableColumn = (editor: TableEditor, position: number | undefine
     return true
   })
 
-/** The column at the position when no index is given. */
+/** Deletes a column. Without an index, it is the column at the position. */
 export function deleteTableColumn(editor: TableEditor, position?: number, index?: number): boolean {
   const at = position ?? editor.state.selection.main.head
   return applyTableEdit(editor, at, ({ range, alignments, rows }) => {
@@ -194,7 +194,7 @@ export const setTableColumnAlignment = (
     return true
   })
 
-/** Orders the rows below the header by what their cells show; `texts` has one for each row, the header's first. */
+/** Sorts the rows below the header by the visible text of a column. `texts` contains this text for all rows. */
 export const sortTableRows = (
   editor: TableEditor,
   position: number | undefined,

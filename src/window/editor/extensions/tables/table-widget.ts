@@ -9,21 +9,21 @@ import { parseTableLines, tableColumnCount } from './table-model.ts'
 import './tables.css'
 
 export interface TableSource {
-  /** From the start of the header line to the end of the last one. */
+  /** The table's lines, from the start of the header. */
   text: string
-  /** What stands before each line's row. */
+  /** The text before the row in each line, such as quote marks. */
   prefixes: readonly string[]
   readOnly: boolean
-  /** The innermost one that holds the table. */
+  /** The innermost callout around the table. */
   callout: OpenCallout | null
 }
 
 const surroundings = 40
 
-/** A table as a grid whose cells can be written in. The note's text is parsed only for a table that comes into view. */
+/** Shows a table as a grid with editable cells. The table's text is only parsed once the table comes into view. */
 export class TableWidget extends WidgetType {
   readonly source: TableSource
-  /** Shared with the widgets that follow after edits: the editor must know how high a table is before it draws it. */
+  /** Widgets for later versions of the table share this object, since the editor needs the height before drawing. */
   readonly drawn: { height: number }
   #grid: TableGrid | undefined
 
@@ -110,7 +110,7 @@ export class TableWidget extends WidgetType {
     gridOf(container).destroy()
   }
 
-  /** The menu is the editor's, and so are links that are followed instead of written in. */
+  /** Leaves the context menu, and clicks that follow a link, to the editor. The table handles all other events. */
   override ignoreEvent(event: Event) {
     if (event.type === 'contextmenu') return false
     if (!(event instanceof MouseEvent && event.target instanceof Element)) return true
