@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -106,4 +107,15 @@ test('a note from outside brings its folder along, and so does a folder', async 
   await yorv.quit()
   await yorv.launch([recipes])
   await yorv.row('Soup').waitFor()
+  await yorv.quit()
+
+  // One that isn't there yet is made, unless its disk may be away.
+  await yorv.launch([join(yorv.folder, 'Holiday')])
+  await yorv.page
+    .getByRole('button', { name: /^Switch vault/ })
+    .getByText('Holiday')
+    .waitFor()
+  await yorv.quit()
+  await yorv.launch([join(yorv.folder, 'Away', 'Notes')])
+  expect([existsSync(join(yorv.folder, 'Away')), yorv.log]).toEqual([false, expect.stringContaining("isn't there")])
 })

@@ -1,5 +1,6 @@
 import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts'
 import { openDataFolder } from '../folders.ts'
+import { tellMissingFolder } from './named-folder.ts'
 
 /**
  * Only one program may use a data folder. A second start passes its arguments to the running program and ends, so
@@ -36,6 +37,7 @@ async function start() {
   const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
   if (claimed === 'handed over') {
     console.log('[Main] Yorv is already running; handing off to it and quitting.')
+    tellMissingFolder(launch)
     process.exit()
   }
   const { openFirstWindow } = await import('./first-window.ts')

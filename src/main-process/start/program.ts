@@ -1,11 +1,12 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { dirname, extname, resolve } from 'node:path'
+import { existsSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import { exitProcess } from '#desktop/worker-jobs.ts'
 import { resolveTarget } from '../shell/launch-arguments.ts'
 import { choosePathInPage } from '../shell/questions.ts'
 import { type Core, createCore } from './core.ts'
 import type { FirstWindow } from './first-window.ts'
+import { createNamedFolder } from './named-folder.ts'
 import { mayLoseTexts, quitSteps, saveTexts } from './quit-steps.ts'
 import { createQuitting } from './quitting.ts'
 import { readySteps } from './ready-steps.ts'
@@ -92,23 +93,10 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     handleLaunch(later: LaunchArguments): boolean {
       if (quitting.isLeaving()) return false
       shell.windows.showMainWindow()
+      createNamedFolder(later)
       shell.openArguments(later)
       return true
     },
-  }
-}
-
-/** Creates the folder that an argument names, since a new machine has no ~/Notes yet. */
-function createNamedFolder({ argv, cwd }: LaunchArguments): string | null {
-  const name = argv.find((argument) => argument && !/^-|:\/\//.test(argument) && !extname(argument))
-  if (!name) return null
-  const folder = resolve(cwd, name)
-  try {
-    mkdirSync(folder, { recursive: true })
-    return folder
-  } catch (error) {
-    console.error(`[Main] Could not create the folder ${folder}:`, error)
-    return null
   }
 }
 
@@ -116,7 +104,7 @@ function chooseFirstVault(launch: LaunchArguments, { version, settings, context,
   const { getVaultPath } = context
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) setVaultPath(testVault)
-  if (getVaultPath()) return
+  if (getVaultPath()) return void createNamedFolder(launch)
   // New users don't need to hear what is new.
   if (!settings.getSetting('advanced.lastSeenWhatsNew'))
     settings
@@ -124,6 +112,6 @@ function chooseFirstVault(launch: LaunchArguments, { version, settings, context,
       .catch((error) => console.error('[Settings] Error saving settings:', error))
   // A folder or note that is given at the very first start decides the vault.
   const named = launch.argv.map((argument) => resolveTarget(argument, launch.cwd)).find((path) => path !== null)
-  const target = named ?? createNamedFolder(launch)
+  const target = named ?? createNamedFolder(launch, { withParents: true })
   if (target) setVaultPath(statSync(target).isDirectory() ? target : dirname(target))
 }
