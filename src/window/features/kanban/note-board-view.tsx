@@ -5,7 +5,7 @@ import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { NotePartProps } from '#editor/screen/note-parts.ts'
-import { boardPlaces, cardKeys, inOrder, withNextOccurrences, type BoardPlaces } from './note-board-order.ts'
+import { boardPlaces, cardKeys, inOrder, type BoardPlaces } from './note-board-order.ts'
 import { NoteTaskBoard, type NoteBoardCard, type NoteBoardStatus } from './note-task-board.tsx'
 
 function cardsOf(text: string): NoteBoardCard[] {
@@ -70,7 +70,7 @@ export default function NoteBoardView({ editor, path }: NotePartProps) {
         tasks={tasks}
         notePath={path}
         onTaskStatusChange={(...change) => void changeStatus(...change)}
-        onOrderChange={(notePath, entries) => void saveOrder(notePath, withNextOccurrences(entries, tasks))}
+        onOrderChange={(...order) => void saveOrder(...order)}
       />
     )
   )

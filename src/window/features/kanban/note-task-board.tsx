@@ -7,6 +7,7 @@ import { IconButton } from '#core/ui/index.ts'
 import { CardBoard } from './card-board.tsx'
 import { HalfSquare } from './half-square.tsx'
 import { Card, CARD_HANDLE, Lane, LANE_TINTS, type CardPlace } from './lane.tsx'
+import { withNextOccurrences } from './note-board-order.ts'
 import { TaskText, taskTitle } from './task-text.tsx'
 import styles from './kanban.module.css'
 
@@ -101,7 +102,8 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
     const entries = NOTE_BOARD_STATUSES.flatMap((status) =>
       cardsOf(list, status).map((card, position) => ({ taskHash: card.contentHash, columnStatus: status, position })),
     )
-    onOrderChange(notePath, entries)
+    // The note's text may still have the order from before the cards were arranged.
+    onOrderChange(notePath, withNextOccurrences(entries, cards))
   }
 
   const withStatus = (card: NoteBoardCard, status: NoteBoardStatus) =>
