@@ -37,6 +37,13 @@ export function createGridDrag(actions: PlannerActions) {
     const column = elements.columns.get(date)?.getBoundingClientRect()
     return column ? ((y - column.top) / PLANNER_HOUR_HEIGHT) * 60 : 0
   }
+  function isVisibleAt(date: string, y: number): boolean {
+    const column = elements.columns.get(date)
+    if (!column) return false
+    const { left, right } = column.getBoundingClientRect()
+    const shown = document.elementsFromPoint((left + right) / 2, y)
+    return shown.includes(column) && !shown.includes(elements.head!)
+  }
   const dateAt = (x: number): string | null => {
     for (const [date, column] of elements.columns) {
       const { left, right } = column.getBoundingClientRect()
@@ -47,6 +54,7 @@ export function createGridDrag(actions: PlannerActions) {
   const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }): PointerPlace => ({
     date: dateAt(clientX),
     minuteIn: (date) => minuteAt(date, clientY),
+    isVisibleIn: (date) => isVisibleAt(date, clientY),
   })
 
   function showGhost(next: PlannerGhost): void {

@@ -53,10 +53,12 @@ export interface PlannerGhost extends Partial<DragLook> {
   title: string
 }
 
-/** Where the pointer is: the day under it, and its minute in any shown day. */
+/** Where the pointer is: the day under it, and its height in any shown day. */
 export interface PointerPlace {
   date: string | null
   minuteIn(date: string): number
+  /** Whether the user sees this minute. The grid is scrolled, so the pointer may be above or below its visible hours. */
+  isVisibleIn(date: string): boolean
 }
 
 export const createAnchor = (minute: number): number =>
@@ -83,6 +85,8 @@ export function ghostOf(drag: PlannerDragState, pointer: PointerPlace): PlannerG
     }
   }
   const date = pointer.date ?? drag.date
+  // Otherwise the item would land at a time that nobody sees.
+  if (!pointer.isVisibleIn(date)) return { ...look, mode, date: drag.date, start, end }
   const length = end - start
   const at = clampPlannerValue(roundToGrid(pointer.minuteIn(date) - drag.offset), 0, END_OF_DAY - length)
   return { ...look, mode, date, start: at, end: at + length }

@@ -31,7 +31,11 @@ test.each<[mode: 'create' | 'move' | 'resize', press: string, pointer: string, r
   const date = '2027-01-06'
   const item = { start: at('09:00'), end: at('10:00'), offset: at(press) - at('09:00'), look: {} }
   const drag = { mode, date, moved: true, ...(mode === 'create' ? { anchor: createAnchor(at(press)) } : item) }
-  const { start, end } = ghostOf(drag as PlannerDragState, { date, minuteIn: () => at(pointer) })
+  const { start, end } = ghostOf(drag as PlannerDragState, {
+    date,
+    minuteIn: () => at(pointer),
+    isVisibleIn: () => true,
+  })
   expect({ start, end }).toEqual({ start: at(range), end: at(range.slice(6)) })
 })
 

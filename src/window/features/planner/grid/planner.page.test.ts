@@ -64,6 +64,15 @@ test('a block is moved to another day and stretched, and opens when it is only c
   await page.mouse.move(...(await placeOf(page, 'Thu 7', '14:10')), { steps: 3 })
   await page.keyboard.press('Escape')
   await page.mouse.up()
+  // Above and below the visible hours, letting go cancels the move.
+  const heading = (await page.getByRole('button', { name: 'Thu 7' }).boundingBox())!
+  const planner = (await page.getByRole('region', { name: 'Your week' }).boundingBox())!
+  for (const y of [heading.y + 10, planner.y + planner.height + 10]) {
+    await page.mouse.move(...(await placeOf(page, 'Wed 6', '9:10')))
+    await page.mouse.down()
+    await page.mouse.move(heading.x + 40, y, { steps: 3 })
+    await page.mouse.up()
+  }
   await drag(['Wed 6', '9:10'], ['Thu 7', '11:10'])
   await page.getByRole('button', { name: 'Call, 11:00 - 11:25' }).waitFor()
   expect(files.get(WEDNESDAY)).toBe('## Schedule\n')
