@@ -5,7 +5,13 @@ import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { newNodeId, type BrainstormBoard, type BrainstormCardInput, type BrainstormNode } from './board.ts'
+import {
+  besideOthers,
+  newNodeId,
+  type BrainstormBoard,
+  type BrainstormCardInput,
+  type BrainstormNode,
+} from './board.ts'
 import { normalizeBoardRef } from './board-refs.ts'
 import { normalizeBoard, withoutAbsent } from './normalize-board.ts'
 
@@ -62,14 +68,6 @@ function newCards(cards: readonly BrainstormCardInput[], vault: VaultPath): Brai
       updatedAt: now,
     } as BrainstormNode),
   )
-}
-
-/** Moves new cards aside, since they often come to the same place, where they would hide each other. */
-function besideOthers(cards: BrainstormNode[], present: readonly BrainstormNode[]): BrainstormNode[] {
-  const places = new Set(present.map(({ x, y }) => `${x},${y}`))
-  let step = 0
-  while (cards.some(({ x, y }) => places.has(`${x + step},${y + step}`))) step += 40
-  return cards.map((card) => ({ ...card, x: card.x + step, y: card.y + step }))
 }
 
 async function homeBoard(fs: Pick<FsDriver, 'exists'>, vault: string): Promise<DefaultBoardInfo> {

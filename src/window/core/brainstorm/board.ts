@@ -71,5 +71,17 @@ export interface BrainstormBoard {
 export type BrainstormCardInput = Pick<BrainstormNode, 'type' | 'title' | 'text' | 'ref' | 'parentFrameId'> &
   Partial<Rectangle>
 
+/** The distance in both directions between cards that are added at the same place. */
+export const CARD_STEP = 36
+
+/** Moves new cards aside, all by the same distance, if they would hide the present ones. */
+export function besideOthers(cards: readonly BrainstormNode[], present: readonly BrainstormNode[]): BrainstormNode[] {
+  const isNear = (one: number, other: number) => Math.abs(one - other) < CARD_STEP / 2
+  const isTaken = (x: number, y: number) => present.some((other) => isNear(other.x, x) && isNear(other.y, y))
+  let distance = 0
+  while (cards.some(({ x, y }) => isTaken(x + distance, y + distance))) distance += CARD_STEP
+  return cards.map((card) => ({ ...card, x: card.x + distance, y: card.y + distance }))
+}
+
 export const newNodeId = (): string => `node-${crypto.randomUUID()}`
 export const newEdgeId = (): string => `edge-${crypto.randomUUID()}`

@@ -105,8 +105,8 @@ test('the home board is created once, whatever it was called before', async () =
     board: {
       nodes: [
         { text: 'one', x: 80, y: 80 },
-        { x: 120, y: 120 },
-        { x: 420, y: 120 },
+        { x: 116, y: 116 },
+        { x: 416, y: 116 },
       ],
     },
   })

@@ -1,4 +1,5 @@
 import {
+  besideOthers,
   brainstormBoardFile,
   newEdgeId,
   newNodeId,
@@ -28,10 +29,18 @@ const changeCards = (board: BrainstormBoard, change: (node: BrainstormNode) => B
   nodes: board.nodes.map(change),
 })
 
-/** Without a place of its own, a new card lies at (120, 120). */
-export function newCard(board: BrainstormBoard, input: BrainstormCardInput, vaultPath: string | null): BrainstormNode {
-  const [card] = brainstormBoardFile.createEmpty([{ x: 120, y: 120, ...input }], vaultPath).nodes
-  return assignParentFrame(card!, board.nodes)
+/**
+ * Without a place of its own, a new card lies at (120, 120). Unless the user has chosen the place, the card moves aside
+ * if another one lies there.
+ */
+export function newCard(
+  { nodes }: BrainstormBoard,
+  input: BrainstormCardInput,
+  { vaultPath, isPlaceChosen }: { vaultPath: string | null; isPlaceChosen: boolean },
+): BrainstormNode {
+  const made = brainstormBoardFile.createEmpty([{ x: 120, y: 120, ...input }], vaultPath).nodes
+  const [card] = isPlaceChosen ? made : besideOthers(made, nodes)
+  return assignParentFrame(card!, nodes)
 }
 
 export const withCards = (board: BrainstormBoard, ...cards: BrainstormNode[]): BrainstormBoard => ({

@@ -69,6 +69,11 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   await page.getByRole('button', { name: 'Add text card' }).click()
   await keyboard.type('Elm or lime')
   await expect.poll(() => stored(world).nodes[2]!.text).toBe('Elm or lime')
+  // The next card doesn't hide it.
+  await page.getByRole('button', { name: 'Add text card' }).click()
+  await expect.poll(() => stored(world).nodes[3]).toMatchObject({ x: 156, y: 156 })
+  await page.getByRole('button', { name: 'Delete selected' }).click()
+  await node(stored(world).nodes[2]!.id).click({ position: { x: 10, y: 10 } })
   await page.getByRole('button', { name: 'Delete selected' }).click()
   await page.getByRole('button', { name: 'Text', exact: true }).click()
   await mouse.click(500, 600)

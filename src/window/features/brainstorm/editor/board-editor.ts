@@ -1,6 +1,7 @@
 import { createStore } from 'zustand'
 import {
   brainstormController,
+  CARD_STEP,
   resolveBoardRef,
   type BrainstormCardInput,
   type BrainstormNode,
@@ -44,8 +45,8 @@ export interface CopyBuffer {
   copied: CopiedCards | null
 }
 
-/** Between addresses that are added together. */
-const LINK_STEP = 36
+/** The ways to add a card in which the pointer chooses its place. */
+const BY_POINTER: readonly string[] = ['canvas', 'drop', 'sidebar_drop']
 
 export const newTextCard = { type: 'text', text: 'New thought' } as const
 export const newFrame = { type: 'group', title: 'Frame' } as const
@@ -173,7 +174,8 @@ export class BoardEditor implements EdgeHost {
   }
 
   addCard = (input: BrainstormCardInput, source: string): void => {
-    const card = newCard(this.document.board, input, this.#vaultPath)
+    const isPlaceChosen = BY_POINTER.includes(source)
+    const card = newCard(this.document.board, input, { vaultPath: this.#vaultPath, isPlaceChosen })
     this.document.update((board) => withCards(board, card))
     this.selectCards([card.id])
     this.camera.reveal(card)
@@ -186,7 +188,7 @@ export class BoardEditor implements EdgeHost {
   addLinks(text: string, { x, y }: Point, source: string): number {
     const addresses = extractUrls(text)
     addresses.forEach((address, at) =>
-      this.addCard(linkNodeFromUrl(address, x + LINK_STEP * at, y + LINK_STEP * at), source),
+      this.addCard(linkNodeFromUrl(address, x + CARD_STEP * at, y + CARD_STEP * at), source),
     )
     return addresses.length
   }
