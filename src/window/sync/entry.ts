@@ -21,8 +21,9 @@ noteParts.status.add({ id: 'sync', load: () => import('./sync-status-badge.tsx')
 const account = () => import('./account/index.ts')
 const session = async () => (await account()).syncSessionStore.getState()
 
-if (SYNC_ENABLED) {
-  registerWindowService(async () => (await account()).followSyncLifecycle())
+if (SYNC_ENABLED) registerWindowService(async () => (await account()).followSyncLifecycle())
+if (SYNC_ENABLED && !FOUNDATION_SYNC_ENABLED) {
+  // The other engine keeps no old versions.
   overlays.add({ id: 'version-history', load: () => import('./blob/history/note-version-history.tsx') })
   noteParts.menu.add({
     id: 'version-history',

@@ -7,6 +7,7 @@ import type {
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { SETTINGS_BY_KEY } from '#shared/settings/index.ts'
 import type { Page } from '../../channels/index.ts'
+import { syncServiceOrigin } from '../../blob-sync/service-origin.ts'
 import { findMissingSetup, forwardAITelemetry, type AIUsage, type GetAIConfig } from '../configuration/index.ts'
 import type { Context } from '../context.ts'
 import type { EndableRequests } from '../endable-requests.ts'
@@ -36,7 +37,9 @@ const MISSING_SETUP: Record<
   },
   'no-api-key': {
     blocked_reason: 'no_api_key',
-    answer: 'Ask Brain needs AI setup. Add an API key for your provider in Settings > AI, or enable Yorv Managed AI.',
+    answer: `Ask Brain needs AI setup. Add an API key for your provider in Settings > AI${
+      syncServiceOrigin() ? ', or enable Yorv Managed AI' : ''
+    }.`,
   },
   'no-ollama-model': {
     blocked_reason: 'no_ollama_model',

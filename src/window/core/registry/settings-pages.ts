@@ -11,5 +11,5 @@ export interface SettingsPageProps {
 /** A feature's page replaces the generated rows of a settings category. */
 export const settingsPages = createSlot<{ id: SettingCategoryId; load: LoadComponent<SettingsPageProps> }>()
 
-/** Whether the user is signed in to the sync account; written by the owner of the session. */
-export const signInStore = create<{ isSignedIn: boolean }>(() => ({ isSignedIn: false }))
+/** The sync account, written by the owner of the session. Some builds have no service for it. */
+export const signInStore = create(() => ({ isSignedIn: false, hasService: false }))

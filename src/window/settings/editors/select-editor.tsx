@@ -1,5 +1,6 @@
 import { useTranslation } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
+import { signInStore } from '#core/registry/settings-pages.ts'
 import { Select } from '#core/ui/index.ts'
 import {
   PROVIDER_MODELS,
@@ -12,10 +13,15 @@ import { optionLabel, type SettingsText } from '../setting-texts.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
 import type { EditorProps } from './setting-editor.tsx'
 
-export function offeredOptions({ key, options = [] }: SettingDefinition, provider: string): readonly SettingOption[] {
+export function offeredOptions(
+  { key, options = [] }: SettingDefinition,
+  provider: string,
+  hasService = true,
+): readonly SettingOption[] {
   if (key === 'ai.model') return options.filter(({ value }) => PROVIDER_MODELS[provider as AIProvider]?.includes(value))
   if (key === 'voice.transcriptionProvider' && isNativeMobile())
     return options.filter(({ value }) => value !== 'managed' && value !== 'whisperLocal')
+  if (key === 'voice.transcriptionProvider' && !hasService) return options.filter(({ value }) => value !== 'managed')
   return options
 }
 
@@ -37,6 +43,8 @@ export function SelectEditor({ setting, label, value, onChange }: EditorProps<st
   const { t } = useTranslation('settings')
   const { themeDefinition } = useThemeInfo()
   const provider = useSetting('ai.provider')[0] || 'gemini'
+  // What was chosen before stays in the list.
+  const hasService = signInStore((state) => state.hasService) || value === 'managed'
   const lock = lockOf(setting.key, themeDefinition, t)
   if (lock)
     return (
@@ -45,7 +53,7 @@ export function SelectEditor({ setting, label, value, onChange }: EditorProps<st
         {lock.shown}
       </span>
     )
-  const options = offeredOptions(setting, provider)
+  const options = offeredOptions(setting, provider, hasService)
   const choices = options.map((option) => ({ value: option.value, label: optionLabel(t, option) }))
   // A phone shows what only the desktop can do as none.
   const isMissing = setting.key === 'voice.transcriptionProvider' && !options.some((option) => option.value === value)

@@ -205,7 +205,8 @@ function AiContent({
   const [isManaged, setManaged] = useSetting('ai.useManagedAI')
   const [mode, setMode] = useState<AiMode>(isManaged && !isLedToRows ? 'managed' : 'self')
   const [isResetting, setResetting] = useState(false)
-  const isSignedIn = signInStore((state) => state.isSignedIn)
+  const { isSignedIn, hasService } = signInStore()
+  const canManage = isSignedIn || hasService || isManaged
 
   async function resetAi() {
     const text = (
@@ -246,8 +247,8 @@ function AiContent({
   }
   return (
     <>
-      <Segments<AiMode> label="AI" value={mode} choices={aiModes} onChange={setMode} />
-      {mode === 'managed' ? (
+      {canManage && <Segments<AiMode> label="AI" value={mode} choices={aiModes} onChange={setMode} />}
+      {mode === 'managed' && canManage ? (
         <ManagedAiCard
           isManagedEnabled={isManaged}
           signedIn={isSignedIn}

@@ -93,7 +93,13 @@ function followWorkOnVault() {
 export function followSyncLifecycle(): () => void {
   identifyWindow()
   const stops = [
-    syncSessionStore.subscribe(({ session }) => signInStore.setState({ isSignedIn: session !== null })),
+    syncSessionStore.subscribe(({ session, serviceOrigin }) =>
+      // Signing out forgets the address, but not the service.
+      signInStore.setState(({ hasService }) => ({
+        isSignedIn: session !== null,
+        hasService: hasService || serviceOrigin !== '',
+      })),
+    ),
     followPresence(),
     followOpenVault(),
     ...followMainProcess(),
