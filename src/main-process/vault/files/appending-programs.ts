@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs'
+import { fstatSync, readdirSync, readFileSync, readlinkSync, readSync, realpathSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
 import { isOpenForWriting } from '#desktop/system/native.ts'
 import { keepTurnShort } from './short-turns.ts'
 
@@ -46,4 +47,21 @@ export async function isHeldForAppending(path: string, unopenedPath: string): Pr
   // The system hides what programs of other users have open, such as a command that was started with "sudo". But some
   // network disks report every file as open: there, no program is assumed.
   return isOpenForWriting(path) && !isOpenForWriting(unopenedPath)
+}
+
+const BETWEEN_LOOKS_MS = 5
+const MOST_LOOKS = 200
+
+/**
+ * Returns what was added to a file after it had the given length. The file was just replaced by a new one, and a program
+ * that had opened it right before may write its line only now, where nobody would find it.
+ */
+export async function readLateAdditions(replaced: number, length: number, newPath: string): Promise<Buffer> {
+  const replacedPath = `/proc/self/fd/${replaced}`
+  // No program can open the replaced file any more, so it is final once no program has it open. A disk that also reports
+  // the new file as open does so for every file.
+  for (let look = 0; look < MOST_LOOKS && isOpenForWriting(replacedPath) && !isOpenForWriting(newPath); look++)
+    await delay(BETWEEN_LOOKS_MS)
+  const added = Buffer.alloc(Math.max(0, fstatSync(replaced).size - length))
+  return added.subarray(0, readSync(replaced, added, 0, added.length, length))
 }

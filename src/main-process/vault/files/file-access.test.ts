@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process'
 import {
   chmodSync,
+  closeSync,
   existsSync,
   lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -11,6 +13,7 @@ import {
   statSync,
   symlinkSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
@@ -66,6 +69,19 @@ describe('saving', () => {
     expect(lstatSync(at('vault', 'link.md')).isSymbolicLink()).toBe(true)
     expect(readdirSync(at('vault', 'New', 'Deep'))).toEqual(['b.md'])
     expect(readdirSync(at('vault')).sort()).toEqual(['Folder', 'New', 'a.md', 'dangling', 'link.md', 'way-out'])
+  })
+
+  test('a line that another program begins to add right before the new text is in place stays', async () => {
+    const note = at('vault', 'a.md')
+    let program = 0
+    const saving = files.writeFile(note, 'new\n', (prepared) => {
+      if (prepared) program = openSync(note, 'a')
+    })
+    await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toBe('new\n'))
+    writeSync(program, 'line\n')
+    closeSync(program)
+    await saving
+    expect(readFileSync(note, 'utf8')).toBe('new\nline\n')
   })
 
   test('a failed save or copy leaves the old text and no other file', async () => {

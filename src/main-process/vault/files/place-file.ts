@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import {
   accessSync,
+  appendFileSync,
   closeSync,
   constants,
   fchmodSync,
   fchownSync,
+  fstatSync,
   fsync,
   ftruncateSync,
   lstatSync,
@@ -19,7 +21,7 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
 import { errorCode } from '#shared/result.ts'
-import { isHeldForAppending } from './appending-programs.ts'
+import { isHeldForAppending, readLateAdditions } from './appending-programs.ts'
 import { SAVE_SUFFIX } from './interrupted-saves.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 
@@ -82,6 +84,31 @@ async function writeInPlace(path: string, content: Buffer, check?: PlaceCheck): 
   }
 }
 
+/** The replaced file, or null if it can't be read or was deleted meanwhile. */
+function openReplaced(path: string): number | null {
+  try {
+    return openSync(path, 'r')
+  } catch {
+    return null
+  }
+}
+
+/** If another program adds a line to the old file in the same moment, the new file gets it as well. */
+async function replaceFile(temporary: string, target: string, check: () => void): Promise<void> {
+  const replaced = openReplaced(target)
+  try {
+    const size = replaced === null ? 0 : fstatSync(replaced).size
+    check()
+    renameSync(temporary, target)
+    if (replaced === null) return
+    // The save has succeeded, whatever happens here.
+    const added = await readLateAdditions(replaced, size, target).catch(() => null)
+    if (added?.length) appendFileSync(target, added)
+  } finally {
+    if (replaced !== null) closeSync(replaced)
+  }
+}
+
 /**
  * Lets `fill` write a hidden file beside the path and puts it in place when all of it is on the disk.
  * Whenever the process or the machine stops, the path holds the old content or the new, never a part. Only a file to
@@ -115,7 +142,9 @@ export async function placeFile(
     // A save must not fail because other programs can't be examined.
     const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target, temporary).catch(() => false))
     if (isHeld && (await writeInPlace(target, readFileSync(temporary), check))) return rmSync(temporary)
-    if (!isHeld) check?.(temporary)
+    const checkNow = () => isHeld || check?.(temporary)
+    if (before?.isFile() && !isCopy) return await replaceFile(temporary, target, checkNow)
+    checkNow()
     if (replace) renameSync(temporary, target)
     else renameNoReplace(temporary, target)
   } catch (error) {

@@ -79,8 +79,9 @@ async function writeHeld(path: string, text: string, expected?: string | null): 
   const isNew = expected === null
   let preparedState: string | null = null
   const check = (prepared?: string) => {
-    if (expected && fileVersion(path) !== expected) throw new Error('Another program has changed or moved the note.')
     preparedState = prepared ? fileState(prepared) : null
+    // Last, since every moment between this and the write counts.
+    if (expected && fileVersion(path) !== expected) throw new Error('Another program has changed or moved the note.')
   }
   const writable = isNew
     ? newFiles
