@@ -140,6 +140,33 @@ test('what is dragged out of a page keeps its marks', async () => {
   expect(await bench.text()).toContain('m<sup>2</sup>')
 })
 
+test('dragged text moves as it is, and is copied with Ctrl', async () => {
+  const { mouse, keyboard } = bench.page
+  const drag = async () => {
+    const [from, to] = await bench.run((view) => {
+      const { left, top } = view.coordsAtPos(2)!
+      return [{ x: left + 3, y: top + 5 }, view.coordsAtPos(view.state.doc.length)!] as const
+    })
+    await mouse.move(from.x, from.y)
+    await mouse.down()
+    // One large step: the editor begins a new selection before the browser begins the drag.
+    await mouse.move(from.x + 30, from.y)
+    await mouse.move(to.left, to.top + 5)
+    await mouse.up()
+  }
+  const select = () => bench.run((view) => view.dispatch({ selection: { anchor: 0, head: 13 } }))
+  await bench.open('|**a** [[b|c]] and\nthen ', editor)
+  await select()
+  await drag()
+  expect(await bench.text()).toBe(' and\nthen <**a** [[b|c]]>')
+  await keyboard.press('Control+z')
+  await select()
+  await keyboard.down('Control')
+  await drag()
+  await keyboard.up('Control')
+  expect(await bench.text()).toBe('**a** [[b|c]] and\nthen <**a** [[b|c]]>')
+})
+
 test('plain text is pasted into code, from code, with conversion off, and for a lone address', async () => {
   const data = { 'text/html': '<b>a</b>', 'text/plain': 'a' }
   const code = '<div style="color: #ccc;white-space: pre;"><div>if a_b:</div><div><i>    c * d</i></div></div>'

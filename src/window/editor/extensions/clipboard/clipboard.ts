@@ -103,11 +103,40 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   return page !== null
 }
 
-/** Converts text that is dropped from a web page or an office program. Text from this editor stays as it is. */
+/** Offers text of a note as Markdown, and to other programs as HTML. */
+export function offerMarkdown(state: EditorState, data: DataTransfer, text: string): void {
+  data.clearData()
+  data.setData('text/plain', text)
+  data.setData('text/markdown', text)
+  const converter = loadedHtmlConverter()
+  if (!converter || text.length > longestHtmlCopy) return
+  const html = converter.markdownToHtml(text, { strictLineBreaks: state.facet(strictLineBreaksFacet) })
+  data.setData('text/html', converter.sanitizeCopiedHtml(html))
+}
+
+/** The state when the mouse was pressed. */
+let pressedState: EditorState | null = null
+
+/** Offers dragged text as Markdown. The browser would offer the HTML of the editor, with its own marks and classes. */
+function dragAsMarkdown({ dataTransfer, target }: DragEvent, view: EditorView): boolean {
+  // A picture or a link can be dragged without being selected.
+  if (!dataTransfer || (target instanceof HTMLElement && target.draggable)) return false
+  // The browser only drags text that was selected before. A quick pointer has already made the editor select anew.
+  if (pressedState?.doc === view.state.doc) view.dispatch({ selection: pressedState.selection })
+  const { from, to } = view.state.selection.main
+  offerMarkdown(view.state, dataTransfer, view.state.sliceDoc(from, to))
+  return false
+}
+
+/**
+ * Converts text that is dropped from a web page or an office program. The editor itself moves or copies the text of
+ * notes.
+ */
 function dropAsMarkdown(event: DragEvent, view: EditorView): boolean {
   const { state } = view
   const data = event.dataTransfer
   if (event.defaultPrevented || state.readOnly || !data || data.files.length) return false
+  if (data.getData('text/markdown')) return false
   const at = view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
   const page = isPositionInCode(view, at) ? null : readPage(state, data)
   if (!page) return false
@@ -124,15 +153,8 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   const linewise = hasOnlyCursors(state)
   const ranges = linewise ? cursorLines(state) : state.selection.ranges.filter((range) => !range.empty)
   const text = ranges.map(({ from, to }) => state.sliceDoc(from, to)).join(state.lineBreak)
-  data.clearData()
-  data.setData('text/plain', text)
-  data.setData('text/markdown', text)
+  offerMarkdown(state, data, text)
   if (linewise) data.setData(LINEWISE_CLIPBOARD_TYPE, '1')
-  const converter = loadedHtmlConverter()
-  if (converter && text.length <= longestHtmlCopy) {
-    const html = converter.markdownToHtml(text, { strictLineBreaks: state.facet(strictLineBreaksFacet) })
-    data.setData('text/html', converter.sanitizeCopiedHtml(html))
-  }
   if (event.type === 'cut' && !state.readOnly) {
     const changes = ranges.map(({ from, to }) => ({ from, to: linewise ? Math.min(to + 1, state.doc.length) : to }))
     view.dispatch({ changes, userEvent: 'delete.cut', scrollIntoView: true })
@@ -145,6 +167,10 @@ export const clipboardExtension = ({ autoConvertHtml = true }: ClipboardOptions 
   convertsHtml.of(typeof autoConvertHtml === 'function' ? autoConvertHtml : () => autoConvertHtml),
   EditorView.domEventHandlers({
     paste: pasteAsMarkdown,
+    mousedown: (_, { state }) => {
+      pressedState = state
+    },
+    dragstart: dragAsMarkdown,
     drop: dropAsMarkdown,
     // The clipboard has to be filled during its event, so the converter must be loaded before.
     focus: () => void requestIdleCallback(() => void loadHtmlConverter()),

@@ -10,6 +10,7 @@ import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { markPairsField } from '../setup/mark-pairs.ts'
 import { setLivePreviewHold } from '../live-preview/index.ts'
+import { dragCellText, placeDropInCell } from './cell-drag.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
 import { pastedCells } from './pasted-cells.ts'
@@ -349,6 +350,10 @@ export function editCells(container: HTMLElement, view: EditorView) {
   listen('paste', (cell, event) => {
     event.preventDefault()
     if (event.clipboardData && !view.state.readOnly) editor.paste(cell, event.clipboardData)
+  })
+  listen('dragstart', (cell, event) => dragCellText(cell, event, view.state))
+  listen('drop', (cell, event) => {
+    if (placeDropInCell(cell, event, view.state)) editor.paste(cell, event.dataTransfer!)
   })
   listen('keydown', (cell, event) => {
     if (!event.isComposing && !view.state.readOnly && editor.key(cell, event)) event.preventDefault()

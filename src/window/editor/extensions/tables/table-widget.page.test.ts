@@ -154,6 +154,30 @@ describe('writing in cells', () => {
   })
 })
 
+test('text is dragged into a cell and out of it', async () => {
+  const { mouse } = bench.page
+  const drag = async (from: { x: number; y: number }, to: { x: number; y: number }) => {
+    await mouse.move(from.x, from.y)
+    await mouse.down()
+    await mouse.move(from.x + 5, from.y)
+    await mouse.move(to.x, to.y)
+    await mouse.up()
+  }
+  await open(`word\n\n${table}\n\ny`)
+  const [word, end] = await bench.run((view) => {
+    view.dispatch({ selection: { anchor: 0, head: 4 } })
+    const places = [view.coordsAtPos(1)!, view.coordsAtPos(view.state.doc.length)!]
+    return places.map(({ left, top }) => ({ x: left + 1, y: top + 5 }))
+  })
+  const box = (await cell(1, 0).boundingBox())!
+  const inCell = { x: box.x + 10, y: box.y + box.height / 2 }
+  await drag(word!, inCell)
+  await expect.poll(text).toMatch(/^word\n\n\|a\|b\|\n\|:--\|--:\|\n\| (?=.*word)(?=.*1).* \| 2 \|\n\ny$/)
+  await press('Control+a')
+  await drag(inCell, end!)
+  await expect.poll(text).toMatch(/\ny(?=.*word)(?=.*\*\*)[^\\]*$/)
+})
+
 test('buttons and menu change the table and leave the cursor in it', async () => {
   await open(`x\n\n${table}\n\ny`)
   const button = (name: string) => bench.page.getByRole('button', { name, exact: true }).click()
