@@ -6,7 +6,7 @@ export const NOTE_SETTINGS = [
     type: 'string',
     default: 'Daily Notes - Yorv',
     title: 'Folder',
-    description: 'Folder where daily notes are created.',
+    description: 'Folder where daily notes are created. Notes in other folders do not count as daily notes.',
     category: 'dailyNotes',
     placeholder: 'Daily Notes - Yorv',
   },
@@ -15,7 +15,8 @@ export const NOTE_SETTINGS = [
     type: 'select',
     default: 'YYYY-MM-DD',
     title: 'Date Format',
-    description: 'Date format of the names of daily notes.',
+    description:
+      'Date format of the names of daily notes. Notes that are named otherwise no longer count as daily notes, and do again when you change it back.',
     category: 'dailyNotes',
     options: [
       { value: 'YYYY-MM-DD', label: 'YYYY-MM-DD (2026-01-27)' },

@@ -315,8 +315,10 @@ export const settings: TextTable = {
     'files.trashInsteadOfDelete':
       'Mueve los archivos eliminados a la papelera del sistema en lugar de borrarlos para siempre.',
     'files.excludedFolders': 'Nombres de carpetas que no aparecen en el árbol de archivos, separados por comas.',
-    'dailyNotes.folder': 'Carpeta en la que se crean las notas diarias.',
-    'dailyNotes.dateFormat': 'Formato de fecha del nombre de las notas diarias.',
+    'dailyNotes.folder':
+      'Carpeta en la que se crean las notas diarias. Las notas de otras carpetas no cuentan como notas diarias.',
+    'dailyNotes.dateFormat':
+      'Formato de fecha del nombre de las notas diarias. Las notas con otro formato dejan de contar como notas diarias, y vuelven a hacerlo si restableces su formato.',
     'dailyNotes.templateFile': 'Nota de la que parten las notas diarias. Déjalo vacío para usar la plantilla incluida.',
     'dailyNotes.openOnStartup': 'Abre o crea automáticamente la nota de hoy al iniciar Yorv.',
     'files.lifecycleThresholdDays': 'Las notas modificadas en este número de días están activas; las demás, inactivas.',

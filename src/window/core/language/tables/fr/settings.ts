@@ -318,8 +318,10 @@ export const settings: TextTable = {
     'files.trashInsteadOfDelete':
       'Mettre les fichiers supprimés à la corbeille du système au lieu de les effacer définitivement.',
     'files.excludedFolders': 'Noms des dossiers à masquer dans l’arborescence, séparés par des virgules.',
-    'dailyNotes.folder': 'Dossier où les notes du jour sont créées.',
-    'dailyNotes.dateFormat': 'Format de date du nom des notes du jour.',
+    'dailyNotes.folder':
+      'Dossier où les notes du jour sont créées. Les notes des autres dossiers ne comptent pas comme notes du jour.',
+    'dailyNotes.dateFormat':
+      'Format de date du nom des notes du jour. Les notes nommées autrement ne comptent plus comme notes du jour, et comptent à nouveau si vous rétablissez leur format.',
     'dailyNotes.templateFile': 'Note qui sert de départ aux notes du jour. Laissez vide pour le modèle intégré.',
     'dailyNotes.openOnStartup': 'Ouvrir ou créer automatiquement la note du jour au démarrage de Yorv.',
     'files.lifecycleThresholdDays':
