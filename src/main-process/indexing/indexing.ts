@@ -101,6 +101,7 @@ export function createIndexing({
       // It suggests the tags and words of the vault that it has learned.
       await tagger.close?.()
     },
+    untilNotesIndexed: (): Promise<void> => noteQueue.untilDone(),
     getIndexQueueLength: (): number => noteQueue.length,
     setOnIndexingComplete: (callback: (many: boolean) => void): void => noteQueue.setOnIndexingComplete(callback),
     setSemanticSearchEnabled,

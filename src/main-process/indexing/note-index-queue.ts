@@ -51,7 +51,8 @@ export class NoteIndexQueue {
   /** Notes that searches already find. Their tags are suggested once no note waits any more. */
   private readonly indexed = new Map<string, IndexedNote>()
   private readonly options: Options
-  private draining = false
+  /** Settles once no note waits any more; null while there is nothing to do. */
+  private draining: Promise<void> | null = null
   /** Settles once the current notes are written to the index. */
   private writing: Promise<unknown> = Promise.resolve()
   private onComplete: ((many: boolean) => void) | null = null
@@ -87,10 +88,13 @@ export class NoteIndexQueue {
     this.indexed.clear()
   }
 
+  /** Resolves once all notes are indexed, also those that are added meanwhile. */
+  async untilDone(): Promise<void> {
+    while (this.draining) await this.draining
+  }
+
   private start(): void {
-    if (this.draining) return
-    this.draining = true
-    setImmediate(() => void this.drain())
+    this.draining ??= nextTurn().then(() => this.drain())
   }
 
   private async drain(): Promise<void> {
@@ -133,7 +137,7 @@ export class NoteIndexQueue {
       // Notes may be added during this, too, and only this loop takes them.
       if (this.length === 0) await Promise.all([checkpoints.end(), tagger.rest?.()])
     } while (this.length > 0)
-    this.draining = false
+    this.draining = null
     this.reportComplete(count > MANY_NOTES)
     if (count > MANY_NOTES) void giveMemoryBack(connection)
   }

@@ -40,7 +40,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-function start() {
+function start(untilCaughtUp = () => Promise.resolve()) {
   const notices = createNotices({
     desktop,
     windows: { showMainWindow() {}, sendWhenReady: (...event: unknown[]) => void sent.push(event) },
@@ -49,8 +49,9 @@ function start() {
     getVaultPath: () => '/v',
     translate: createMainTranslator().translate,
     checkWeeklyDigest: async () => {},
+    untilCaughtUp,
   })
-  void notices.startTaskNotifications()
+  notices.startTaskNotifications()
   return notices
 }
 const shown = () => desktop.notifications.map(({ title, body }) => [title, body])
@@ -62,6 +63,19 @@ test('tasks of today are announced once, and a single one opens', async () => {
   expect(shown()).toEqual([['1 task due today', 'Pay rent']])
   desktop.clickNotification('1 task due today')
   expect(sent).toEqual([['notification-navigate-to-task', { taskId: 'a' }]])
+})
+
+test('what came into the files while Yorv was off is announced with the rest of the day; times do not wait', async () => {
+  let caughtUp = () => {}
+  const reading = new Promise<void>((resolve) => (caughtUp = resolve))
+  open = [row('a', 'Pay rent 📅 2026-01-14'), row('b', '09:00 Standup ⏳ 2026-01-14')]
+  start(() => reading)
+  await advance(120_000)
+  expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:00/), 'Standup']])
+  open = [...open, row('c', 'Call 📅 2026-01-14')]
+  caughtUp()
+  await advance(0)
+  expect(shown().slice(1)).toEqual([['3 tasks due today', expect.anything()]])
 })
 
 test("a time in today's daily note is announced in good time, once", async () => {

@@ -9,7 +9,7 @@ export function createNoticesSubject(given: Given) {
   const notices = createNotices({ ...given, query: given.indexing.longRead })
   return {
     sendDesktopNotification: notices.sendDesktopNotification,
-    start: { 'task notifications': () => void notices.startTaskNotifications() },
+    start: { 'task notifications': notices.startTaskNotifications },
     stop: { 'task notifications': notices.stopTaskNotifications },
   }
 }

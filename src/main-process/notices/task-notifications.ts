@@ -34,6 +34,17 @@ export interface NoticeDependencies {
   getVaultPath(): string | null
   translate: Translate
   checkWeeklyDigest(): Promise<void>
+  /** Resolves once the index contains what was changed in the vault while the program was off. */
+  untilCaughtUp(): Promise<void>
+}
+
+function skipWhileRunning(work: () => Promise<void>): () => Promise<void> {
+  let isRunning = false
+  return async () => {
+    if (isRunning) return
+    isRunning = true
+    await work().finally(() => (isRunning = false))
+  }
 }
 
 /** Reminds of tasks while the program runs: once a day of those due and overdue, and before those with a time. */
@@ -45,13 +56,13 @@ export function createNotices({
   getVaultPath,
   translate,
   checkWeeklyDigest,
+  untilCaughtUp,
 }: NoticeDependencies) {
   const shown = new Set<string>()
   let lastCheck = new Date()
   let dueTodayDay = ''
   let overdueDay = ''
   let timer: NodeJS.Timeout | undefined
-  let checking = false
 
   async function sendDesktopNotification(title: string, body: string, taskId?: string): Promise<void> {
     await desktop.notify({
@@ -137,23 +148,15 @@ export function createNotices({
     }
   }
 
-  async function check(): Promise<void> {
-    const since = lastCheck
-    const now = new Date()
-    lastCheck = now
+  /** Waits for what was changed while the program was off, since each of these notices comes only once. */
+  async function checkDay(): Promise<void> {
+    await untilCaughtUp()
     if (!getSetting('advanced.notificationsEnabled', true)) return
-    const today = localDateKey(now)
-    const leadMinutes = getSetting('advanced.advanceWarningMinutes', 30)
-    let listed: Promise<Tasks> | undefined
-    const tasks = () => (listed ??= listTasks(today))
-
+    const today = localDateKey(new Date())
     if (getSetting('advanced.dueTodayReminder', true) && dueTodayDay !== today) {
       dueTodayDay = today
-      await attempt('[Notifications] Error checking due today:', async () => announceDueToday(await tasks(), today))
-    }
-    if (leadMinutes > 0) {
-      await attempt('[Notifications] Error checking timed tasks:', async () =>
-        remind(await tasks(), since, now, leadMinutes),
+      await attempt('[Notifications] Error checking due today:', async () =>
+        announceDueToday(await listTasks(today), today),
       )
     }
     if (getSetting('advanced.overdueReminder', true) && overdueDay !== today) {
@@ -163,19 +166,25 @@ export function createNotices({
     await attempt('[Notifications] Error checking the weekly digest:', checkWeeklyDigest)
   }
 
-  async function checkOnce() {
-    if (checking) return
-    checking = true
-    await check().finally(() => {
-      checking = false
-    })
+  async function checkTimes(): Promise<void> {
+    const since = lastCheck
+    const now = new Date()
+    lastCheck = now
+    const leadMinutes = getSetting('advanced.advanceWarningMinutes', 30)
+    if (!getSetting('advanced.notificationsEnabled', true) || leadMinutes <= 0) return
+    await attempt('[Notifications] Error checking timed tasks:', async () =>
+      remind(await listTasks(localDateKey(now)), since, now, leadMinutes),
+    )
   }
+
+  const checks = [checkTimes, checkDay].map(skipWhileRunning)
+  const check = () => checks.forEach((run) => void run())
 
   return {
     sendDesktopNotification,
     startTaskNotifications() {
-      timer ??= setInterval(() => void checkOnce(), INTERVAL)
-      return checkOnce()
+      timer ??= setInterval(check, INTERVAL)
+      check()
     },
     stopTaskNotifications() {
       clearInterval(timer)

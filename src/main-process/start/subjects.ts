@@ -30,7 +30,7 @@ export function createSubjects({ version, context, settings, getRemoteVaultId, t
   const watcher = createWatcherSubject({ ...context, ...vault })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
-  const notices = createNoticesSubject({ ...context, checkWeeklyDigest: digest.checkWeeklyDigest })
+  const notices = createNoticesSubject({ ...context, ...watcher, checkWeeklyDigest: digest.checkWeeklyDigest })
 
   const toolServer = createToolServerSubject(context, version)
 

@@ -6,7 +6,12 @@ import type { VaultWatcher } from './vault-watcher.ts'
 export function registerFileWatcherHandlers({
   channels,
   watcher,
-}: Pick<Context, 'channels'> & { watcher: VaultWatcher }): void {
+  onListed,
+}: Pick<Context, 'channels'> & {
+  watcher: VaultWatcher
+  /** Called when a window has listed a vault, and the notes that others changed wait to be indexed. */
+  onListed(): void
+}): void {
   channels.handle('scan-vault', (_page, vault) => {
     const pieces = new PassThrough({ objectMode: true })
     watcher
@@ -21,6 +26,7 @@ export function registerFileWatcherHandlers({
   let listener: Page | null = null
   channels.handle('start-watching', (page, vault) => {
     listener = page
+    onListed()
     // A reloaded page lists the vault anew, and must miss nothing from then on.
     page.onGone(() => {
       if (listener === page) watcher.stopWatching()

@@ -6,6 +6,16 @@ import { createVaultWatcher } from './vault-watcher.ts'
 export function createWatcherSubject(context: Context) {
   const marks = createSyncWriteMarks()
   const watcher = createVaultWatcher({ ...context, ...marks })
-  registerFileWatcherHandlers({ ...context, watcher })
-  return { markSyncWrite: marks.markSyncWrite, stop: { 'file watcher': watcher.stopWatching } }
+  const firstListing = new Promise<void>((onListed) => {
+    registerFileWatcherHandlers({ ...context, watcher, onListed })
+  })
+  return {
+    markSyncWrite: marks.markSyncWrite,
+    /** Resolves once the index contains what was changed in the vault while the program was off. */
+    async untilCaughtUp(): Promise<void> {
+      await firstListing
+      await context.indexing.untilNotesIndexed()
+    },
+    stop: { 'file watcher': watcher.stopWatching },
+  }
 }
