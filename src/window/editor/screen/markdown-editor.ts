@@ -84,6 +84,8 @@ export class MarkdownEditor {
       this.#isScrolled = scrollDOM.scrollTop > 0
       this.#moved()
     })
+    // A page that is loaded again doesn't lock its notes.
+    addEventListener('pagehide', () => this.#keepPlace(), { signal })
     const rebuild = () => this.#reconfigure()
     this.#narrow.addEventListener('change', rebuild, { signal })
     const removers = [
