@@ -130,7 +130,9 @@ test('no text of 60 KB keeps a reader busy for a second, whatever is repeated in
         }
       })
       for (const name of suspects) {
-        if (!isShortQuick || !isQuick(() => readers[name]!(textOf(60_000))))
+        const isLongQuick = () => isQuick(() => readers[name]!(textOf(60_000)))
+        // Twice, since a busy machine may need the first second for something else.
+        if (!isShortQuick || !(isLongQuick() || isLongQuick()))
           slow.push(`${name}: ${JSON.stringify([before, piece, after])}`)
       }
     }

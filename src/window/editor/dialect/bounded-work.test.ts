@@ -28,3 +28,13 @@ test('a long list of data is read at once, and a short definition of a link stil
   expect(namesIn(`[${'\n  1,'.repeat(200_000)}\n]`)).toBe('Paragraph')
   expect(namesIn('[a]: https://example.org\n  "A\ntitle"')).toBe('LinkReference')
 })
+
+test.each([
+  ['a log without blank lines', 'line of a *log*\n'.repeat(10_000), false],
+  ['a picture stored in the text', `*One* ![](data:image/png;base64,${'A'.repeat(150_000)})`, true],
+  ['a long list', '- *item*\n'.repeat(20_000), true],
+])('%s has formatting or none', (_name, text, isFormatted) => {
+  let found = false
+  markdownDialectParser.parse(text).iterate({ enter: ({ name }) => void (found ||= name === 'Emphasis') })
+  expect(found).toBe(isFormatted)
+})

@@ -10,6 +10,14 @@ const marks = new Set(Array.from('\\`<&*_~=[]!', (mark) => mark.charCodeAt(0)))
 const MOST_MARKS = 5000
 const DEEPEST = 100
 
+/** Letters. A paragraph is read anew with each key in it, and logs without blank lines have megabytes. */
+const LONGEST_TEXT = 100_000
+
+/** Longer texts get no formatting, unless pictures that are stored in the text itself make them so long. */
+function skipLongText({ text, offset, end }: InlineContext, _next: number, at: number): number {
+  return at === offset && text.length > LONGEST_TEXT && !text.includes(';base64,') ? end : -1
+}
+
 /** Steps over spaces at once. At each of them the stock parser looks whether a line break follows them all. */
 function skipSpaces(context: InlineContext, next: number, at: number): number {
   if (next !== space) return -1
@@ -82,6 +90,7 @@ function endLinkDefinition(_context: BlockContext, leaf: LeafBlock): LeafBlockPa
 /** Keeps texts that nobody would write by hand from hanging the window. */
 export const boundedWork: MarkdownConfig = {
   parseInline: [
+    { name: 'LongText', parse: skipLongText, before: 'Escape' },
     { name: 'Spaces', parse: skipSpaces, before: 'Escape' },
     { name: 'TooManyMarks', parse: skipTooManyMarks, before: 'Escape' },
     { name: 'LongAddresses', parse: skipLongAddresses, before: 'Escape' },

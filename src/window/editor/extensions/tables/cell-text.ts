@@ -7,8 +7,12 @@ import { normalizeTableCell } from './table-model.ts'
  */
 const mayHoldSyntax = /[\\`*_~=[\]<>&!@%$]|www\.|:/i
 
+/** Letters. In a word of 50 KB the browser may need ten seconds to choose the font's forms for letters side by side. */
+const LONGEST_WITH_LIGATURES = 2000
+
 /** Draws the formatted text of a cell, which the cell shows while nobody writes in it. */
 function render(cell: HTMLElement, text = cell.dataset.raw!) {
+  cell.style.fontVariantLigatures = text.length > LONGEST_WITH_LIGATURES ? 'none' : ''
   if (mayHoldSyntax.test(text)) {
     cell.innerHTML = text
       .split(/(?<!\s)\s*<br\s*(?:\/\s*)?>\s*/i)
