@@ -3,7 +3,6 @@ import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { changeBetween } from '#shared/notes/text-changes.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
-import { pastedLine } from '../clipboard/index.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { followLinkAt } from '../links-and-menus/link-keys.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
@@ -13,7 +12,7 @@ import { setLivePreviewHold } from '../live-preview/index.ts'
 import { dragCellText, placeDropInCell } from './cell-drag.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
-import { pastedCells } from './pasted-cells.ts'
+import { pastedCells, pastedText } from './pasted-cells.ts'
 import { gridOf } from './table-grid.ts'
 import { tableColumnCount } from './table-model.ts'
 import {
@@ -230,7 +229,7 @@ class CellEditor {
 
   paste(cell: HTMLElement, data: DataTransfer) {
     const cells = pastedCells(this.#view.state, data)
-    const text = pastedLine(this.#view.state, data)
+    const text = pastedText(this.#view.state, data)
     if (!cells && !text.includes('\t')) {
       this.#insert(cell, text.replace(/\r\n?|\n/g, '<br>'))
       return

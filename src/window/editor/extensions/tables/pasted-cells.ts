@@ -1,5 +1,5 @@
 import { Text, type EditorState } from '@codemirror/state'
-import { readPage } from '../clipboard/index.ts'
+import { pastedLine, readPage } from '../clipboard/index.ts'
 import { parseMarkdownTable } from './table-model.ts'
 
 /**
@@ -29,6 +29,13 @@ export function readTsv(text: string): string[][] {
     at = end + 1
   }
   return rows
+}
+
+/** Returns the text for a single cell, without the quotation marks that a spreadsheet has added to it. */
+export function pastedText(state: EditorState, data: DataTransfer): string {
+  const text = pastedLine(state, data)
+  const rows = /<table\b/i.test(data.getData('text/html')) ? readTsv(text) : []
+  return rows.length === 1 && rows[0]!.length === 1 ? rows[0]![0]! : text
 }
 
 /** Returns the cells in Markdown if the clipboard contains a table of several cells and nothing else. */

@@ -144,6 +144,8 @@ describe('writing in cells', () => {
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y |')
     await paste(' m2', ' m<sup>2</sup>')
     expect(await text()).toBe('|a|b|\n|:--|--:|\n| **1** | x<br>y m<sup>2</sup> |')
+    await paste('"x\n""y"""', '<table><tr><td>x<br>"y"</td></tr></table>')
+    expect(await text()).toContain('m<sup>2</sup>x<br>"y" |')
     await paste('1\t2\n3\t4\n')
     expect([await text(), await shown()]).toEqual([
       '| a | b |  |\n| :--- | ---: | --- |\n| **1** | 1 | 2 |\n|  | 3 | 4 |',
