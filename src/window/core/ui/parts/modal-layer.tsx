@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
+import { isSecondPress } from './second-press.ts'
 import { tabStopsIn } from './tab-stops.ts'
 import { isWindowKey } from './window-keys.ts'
 
@@ -79,9 +80,13 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     <div
       className={className}
       ref={element}
-      onPointerDown={(event) => onPress(event.target === event.currentTarget)}
-      // The layer only hears Escape while the focus is within, also in one that this click has opened.
-      onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
+      onMouseDown={(event) => {
+        const onLayer = event.target === event.currentTarget
+        // The layer gets the key events, such as Escape, only while the focus is inside.
+        if (onLayer) event.preventDefault()
+        // The second press of a double click, whose first press has opened the layer, must not close it.
+        if (!isSecondPress(event)) onPress(onLayer)
+      }}
       onKeyDown={(event) => {
         // Events from menus and messages bubble up to here in React, but those handle the Tab key themselves.
         if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) cycleFocus(event)

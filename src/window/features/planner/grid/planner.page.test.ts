@@ -82,6 +82,10 @@ test('a block is moved to another day and stretched, and opens when it is only c
   const block = page.getByRole('button', { name: 'Call, 11:00 - 12:30' })
   await block.click()
   await page.getByRole('dialog', { name: 'Time block' }).waitFor()
+  // The second press of a double click.
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await page.getByRole('dialog', { name: 'Time block' }).count()).toBe(1)
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await block.press('Enter')
