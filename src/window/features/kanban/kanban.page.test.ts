@@ -92,6 +92,10 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await untilBoth([['d'], ['e', 'c', 'a'], ['b']])
   await page.keyboard.press('Enter')
   await untilBoth([['d'], ['e', 'c'], ['b', 'a']])
+
+  // The card below moves up under the pointer.
+  await lane(1).locator('li').first().getByRole('button', { name: 'Delete task' }).dblclick({ delay: 50 })
+  await untilBoth([['d'], ['c'], ['b', 'a']])
 })
 
 test('what is still being typed when the board is left is kept, unless it was cancelled', async () => {
