@@ -53,7 +53,7 @@ async function loadDays(dates: readonly string[]): Promise<PlannerDay[]> {
   return days.map((day) => ({ ...day, blocks: timeBlockGrammar.parse(texts[day.path ?? ''] ?? '') }))
 }
 
-/** Two planners may see the same change of the calendar; moved at the same time, a block would be copied twice. */
+/** Moves blocks one after the other. Otherwise, two planners that follow the same event would copy its block twice. */
 const moveInTurn = createSerialQueue()
 
 async function writeBlock(path: string, block: TimeBlock, patch: TimeBlockPatch): Promise<void> {
@@ -66,7 +66,7 @@ const updateSeriesLine = (path: string, { block }: RecurringSeries, patch: TimeB
 const removeLine = (path: string, block: TimeBlock) =>
   writeNote(path, (text) => timeBlockGrammar.remove(text, block).content)
 
-/** The block comes back as it can be read from the note. */
+/** Returns the new block as it is read from the note. */
 async function addBlock(date: string, block: NewTimeBlock): Promise<{ path: string; block: TimeBlock | undefined }> {
   const path = await ensureDailyNotePath(date)
   const text = await writeNote(path, (old) => timeBlockGrammar.insert(old, block))
@@ -114,11 +114,11 @@ async function followEvents(changes: readonly LinkedBlockChange[]): Promise<numb
 }
 
 /**
- * The one door through which planner screens read and change time blocks, which are lines of daily notes. It keeps
- * nothing itself. What writes throws a `StaleTimeBlockError` when the block has changed in its note since it was loaded.
+ * Reads and changes time blocks, which are lines of daily notes, for all planner screens. It stores nothing itself.
+ * Methods that write throw a `StaleTimeBlockError` if the block has changed in its note since it was loaded.
  */
 export const plannerController = {
-  /** In the order of the dates. */
+  /** Returns the days in the order of the dates. */
   loadDays,
   loadEvents,
 
@@ -151,7 +151,7 @@ export const plannerController = {
     await moveInTurn(() => moveBlockToDate(path, block, toDate, fromDate, times))
     report('block_moved', { across_days: toDate !== fromDate })
   },
-  /** With the lines under it. */
+  /** Deletes the block with the lines under it. */
   async deleteBlock(path: string, block: TimeBlock): Promise<void> {
     await removeLine(path, block)
     report('block_deleted')
@@ -181,7 +181,7 @@ export const plannerController = {
     return { path, series: path ? recurringSeriesModel.parse((await readNote(path)) ?? '') : [] }
   },
   occurrences: recurringSeriesModel.occurrences,
-  /** On every day that has no copy of its own. */
+  /** Changes the series on every day that has no block of its own. */
   async updateSeries(path: string, series: RecurringSeries, patch: TimeBlockPatch): Promise<void> {
     await updateSeriesLine(path, series, patch)
     report('series_edited', { action: 'edit' })
@@ -204,7 +204,7 @@ export const plannerController = {
     await removeLine(path, series.block)
     report('series_edited', { action: 'delete' })
   },
-  /** The block stands for the first day of the new series. */
+  /** Starts a series with the block's day. The block itself stays, and stands for this day. */
   async makeRecurring(date: string, path: string, block: TimeBlock, rule: string): Promise<void> {
     await checkBlock(path, block)
     const seriesPath = await ensureRecurringBlocksNote()
@@ -252,7 +252,7 @@ export const plannerController = {
     report('event_action', { action: 'take_notes', had_note: notePath !== null, linked })
     openFile(meetingNote)
   },
-  /** Lets blocks follow their events; the number of those that did. */
+  /** Moves and renames blocks like their calendar events. Returns how many blocks have changed. */
   syncLinkedBlocks: (changes: readonly LinkedBlockChange[]): Promise<number> => moveInTurn(() => followEvents(changes)),
   async unlinkEvent(path: string, block: TimeBlock): Promise<void> {
     const { [CALENDAR_LINK_FIELD]: _, ...fields } = block.fields

@@ -1,7 +1,7 @@
 import { matchesRecurrenceRule, parseRecurrenceRule, type RecurrenceRule } from './recurrence-rules.ts'
 import { timeBlockGrammar, type TimeBlock } from './time-blocks.ts'
 
-/** A line of the note of recurring blocks. Dates are date keys. */
+/** A block that repeats, which is a line of the note "Recurring blocks". Its dates are date keys. */
 export interface RecurringSeries {
   id: string
   block: TimeBlock
@@ -9,7 +9,7 @@ export interface RecurringSeries {
   from: string
   /** The last day of the series, or null if it has no end. */
   until: string | null
-  /** Days without it. */
+  /** Days that the series leaves out. */
   skips: string[]
 }
 
@@ -34,7 +34,7 @@ function falls({ from, until, skips, rule }: RecurringSeries, date: string): boo
   return matchesRecurrenceRule(rule, date)
 }
 
-/** The series on any date, whether it falls on it or not. */
+/** Returns the series as it would be on this date, even if the series leaves the date out. */
 export function occurrenceOf({ id, block }: RecurringSeries, date: string): SeriesOccurrence {
   const { start, end, title, tag } = block
   return { seriesId: id, date, start, end, title, tag }

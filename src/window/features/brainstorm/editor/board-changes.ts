@@ -16,7 +16,7 @@ import { boundsOf } from '../geometry/rectangles.ts'
 export const RESIZE_HANDLES = ['n', 's', 'e', 'w', 'nw', 'ne', 'sw', 'se'] as const
 export type ResizeHandle = (typeof RESIZE_HANDLES)[number]
 
-/** While it is resized. */
+/** The smallest size that a card can get by resizing. */
 const LEAST_WIDTH = 150
 const LEAST_HEIGHT = 42
 const FRAME_MARGIN = 44
@@ -52,7 +52,7 @@ export function withCardField(board: BrainstormBoard, id: string, field: 'title'
   return changeCards(board, (node) => {
     if (node.id !== id) return node
     const { [field]: _old, ...rest } = node
-    // A title is there or not; a text may be empty.
+    // An empty title is removed, but an empty text is kept.
     return { ...rest, ...((value || field === 'text') && { [field]: value }), updatedAt: now() }
   })
 }
@@ -76,7 +76,7 @@ export function withFramesAssigned(board: BrainstormBoard, movedIds: ReadonlySet
   )
 }
 
-/** The opposite side stays where it is. */
+/** Returns the card's new rectangle. The side opposite to the handle stays where it is. */
 export function resized({ x, y, width, height }: Rectangle, handle: ResizeHandle, by: Point): Rectangle {
   const [isWest, isNorth] = [handle.includes('w'), handle.includes('n')]
   const wide = isWest || handle.includes('e') ? Math.max(LEAST_WIDTH, width + (isWest ? -by.x : by.x)) : width
@@ -87,7 +87,7 @@ export function resized({ x, y, width, height }: Rectangle, handle: ResizeHandle
 export const withBox = (board: BrainstormBoard, id: string, box: Rectangle): BrainstormBoard =>
   changeCards(board, (node) => (node.id === id ? { ...node, ...box, updatedAt: now() } : node))
 
-/** A new frame around these cards; null if there are none besides frames. */
+/** Adds a frame around these cards. Returns null if all of them are frames themselves. */
 export function framed(
   board: BrainstormBoard,
   ids: ReadonlySet<string>,
@@ -113,7 +113,7 @@ export function framed(
   return { board: withCards(inFrame, frame), frame }
 }
 
-/** What lay in a removed frame stays; edges of removed cards go. */
+/** Removes cards and their edges. Cards inside a removed frame stay. */
 export function withoutCards(board: BrainstormBoard, ids: ReadonlySet<string>): BrainstormBoard {
   const isGone = (id: string | undefined) => id !== undefined && ids.has(id)
   return {
@@ -130,7 +130,7 @@ export function withoutCards(board: BrainstormBoard, ids: ReadonlySet<string>): 
 export interface CopiedCards {
   nodes: readonly BrainstormNode[]
   edges: readonly BrainstormEdge[]
-  /** Each paste lies a little further away. */
+  /** The number of pastes so far. Each one lies a little further away from the original. */
   pastes: number
 }
 

@@ -40,7 +40,7 @@ interface BoardEditorState {
   guides: readonly SnapGuide[]
 }
 
-/** Outlives a board, so that its cards can be pasted into the next one. */
+/** The copied cards. They are kept when the board closes, so that they can be pasted into the next one. */
 export interface CopyBuffer {
   copied: CopiedCards | null
 }
@@ -87,7 +87,7 @@ export class BoardEditor implements EdgeHost {
 
   toBoard = (pointer: Pick<MouseEvent, 'clientX' | 'clientY'>): Point => this.camera.toBoard(pointer)
 
-  /** The canvas is then panned with every tool. */
+  /** Whether the Space key is held. Every tool then pans the canvas. */
   get isSpaceHeld(): boolean {
     return this.#isSpaceHeld
   }
@@ -111,7 +111,7 @@ export class BoardEditor implements EdgeHost {
     this.selectCards([])
   }
 
-  /** Scrolls a selected card, if its text goes on, and else the board. */
+  /** Scrolls the text of a selected card, or the board if the text is at its end. */
   turnWheel(event: WheelEvent): void {
     const isZoom = event.ctrlKey || event.metaKey
     const card = (event.target as Element).closest<HTMLElement>('[data-brainstorm-node-id]')
@@ -179,7 +179,7 @@ export class BoardEditor implements EdgeHost {
     this.document.update((board) => withCards(board, card))
     this.selectCards([card.id])
     this.camera.reveal(card)
-    // Not the button that was pressed: Space would add the next one.
+    // If the pressed button kept the focus, Space would add another card.
     this.camera.element?.focus({ preventScroll: true })
     brainstormController.cardAdded(card.type, source)
   }
@@ -203,7 +203,7 @@ export class BoardEditor implements EdgeHost {
 
   setText = (id: string, text: string): void => this.document.update((board) => withCardField(board, id, 'text', text))
 
-  /** For a frame, whose name is all that there is to open. */
+  /** Asks for a frame's name. */
   renameFrame = async ({ id, title }: BrainstormNode): Promise<void> => {
     const name = await askText({ title: 'Name this frame', value: title, mayBeEmpty: true })
     if (name !== null) this.document.update((board) => withCardField(board, id, 'title', name))

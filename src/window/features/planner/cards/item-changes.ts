@@ -4,7 +4,7 @@ import type { BlockTarget, OccurrenceTarget, PlannerCardRetarget } from './card-
 /** An item that is in a note: a block, or one day of a series. */
 export type Item = BlockTarget | OccurrenceTarget
 
-/** For a day of a series, its series changes. */
+/** Changes a block, or the whole series of a day that has no block of its own. */
 async function edit(item: Item, patch: TimeBlockPatch): Promise<PlannerCardRetarget> {
   if (item.kind === 'occurrence') {
     await plannerController.updateSeries(item.seriesPath, item.series, patch)
@@ -64,7 +64,7 @@ export async function toggleDone(item: Item): Promise<PlannerCardRetarget> {
   return sameBlock(item)
 }
 
-/** The new file is shown at once; beside it, an open card would take what is typed for it. */
+/** Adds a note or a sketch and opens it. The card closes, since it would otherwise get what the user types next. */
 export async function attach(item: Item, kind: 'note' | 'sketch'): Promise<PlannerCardRetarget> {
   const { date, path, block } =
     item.kind === 'block'

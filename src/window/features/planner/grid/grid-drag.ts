@@ -23,13 +23,13 @@ import {
 } from './planner-drag.ts'
 
 type ItemDrag = Extract<PlannerDragState, { look: unknown }>
-/** What an item knows about itself when it is pressed. */
+/** What an item passes to the grid when it is pressed. */
 export type PressedItem = Pick<ItemDrag, 'start' | 'end' | 'item' | 'look' | 'isLocked'>
 
 const isElsewhere = (ghost: PlannerGhost, date: string, { start, end }: { start: number; end: number }) =>
   ghost.date !== date || ghost.start !== start || ghost.end !== end
 
-/** The drags of the time grid: of new ranges, of its items, and of tasks from the all-day row. */
+/** Handles the drags of the time grid: new ranges, its items, and tasks from the all-day row. */
 export function createGridDrag(actions: PlannerActions) {
   const { screen, elements, latest } = actions
 
@@ -70,7 +70,7 @@ export function createGridDrag(actions: PlannerActions) {
   }
 
   async function moveTask({ info }: TimedTask, { mode, date, start, end }: PlannerGhost): Promise<void> {
-    // A task that only has a start keeps it so until it is stretched.
+    // A task without an end gets one only when the user stretches it.
     const time = { start, end: mode === 'move' && info.time?.end === null ? null : end }
     await tasksController.schedule(info, { date, time }, mode)
   }
@@ -111,7 +111,7 @@ export function createGridDrag(actions: PlannerActions) {
     }
     if (!drag.moved && !isCancelled) openItem(drag)
     if (drag.moved && !isCancelled && ghost) await write(drag, ghost).catch(showPlannerError)
-    // Only now, so that the item doesn't fall back to its old place first.
+    // Only after the write. Otherwise the item would first be shown at its old place again.
     if (screen.getState().ghost === ghost) screen.setState({ ghost: null })
   }
 
@@ -129,7 +129,10 @@ export function createGridDrag(actions: PlannerActions) {
     )
   }
 
-  /** Set by an item while its press is on the way to the grid, which stays where it is when the item is hidden. */
+  /**
+   * The pressed item, until the same press reaches the grid. The grid handles the drag, because the item itself is
+   * hidden during it.
+   */
   let pressed: (PressedItem & { mode: 'move' | 'resize'; rect: Spot }) | null = null
 
   return {

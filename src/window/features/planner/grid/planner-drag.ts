@@ -23,7 +23,7 @@ interface PressedTime {
   date: string
   startX: number
   startY: number
-  /** Whether the pointer has travelled far enough. A press without is a click. */
+  /** Whether the pointer has moved far enough for a drag. Otherwise the press is a click. */
   moved: boolean
 }
 
@@ -36,7 +36,7 @@ export type PlannerDragState = PressedTime &
         end: number
         /** Minutes from the item's start to the press. */
         offset: number
-        /** It follows a calendar event, so it can only be clicked. */
+        /** Whether the item follows a calendar event. It can then be clicked, but not dragged. */
         isLocked: boolean
         item: DraggedItem
         look: DragLook
@@ -44,7 +44,7 @@ export type PlannerDragState = PressedTime &
       }
   )
 
-/** Stands where the dragged thing would land. Times are minutes of the day. */
+/** Shows where the dragged item would land. Times are minutes of the day. */
 export interface PlannerGhost extends Partial<DragLook> {
   mode: PlannerDragState['mode']
   date: string
@@ -92,7 +92,7 @@ export function ghostOf(drag: PlannerDragState, pointer: PointerPlace): PlannerG
   return { ...look, mode, date, start: at, end: at + length }
 }
 
-/** The range of a click: as long as new blocks are, and within the day. */
+/** Returns a range of this length that begins at `start`, or earlier if the day would end before it. */
 export function rangeFrom(start: number, length: number): { start: number; end: number } {
   const from = clampPlannerValue(start, 0, END_OF_DAY - length)
   return { start: from, end: from + length }
