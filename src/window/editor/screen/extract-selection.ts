@@ -1,6 +1,6 @@
 import { linkName } from '#core/note-files/note-names.ts'
 import { notesController, untilNameIsAsked } from '#core/notes/index.ts'
-import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { isBelow, isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
@@ -13,9 +13,14 @@ export type ExtractSource = 'context_menu' | 'shortcut' | 'selection_toolbar' | 
 /** Moves the selected text into a note of its own and leaves a link to it. What is typed next is the new note's name. */
 export function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
   const extracting = extract(editor, source)
-  const hasSelection = !editor.view.state.selection.main.empty
-  // If nothing was extracted, the next key must not replace the selected text.
-  holdKeysFor(extracting.then((isDone) => (isDone ? untilNameIsAsked() : hasSelection && leaveField())))
+  const { view } = editor
+  holdKeysFor(
+    extracting.then((isDone) => {
+      if (isDone) return untilNameIsAsked()
+      // The next key must not replace the selected text.
+      view.dispatch({ selection: { anchor: view.state.selection.main.to } })
+    }),
+  )
   return extracting
 }
 
