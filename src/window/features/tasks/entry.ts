@@ -24,22 +24,22 @@ mainViews.add({
   id: 'tasks',
   title: 'Tasks',
   async load() {
-    await loadUnsaved('page')
-    return import('./index-page/task-index.tsx')
+    const [view] = await Promise.all([import('./index-page/task-index.tsx'), loadUnsaved('page')])
+    return view
   },
 })
 rightBarPanels.add({
   id: 'tasks',
   async load() {
-    await loadUnsaved('right-bar')
-    return import('./list/right-bar-tasks.tsx')
+    const [view] = await Promise.all([import('./list/right-bar-tasks.tsx'), loadUnsaved('right-bar')])
+    return view
   },
 })
 overlays.add({
   id: 'task-capture',
   async load() {
-    await loadUnsaved('dialog')
-    return import('./capture/task-quick-capture-modal.tsx')
+    const [view] = await Promise.all([import('./capture/task-quick-capture-modal.tsx'), loadUnsaved('dialog')])
+    return view
   },
 })
 windowPages.add({ id: 'task-quick-capture', load: () => import('./capture/task-quick-capture-window.tsx') })
