@@ -95,11 +95,12 @@ test('what is typed before the window has its note again stands where the user h
   // Before the program runs at all.
   await whileLoading(async () => {
     await page.reload({ waitUntil: 'commit' })
-    await page.waitForFunction(() => document.documentElement.dataset.start)
+    // Nothing is drawn yet, so no frame would ask again.
+    await page.waitForFunction(() => document.documentElement.dataset.start, null, { polling: 50 })
     await yorv.type(' ibis')
     await yorv.press('Control+o')
     await yorv.type('stork')
-  }, /assets\/index-/)
+  }, /assets\/index-.*\.js/)
   const search = page.getByRole('combobox', { name: 'Search Notes' })
   await expect.poll(() => search.inputValue()).toBe('stork')
   await yorv.untilSaved('Alpha.md', 'first heron ibis\n\nlast\n')
