@@ -85,6 +85,28 @@ test('without its readable width, Zen mode gives a note the whole window', async
   await expect.poll(width).toBeLessThanOrEqual(750)
 })
 
+test('preview mode says why nothing is written, and a new note leaves it', async () => {
+  const { page } = yorv
+  const preview = async () => {
+    await page.getByRole('button', { name: 'View options' }).click()
+    await page.getByRole('menuitemcheckbox', { name: 'Preview mode', checked: false }).click()
+  }
+  await yorv.openNote('Gamma', 'third')
+  await preview()
+  await yorv.press('Control+Home', 'x')
+  await page
+    .getByRole('status')
+    .filter({ hasText: 'Preview mode is on' })
+    .getByRole('button', { name: 'Write' })
+    .click()
+  await yorv.type('very ')
+  await yorv.untilSaved('Gamma.md', 'very third\n')
+  await preview()
+  await yorv.press('Control+n')
+  await yorv.type('Idea\nwords')
+  await yorv.untilSaved('Idea.md', 'words')
+})
+
 test('with two panes the tree marks the note of the one in use', async () => {
   await yorv.openNote('Alpha', 'first')
   await yorv.chooseFor('Beta', 'Split Right')

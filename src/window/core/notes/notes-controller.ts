@@ -23,6 +23,7 @@ import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
+import { uiStore } from '../workspace/ui-store.ts'
 import type { PaneId } from '../workspace/tab-list.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
@@ -237,6 +238,7 @@ function createNotesController(options: NotesControllerOptions) {
       state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
       if (open) {
         controller.open(result.path, true, source)
+        uiStore.getState().setPreviewMode(false)
         editorPanelsStore.getState().setNewlyCreatedNotePath(result.path)
       }
       return result
@@ -336,13 +338,15 @@ function createNotesController(options: NotesControllerOptions) {
 
     createFolder: (parent: string, name = 'New Folder') => FolderService.create(fs, parent, name),
 
-    openDaily(dateOffset = 0, { open = false }: { open?: boolean } = {}) {
-      return openDailyNoteInWorkspace(db, fs, appStore, {
+    async openDaily(dateOffset = 0, { open = false }: { open?: boolean } = {}) {
+      const result = await openDailyNoteInWorkspace(db, fs, appStore, {
         dateOffset,
         open,
         settings: dailyNoteSettings(),
         openNote: (path) => controller.open(path, true, 'daily_note'),
       })
+      if (open && result.success && result.created) uiStore.getState().setPreviewMode(false)
+      return result
     },
 
     /** Reports each outcome once a day, and tries again if the report was not sent. */
