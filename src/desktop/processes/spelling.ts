@@ -1,48 +1,94 @@
 import { createRequire } from 'node:module'
+import { setImmediate } from 'node:timers/promises'
 import type { Hunspell } from 'hunspell-asm'
 import { damerauLevenshteinDistance } from '#shared/edit-distance.ts'
 import type { SpellingAnswer, SpellingRequest } from '../spelling/index.ts'
 
 const MOST_SUGGESTIONS = 10
+/** So many of the last typed words tell in which language the user writes. */
+const REMEMBERED_WORDS = 5
+/** Fewer words tell nothing about their language. */
+const FEWEST_WORDS = 3
+
+/**
+ * The rules of some languages also try each letter in the other case, which takes most of a second for a long word.
+ * Without the capitals, these rules only find missing accents.
+ */
+const withoutCapitals = (rules: Uint8Array) =>
+  Buffer.from(
+    Buffer.from(rules)
+      .toString()
+      .replace(/(?<=^MAP ).*/gm, (letters) => letters.replace(/\p{Lu}/gu, '')),
+  )
 
 async function load(): Promise<Hunspell[]> {
   // The package's ES module build doesn't load in Node.
   const { loadModule } = createRequire(import.meta.url)('hunspell-asm') as typeof import('hunspell-asm')
-  const [factory, ...dictionaries] = await Promise.all([loadModule(), import('dictionary-en'), import('dictionary-de')])
+  const [factory, ...dictionaries] = await Promise.all([
+    loadModule(),
+    import('dictionary-en'),
+    import('dictionary-de'),
+    import('dictionary-fr'),
+    import('dictionary-es'),
+  ])
   return dictionaries.map(({ default: { aff, dic } }) =>
-    factory.create(factory.mountBuffer(aff), factory.mountBuffer(dic)),
+    factory.create(factory.mountBuffer(withoutCapitals(aff)), factory.mountBuffer(dic)),
   )
 }
 
+/** One for each language. */
+let checkers: Hunspell[] = []
+const loaded = load().then((all) => (checkers = all))
+
+const checkersKnowing = (word: string) => checkers.filter((checker) => checker.spell(word))
+
+/** The last typed words, with the checkers that know them. */
+let typedWords: { word: string; knowing: Hunspell[] }[] = []
+
+const typedWordsKnownTo = (checker: Hunspell) => typedWords.filter(({ knowing }) => knowing.includes(checker)).length
+
+/** Whether the user writes in a language without a dictionary, in which each correction would be wrong. */
+const isForeignText = () =>
+  typedWords.length >= FEWEST_WORDS && checkers.every((checker) => typedWordsKnownTo(checker) < typedWords.length / 2)
+
 /**
  * Takes the best corrections of each language in turn. The language of the word is unknown, so the closest correction
- * comes first.
+ * comes first, and of equally close ones that in the language of the last words. For a typed word, the first correction
+ * has to come quickly: if it is close, no other language is asked.
  */
-function suggestions(checkers: Hunspell[], word: string): string[] {
+function suggestions(word: string, isTyped = false): string[] {
   const distanceTo = ([best = '']: string[]) => damerauLevenshteinDistance(word, best)
-  const lists = checkers
-    .map((checker) => checker.suggest(word))
-    .toSorted((one, other) => distanceTo(one) - distanceTo(other))
+  const lists: string[][] = []
+  for (const checker of checkers.toSorted((one, other) => typedWordsKnownTo(other) - typedWordsKnownTo(one))) {
+    const list = checker.suggest(word)
+    lists.push(list)
+    if (isTyped && distanceTo(list) === 1) break
+  }
+  lists.sort((one, other) => distanceTo(one) - distanceTo(other))
   const mixed = Array.from({ length: MOST_SUGGESTIONS }, (_, rank) => lists.flatMap((list) => list[rank] ?? [])).flat()
   return [...new Set(mixed)].slice(0, MOST_SUGGESTIONS)
 }
 
-/** The language in which the user writes comes first. */
-let checkers: Hunspell[] = []
-const loaded = load().then((all) => (checkers = all))
-
-function isKnown(word: string): boolean {
-  const knowing = checkers.filter((checker) => checker.spell(word))
-  if (knowing.length === 1) checkers = [...new Set([...knowing, ...checkers])]
-  return knowing.length > 0
+async function correctionsOfTyped(word: string): Promise<string[]> {
+  const last = typedWords.at(-1)?.word
+  // While a word is typed, its beginnings are looked up, too.
+  if (last !== undefined && (word.startsWith(last) || last.startsWith(word))) typedWords.pop()
+  const isForeign = isForeignText()
+  const typed = { word, knowing: checkersKnowing(word) }
+  typedWords = [...typedWords, typed].slice(-REMEMBERED_WORDS)
+  if (typed.knowing.length || isForeign) return []
+  // If the user has typed on meanwhile, nobody needs these corrections, and the next ones should not wait for them.
+  await setImmediate()
+  return typedWords.at(-1) === typed ? suggestions(word, true) : []
 }
 
 async function answer({ id, kind, word }: SpellingRequest): Promise<void> {
   await loaded
   let value: SpellingAnswer['value'] = null
-  if (kind === 'is-misspelled') value = !isKnown(word)
-  if (kind === 'suggestions') value = isKnown(word) ? [] : suggestions(checkers, word)
-  if (kind === 'add-word') checkers[0]!.addWord(word)
+  if (kind === 'is-misspelled') value = !checkersKnowing(word).length
+  if (kind === 'suggestions') value = checkersKnowing(word).length ? [] : suggestions(word)
+  if (kind === 'corrections-of-typed') value = await correctionsOfTyped(word)
+  if (kind === 'add-word') for (const checker of checkers) checker.addWord(word)
   process.send!({ id, value } satisfies SpellingAnswer)
 }
 

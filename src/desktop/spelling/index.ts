@@ -5,7 +5,7 @@ import { processFile } from '../process-file.ts'
 
 export interface SpellingRequest {
   id: number
-  kind: 'is-misspelled' | 'suggestions' | 'add-word'
+  kind: 'is-misspelled' | 'suggestions' | 'corrections-of-typed' | 'add-word'
   word: string
 }
 
@@ -20,6 +20,11 @@ export interface Spelling {
   isMisspelled(word: string): Promise<boolean>
   /** Best first, none for a word that is right. */
   suggestions(word: string): Promise<string[]>
+  /**
+   * Returns the suggestions for a word that is being typed. There are none while most of the words typed before are in
+   * a language without a dictionary.
+   */
+  correctionsOfTyped(word: string): Promise<string[]>
   /** Adds the word to the user's own list, which is stored. */
   addWord(word: string): Promise<void>
   stop(): void
@@ -35,7 +40,7 @@ export interface SpellingOptions {
 /** After this many failures without a single answer, the process isn't started again. */
 const MOST_FAILURES = 3
 
-/** The dictionaries take some 100 MB and 0.2 s, so they live in a process that starts with the first question. */
+/** The dictionaries take some 120 MB and 0.3 s, so they live in a process that starts with the first question. */
 export function createSpelling({
   wordsFile,
   file = processFile('spelling'),
@@ -102,6 +107,7 @@ export function createSpelling({
   return {
     isMisspelled: async (word) => (await ask('is-misspelled', word)) === true,
     suggestions: async (word) => ((await ask('suggestions', word)) ?? []) as string[],
+    correctionsOfTyped: async (word) => ((await ask('corrections-of-typed', word)) ?? []) as string[],
     async addWord(word) {
       const own = word.trim().replace(/\s+/g, ' ')
       if (!own) return

@@ -9,14 +9,14 @@ beforeEach(() => {
   folder = tempFolder()
 })
 
-test('words of both languages and of the user are right, also after a restart', async () => {
+test('words of all languages and of the user are right, also after a restart', async () => {
   const wordsFile = join(folder, 'data/words.txt')
   const spelling = createSpelling({ wordsFile })
   const misspelled = async (words: string[]) => {
     const answers = await Promise.all(words.map((word) => spelling.isMisspelled(word)))
     return words.filter((_, index) => answers[index])
   }
-  const words = ['don’t', 'Straßenbahnhaltestelle', 'Café', 'recieve', 'Yorvian', 'Yorvish']
+  const words = ['don’t', 'Straßenbahnhaltestelle', 'Café', 'aujourd’hui', 'niños', 'recieve', 'Yorvian', 'Yorvish']
   expect(await misspelled(words)).toEqual(['recieve', 'Yorvian', 'Yorvish'])
   expect(await spelling.suggestions('color')).toEqual([])
   await spelling.addWord(' Yorvian ')
@@ -33,10 +33,25 @@ test.each([
   // Each language has a word that is equally close.
   ['yesterday', 'Fahrad', 'Farad'],
   ['gestern', 'Fahrad', 'Fahrrad'],
+  ['aujourd’hui', 'evenement', 'événement'],
 ])('after "%s", %s becomes %s', async (before, wrong, right) => {
   const spelling = createSpelling({ wordsFile: join(folder, 'words.txt') })
-  await spelling.isMisspelled(before)
+  await spelling.correctionsOfTyped(before)
   expect((await spelling.suggestions(wrong))[0]).toBe(right)
+  spelling.stop()
+})
+
+test.each([
+  ['Vandaag hebben wij gesproken', 'geschiedenis', 0],
+  ['Today we have spoken with Jurgen', 'recieve', 1],
+  ['Vandaag hebben wij gesproken over het weer today we have', 'recieve', 1],
+  // The beginnings of one word are no words before it.
+  ['vit vite vites vitess', 'vitese', 1],
+])('after typing "%s", "%s" has corrections: %i', async (before, word, most) => {
+  const spelling = createSpelling({ wordsFile: join(folder, 'words.txt') })
+  for (const typed of before.split(' ')) await spelling.correctionsOfTyped(typed)
+  expect((await spelling.correctionsOfTyped(word)).slice(0, 1)).toHaveLength(most)
+  expect(await spelling.suggestions(word)).not.toEqual([])
   spelling.stop()
 })
 

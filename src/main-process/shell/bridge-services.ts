@@ -8,7 +8,7 @@ import type { Translate } from './tray.ts'
 import type { Windows } from './windows.ts'
 
 export interface BridgeServicesDependencies {
-  spelling: Pick<Spelling, 'isMisspelled' | 'suggestions' | 'addWord'>
+  spelling: Pick<Spelling, 'isMisspelled' | 'suggestions' | 'correctionsOfTyped' | 'addWord'>
   menus: ReturnType<typeof createMenuHost>
   /** Called for each request, since pages connect only after the windows exist. */
   windows(): Pick<Windows, 'byId'>
@@ -25,11 +25,9 @@ export function createBridgeServices({
   translate,
 }: BridgeServicesDependencies): BridgeServices {
   const windowOf = (page: Page) => windows().byId(page.windowId)
-  const corrections = async (word: string) => ((await spelling.isMisspelled(word)) ? spelling.suggestions(word) : null)
-
   async function showEditMenu(page: Page, word: string | null, editable: boolean, selected: boolean) {
     const t = translate()
-    const found = word === null ? null : await corrections(word)
+    const found = word !== null && (await spelling.isMisspelled(word)) ? await spelling.suggestions(word) : null
     menus.popupMenu(
       page,
       menu(
@@ -56,7 +54,7 @@ export function createBridgeServices({
   }
 
   return {
-    'bridge:corrections': async (_page, word) => (await corrections(word)) ?? [],
+    'bridge:corrections': (_page, word) => spelling.correctionsOfTyped(word),
     'bridge:file-paths': async (page, variable) => {
       // The name becomes part of a script that runs in the page.
       if (!/^\w+$/.test(variable)) throw new Error('Not the name of a variable')

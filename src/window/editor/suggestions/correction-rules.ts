@@ -46,7 +46,7 @@ const germanWords =
 const englishWords = /(?<!\p{L})(?:the|and|of|to|is|are|a|for|with|we|i|it|that|on|at|be|you|this)(?!\p{L})/giu
 const contextLength = 1000
 
-/** The spell checker knows both languages, and only in German capitals are no sign of a name. */
+/** The spell checker knows several languages, and only in German capitals are no sign of a name. */
 function isGerman(text: string): boolean {
   return (text.match(germanWords)?.length ?? 0) > (text.match(englishWords)?.length ?? 0)
 }
