@@ -6,7 +6,7 @@ import { appStore } from '#core/workspace/index.ts'
 import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
 import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
-import { picturePlaces, shownNote } from './picture-places.ts'
+import { picturePlaces, picturesNamedLike, shownNote } from './picture-places.ts'
 
 /** Shows an image of the note, from the web or from the vault. */
 export class ImageWidget extends PlainWidget {
@@ -16,6 +16,8 @@ export class ImageWidget extends PlainWidget {
   readonly inline: boolean
   /** Changes when a folder is locked or unlocked, since other pictures can then be shown. */
   readonly unlocked = appStore.getState().unlockedProtectedRoots.join('\n')
+  /** Changes when the picture was moved. A list of all places could be long, since many pictures may have one name. */
+  readonly namesakes: string
 
   constructor(alt: string, url: string, title = '', inline = false) {
     super()
@@ -23,6 +25,8 @@ export class ImageWidget extends PlainWidget {
     this.url = url
     this.title = title
     this.inline = inline
+    const namesakes = picturesNamedLike(decodeEntities(url))
+    this.namesakes = namesakes.length === 1 ? namesakes[0]! : String(namesakes.length)
   }
 
   get #room() {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { picturePlacesFrom } from './picture-places.ts'
+import { appStore } from '#core/workspace/index.ts'
+import { picturePlaces, picturePlacesFrom } from './picture-places.ts'
 
 test.each([
   ['a.png', 'Trips/2024', ['a.png', 'Trips/2024/a.png']],
@@ -14,3 +15,19 @@ test.each([
 
 test('an address of the web stays as it is', () =>
   expect(picturePlacesFrom('Trips', 'https://example.org/../a.png')).toEqual(['https://example.org/../a.png']))
+
+test.each([
+  ['Old/my%20pic.png', ['New 1%/My pic.png'], 'New%201%25/My%20pic.png'],
+  ['Old/a.png', ['New/a.png.yorv-lock'], 'New/a.png'],
+  ['Old/a.png', ['Trips/img/a.png', 'New/a.png'], 'Trips/img/a.png'],
+  ['Old/a.png', ['Trips/1/a.png', 'Trips/2/a.png'], null],
+  ['Old/a.png', ['New/a.png', 'Trips 2/a.png'], null],
+  ['Old/a.png', ['New/a.png.md'], null],
+  ['https://example.org/a.png', ['New/a.png'], null],
+])('%j is also looked for by its name among %j', (url, files, place) => {
+  const date = new Date()
+  const file = { name: '', content: '', created: date, modified: date, isDirectory: false }
+  appStore.setState({ vaultPath: '/v', notes: files.map((path) => ({ ...file, path: `/v/${path}` })) })
+  const places = picturePlaces('/v/Trips/Day.md', url)
+  expect(places.slice(picturePlacesFrom('Trips', url).length)).toEqual(place ? [`yorv-asset://vault/${place}`] : [])
+})

@@ -1,9 +1,18 @@
 import { Facet } from '@codemirror/state'
 import { ViewPlugin } from '@codemirror/view'
 import { showPicture } from '#core/vault/show-picture.ts'
-import { appStore } from '#core/workspace/index.ts'
-import { assetPath, vaultAssetUrl } from '#shared/asset-address.ts'
-import { pathBelow, pathDirName } from '#shared/paths/index.ts'
+import { appStore, vaultTree } from '#core/workspace/index.ts'
+import { assetPath, vaultAssetUrl, vaultFileUrl } from '#shared/asset-address.ts'
+import {
+  foldPathText,
+  forwardSlashPath,
+  isBelow,
+  isImagePath,
+  pathBaseName,
+  pathBelow,
+  pathDirName,
+  stripLockedSuffix,
+} from '#shared/paths/index.ts'
 
 /** The note whose text an editor shows; its pictures may be named from its folder. */
 export const shownNote = Facet.define<() => string | null, () => string | null>({
@@ -31,14 +40,43 @@ export function picturePlacesFrom(folder: string, url: string): string[] {
   return [...new Set(places)].flatMap((place) => (place === null ? [] : [vaultAssetUrl(place)]))
 }
 
+/** Returns the paths of all pictures in the vault that have the name of this one, once the vault is listed. */
+export function picturesNamedLike(url: string): string[] {
+  const { index, isComplete } = vaultTree.getState()
+  const written = pathBaseName(forwardSlashPath(url.split(/[#?]/, 1)[0]!))
+  if (!index || !isComplete || !written || /^(?:https?|data):/.test(url)) return []
+  let name = written
+  try {
+    name = decodeURIComponent(written)
+  } catch {
+    // The name itself contains a percent sign.
+  }
+  const files = index.names.filesNamed(foldPathText(name)).map(({ path }) => path)
+  return files.filter((path) => isImagePath(stripLockedSuffix(path)))
+}
+
+/**
+ * Returns the picture that a note means if its folder was renamed or moved. Many pictures have names such as
+ * "image.png", and a wrong one is worse than none, so the name has to be the only one: below the note's folder, or in
+ * the whole vault.
+ */
+function movedPicture(namesakes: readonly string[], noteFolder: string): string | undefined {
+  const near = namesakes.filter((path) => isBelow(path, noteFolder))
+  const found = near.length ? near : namesakes
+  return found.length === 1 ? found[0] : undefined
+}
+
 /**
  * The addresses at which a picture of a note may be found, in their order. Yorv writes paths from the vault's top,
- * other programs from the note's folder.
+ * other programs from the note's folder. The last one is that of a picture that was moved.
  */
 export function picturePlaces(notePath: string | null, url: string): string[] {
   const { vaultPath } = appStore.getState()
   const inVault = vaultPath && notePath ? pathBelow(notePath, vaultPath) : null
-  return picturePlacesFrom(pathDirName(inVault ?? ''), url)
+  const places = picturePlacesFrom(pathDirName(inVault ?? ''), url)
+  if (!vaultPath) return places
+  const moved = movedPicture(picturesNamedLike(url), inVault ? pathDirName(notePath!) : vaultPath)
+  return moved === undefined ? places : [...places, vaultFileUrl(stripLockedSuffix(pathBelow(moved, vaultPath)!))]
 }
 
 /** The other addresses at which a picture may be found. */

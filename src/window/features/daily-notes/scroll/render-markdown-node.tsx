@@ -4,6 +4,7 @@ import { createContext, createElement, useContext, useEffect, useRef, useState, 
 import { shellController } from '#core/platform/index.ts'
 import { isLockedAsset, showPicture } from '#core/vault/index.ts'
 import { Icon } from '#core/ui/index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { embeddedFile } from '#editor/embeds/attachments/embedded-file.ts'
 import { picturePlaces } from '#editor/extensions/inline/picture-places.ts'
 import { resolveLink } from '#editor/screen/note-names.ts'
@@ -20,6 +21,8 @@ function Picture({ source, name, isEmbed = false }: { source: string; name: stri
   const image = useRef<HTMLImageElement>(null)
   const notePath = useContext(ShownNote)
   const [failures, setFailures] = useState(0)
+  // Until the vault is listed, a moved picture can't be found.
+  vaultTree((tree) => tree.isComplete)
   const places = isEmbed
     ? [vaultFileUrl(embeddedFile(source, notePath, (target) => resolveLink(target, notePath)))]
     : picturePlaces(notePath, source)
