@@ -110,8 +110,12 @@ export function registerCalendarChannels(given: Given): void {
       const days = dates.map((date) => ({ date, events: demoCalendarEventsForDay(date, vault) ?? [] }))
       return { connected: true, days, fetchedAt: Date.now(), fromCache: false }
     }
+    const notConnected = (): CalendarDays => {
+      const { needsSignIn } = calendar.getCalendarStatus()
+      return { ...nothing, connected: false, ...(needsSignIn && { needsSignIn }) }
+    }
     const { connected, accountEmail } = calendar.getCalendarStatus()
-    if (!connected) return { ...nothing, connected, fromCache: source === 'cache' }
+    if (!connected) return { ...notConnected(), fromCache: source === 'cache' }
     if (source === 'cache') return cachedDays(dates)
 
     try {
@@ -121,7 +125,7 @@ export function registerCalendarChannels(given: Given): void {
           await files.deleteCalendarSnapshot()
           await files.deleteCalendarEventsCache()
         }
-        return { ...nothing, connected: false }
+        return notConnected()
       }
       const days = groupEventsByDay(events, dates)
       const fetchedAt = Date.now()

@@ -45,6 +45,8 @@ export interface CalendarDays {
   days: { date: string; events: DayEvent[] }[]
   fetchedAt?: number | null
   fromCache: boolean
+  /** Google refuses the stored sign-in, and the user has neither connected nor disconnected the calendar since. */
+  needsSignIn?: boolean
   error?: string
 }
 
@@ -54,7 +56,7 @@ export interface CalendarRange {
   source: 'live' | 'cache'
 }
 
-export interface CalendarStatus {
+export interface CalendarStatus extends Pick<CalendarDays, 'needsSignIn'> {
   connected: boolean
   accountEmail?: string | null
   lastSyncAt?: number | null

@@ -100,7 +100,18 @@ test('a refused refresh ends the connection, a vendor out of order does not', as
   preferences.set('integrations.googleCalendar.refreshToken', 'revoked')
   const refused = restart()
   expect(await refused.fetchCalendarEvents(DAY, DAY)).toBeNull()
-  expect([refused.getCalendarStatus().connected, ...preferences.values()]).toEqual([false, '', '', ''])
+  expect(refused.getCalendarStatus()).toMatchObject({ connected: false, accountEmail: null, needsSignIn: true })
+  expect([...preferences.values()].join('')).toBe('true')
+
+  // The user is told so until the next sign-in, or until they disconnect.
+  for (const end of ['connectCalendar', 'disconnectCalendar'] as const) {
+    preferences.set('integrations.googleCalendar.needsSignIn', 'true')
+    const restarted = restart()
+    expect(restarted.getCalendarStatus().needsSignIn).toBe(true)
+    await restarted[end]()
+    expect(restart().getCalendarStatus().needsSignIn).toBeUndefined()
+    await restarted.disconnectCalendar()
+  }
 })
 
 test('without a keyring the connection lasts as long as the program runs', async () => {
@@ -111,5 +122,5 @@ test('without a keyring the connection lasts as long as the program runs', async
   expect(preferences.get('integrations.googleCalendar.refreshToken')).toBe('')
   const restarted = createCalendar(host)
   restarted.hydrateCalendarConnection()
-  expect(restarted.getCalendarStatus().connected).toBe(false)
+  expect(restarted.getCalendarStatus()).toMatchObject({ connected: false, needsSignIn: true })
 })

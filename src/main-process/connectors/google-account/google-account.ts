@@ -22,13 +22,16 @@ export interface GoogleAccountOptions extends Pick<OAuthProviderConfig, 'provide
   name: string
   /** Names of Google scopes, without their address. */
   scopes: readonly string[]
+  /** Called after the account was disconnected because Google refuses its stored sign-in. */
+  onRefused?(): Promise<void>
 }
 
 const SCOPE_ADDRESS = 'https://www.googleapis.com/auth/'
 const userInfoSchema = z.object({ email: z.string().min(1) })
 
 /** The Google account behind one connector: signed in and out, restored at the start, its token kept fresh. */
-export function createGoogleAccount({ host, connectorId, name, provider, scopes, messages }: GoogleAccountOptions) {
+export function createGoogleAccount(options: GoogleAccountOptions) {
+  const { host, connectorId, name, provider, scopes, messages, onRefused } = options
   const { google } = host.addresses
 
   function client() {
@@ -85,7 +88,14 @@ export function createGoogleAccount({ host, connectorId, name, provider, scopes,
       if (!answer.ok) throw new Error(`status ${answer.status}`)
     },
   })
-  const { get: getConnection, persist, disconnect } = stored
+  const { get: getConnection, persist } = stored
+  async function disconnectRefused() {
+    await stored.disconnect()
+    await onRefused?.()
+  }
   const refresh = (refreshToken: string) => refreshOAuthToken(client(), refreshToken)
-  return { ...stored, ...createAccessTokens({ connectorId, name, getConnection, refresh, persist, disconnect }) }
+  return {
+    ...stored,
+    ...createAccessTokens({ connectorId, name, getConnection, refresh, persist, disconnect: disconnectRefused }),
+  }
 }

@@ -1,1 +1,1 @@
-export { integrationsController } from './integrations-controller.ts'
+export { CALENDAR_NEEDS_SIGN_IN, integrationsController } from './integrations-controller.ts'

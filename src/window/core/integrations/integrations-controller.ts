@@ -1,17 +1,25 @@
-import type { IpcResult } from '#shared/result.ts'
+import { errorText, type IpcResult } from '#shared/result.ts'
 import { resolvePort, type PortOptions } from '../platform/platform-ports.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { getIntegrationsPort, integrationsService as service, type IntegrationsPort } from './integrations-service.ts'
 
+export const CALENDAR_NEEDS_SIGN_IN = 'Google Calendar needs a new sign-in.'
+
 /** The screen on which the user connects the calendar. */
-type CalendarSource = 'settings' | 'onboarding'
+type CalendarSource = 'settings' | 'onboarding' | 'planner'
 
 /** Returns the domain of an email address, which is all that analytics get. */
 function accountDomainOf(accountEmail: string | null | undefined): string {
   const at = accountEmail?.lastIndexOf('@') ?? -1
   return (at >= 0 && accountEmail?.slice(at + 1)) || 'unknown'
 }
+
+/** Returns in words why the user is not signed in to the calendar. */
+const inWords = (error: string | undefined) =>
+  error?.startsWith('OAuth error: access_denied')
+    ? "You didn't allow Yorv to read your calendar, so it is not connected."
+    : error || 'Failed to connect'
 
 const reasonOf = (reason: string | undefined) => reason || 'unknown'
 
@@ -25,7 +33,7 @@ function createIntegrationsController(options: Pick<PortOptions<IntegrationsPort
   const port = () => resolvePort(options, getIntegrationsPort)
   const report = (event: string, properties: object) => void trackEvent(event, { ...properties })
 
-  return {
+  const controller = {
     keychainStatus: () => service.keychainStatus(port()),
     hasConfiguredConnector: () => service.hasConfiguredConnector(port()),
     calendarStatus: () => service.calendarStatus(port()),
@@ -56,7 +64,21 @@ function createIntegrationsController(options: Pick<PortOptions<IntegrationsPort
     connectorConnectFailed: (provider: string, reason: string | undefined) =>
       report('connector_connect_failed', { provider, reason: reasonOf(reason) }),
     connectorDisconnected: (provider: string) => report('connector_disconnected', { provider }),
+
+    /** Signs in to the calendar in the browser. Returns null, or the reason why that failed. */
+    async signInToCalendar(source: CalendarSource): Promise<string | null> {
+      controller.calendarConnectStarted(source)
+      const answer = await controller.calendarConnect().catch((failure: unknown) => ({
+        success: false as const,
+        error: errorText(failure),
+        accountEmail: undefined,
+      }))
+      if (answer.success) controller.calendarConnectCompleted(answer.accountEmail, source)
+      else controller.calendarConnectFailed(answer.error, source)
+      return answer.success ? null : inWords(answer.error)
+    },
   }
+  return controller
 }
 
 export const integrationsController = createIntegrationsController()

@@ -21,6 +21,7 @@ export interface PlannerCalendarState {
   fetchedAt: number | null
   fromCache: boolean
   failed: boolean
+  needsSignIn: boolean
 }
 
 /** The state before the calendar has answered. */
@@ -30,6 +31,7 @@ export const EMPTY_CALENDAR_STATE: PlannerCalendarState = {
   fetchedAt: null,
   fromCache: true,
   failed: false,
+  needsSignIn: false,
 }
 
 /** The field of a block that follows a calendar event. */
@@ -61,8 +63,8 @@ export async function loadEvents(dates: readonly string[], source: 'live' | 'cac
       if (end > start) events.push({ date, start, end, event, notePath })
     }
   }
-  const { connected, fetchedAt = null, fromCache = source === 'cache', error } = answer
-  return { connected, events, fetchedAt, fromCache, failed: Boolean(error) }
+  const { connected, fetchedAt = null, fromCache = source === 'cache', error, needsSignIn = false } = answer
+  return { connected, events, fetchedAt, fromCache, failed: Boolean(error), needsSignIn }
 }
 
 export interface PlannerDay {

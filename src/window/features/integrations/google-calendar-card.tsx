@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { integrationsController } from '#core/integrations/index.ts'
+import { CALENDAR_NEEDS_SIGN_IN, integrationsController } from '#core/integrations/index.ts'
 import { Button, Spinner } from '#core/ui/index.ts'
 import type { CalendarStatus } from '#shared/channels/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -25,19 +25,9 @@ export function GoogleCalendarCard() {
   const askAgain = async () => setStatus((await integrationsController.calendarStatus()) ?? status)
 
   async function connect() {
-    integrationsController.calendarConnectStarted()
-    const answer = await integrationsController.calendarConnect().catch((failure: unknown) => ({
-      success: false as const,
-      error: errorText(failure),
-      accountEmail: undefined,
-    }))
-    if (answer.success) {
-      integrationsController.calendarConnectCompleted(answer.accountEmail)
-      await askAgain()
-    } else {
-      setError(answer.error || 'Failed to connect')
-      integrationsController.calendarConnectFailed(answer.error)
-    }
+    const failure = await integrationsController.signInToCalendar('settings')
+    if (failure === null) await askAgain()
+    else setError(failure)
   }
 
   async function disconnect() {
@@ -70,6 +60,7 @@ export function GoogleCalendarCard() {
       }
     >
       {isConnected && <p className={styles.account}>Connected as {status.accountEmail}</p>}
+      {status?.needsSignIn && <p className={styles.account}>{CALENDAR_NEEDS_SIGN_IN}</p>}
       {error && (
         <p className={styles.error} role="alert">
           {error}

@@ -7,6 +7,7 @@ const bench = screenBench()
 
 test('the calendar is connected and disconnected, and a failure says why', async () => {
   const answers: IpcResult<{ accountEmail: string }>[] = [
+    { success: false, error: 'OAuth error: access_denied' },
     { success: false, error: 'Timed out waiting for Google sign-in' },
     { success: true, accountEmail: 'ada@example.org' },
   ]
@@ -33,6 +34,8 @@ test('the calendar is connected and disconnected, and a failure says why', async
   const { page } = bench
   const connect = page.getByRole('button', { name: 'Connect', exact: true })
   const warning = page.getByText('Connector tokens cannot be stored encrypted')
+  await connect.click()
+  await page.getByRole('alert').getByText("You didn't allow Yorv to read your calendar").waitFor()
   await connect.click()
   await page.getByRole('alert').getByText('Timed out waiting for Google sign-in').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])

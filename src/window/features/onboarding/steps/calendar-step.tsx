@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { integrationsController } from '#core/integrations/index.ts'
 import { OnboardingButton, OnboardingHeading, OnboardingIcon, OnboardingStepLayout } from '#core/ui/first-run/index.ts'
-import { connectCalendar } from '../wizard/calendar-connection.ts'
 import './steps.css'
 
 /** In milliseconds, long enough to read that the connection works. */
@@ -22,7 +22,7 @@ export function CalendarStep({ onNext, onSkip }: CalendarStepProps) {
 
   async function connect() {
     setState('connecting')
-    setState((await connectCalendar()) ? 'connected' : 'failed')
+    setState((await integrationsController.signInToCalendar('onboarding')) === null ? 'connected' : 'failed')
   }
   return (
     <OnboardingStepLayout>

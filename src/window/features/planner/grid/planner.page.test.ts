@@ -182,6 +182,45 @@ test('a block stays with its calendar event, which is not shown a second time', 
   expect(files.get(WEDNESDAY)).toBe(note)
 })
 
+test('a calendar whose sign-in is refused asks for a new one, until the user signs in or dismisses it', async () => {
+  let signIn: string | null = 'refused'
+  const asked: string[] = []
+  await showPlanner(
+    { [WEDNESDAY]: '' },
+    {
+      answers: {
+        calendarGetEventsForRange: async () =>
+          signIn === 'new'
+            ? calendar
+            : { connected: false, days: [], fromCache: false, ...(signIn && { needsSignIn: true }) },
+        calendarConnect: async () => {
+          if (asked.push('connect') === 1) return { success: false, error: 'OAuth error: access_denied' }
+          signIn = 'new'
+          return { success: true, accountEmail: 'ada@example.org' }
+        },
+        calendarDisconnect: async () => {
+          signIn = null
+          return { success: true }
+        },
+      },
+    },
+  )
+  const { page } = bench
+  const notice = page.getByRole('status').filter({ has: page.getByRole('button', { name: 'Sign in' }) })
+  await notice.getByText('Google Calendar needs a new sign-in').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await notice.getByRole('button', { name: 'Sign in' }).click()
+  await notice.getByText("You didn't allow Yorv to read your calendar").waitFor()
+  await notice.getByRole('button', { name: 'Sign in' }).click()
+  await page.getByRole('button', { name: 'Book club, 12:00 - 13:00' }).waitFor()
+  expect(await notice.count()).toBe(0)
+
+  signIn = 'refused'
+  await page.getByRole('button', { name: 'Refresh Google Calendar' }).click()
+  await notice.getByRole('button', { name: 'Dismiss' }).click()
+  await notice.waitFor({ state: 'detached' })
+})
+
 test('the week is printed on one page', async () => {
   const printed: string[] = []
   const printNote = async (html: string) => (printed.push(html), { success: true as const })

@@ -6,6 +6,7 @@ import { usePlanner, type PlannerState, type PlannerSurface } from '../state/use
 import { AllDayRow, carriedTasks } from './all-day-row.tsx'
 import { PlannerAllocationBar } from './allocation-bar.tsx'
 import { DayHeadings } from './day-headings.tsx'
+import { CalendarSignIn } from './calendar-sign-in.tsx'
 import { createGridDrag } from './grid-drag.ts'
 import { createPlannerActions, type PlannerActions } from './planner-actions.ts'
 import type { AllocationItem } from './planner-allocation.ts'
@@ -123,6 +124,7 @@ export function Planner({ surface = 'dashboard', createOnOpen = false, onRemoveF
           aria-label={planner.isDayMode ? 'Your day' : 'Your week'}
         >
           <PlannerToolbar isBreakdownShown={isBreakdownShown} onBreakdown={toggleBreakdown} />
+          {settings.showCalendarEvents && planner.calendar.needsSignIn && <CalendarSignIn />}
           {isBreakdownShown && <Breakdown />}
           <PlannerBody onRemoveFromDashboard={onRemoveFromDashboard} />
         </section>
