@@ -138,3 +138,17 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await yorv.type('Paid')
   await yorv.untilSaved('Long trip.md', '---\ndays: 3\n---\nTo Trip\n\n| Day | Cost |\n|---|---|\n| 1 | 9 |\n\nPaid')
 })
+
+test("a folder's template stands above what is typed at once, and has the note's first name", async () => {
+  yorv = await Driver.start({
+    notes: { 'Old.md': 'old', 'T/Lesson.md': '# {{title}}\n' },
+    settings: { 'files.folderTemplates': JSON.stringify([{ folder: '.', template: 'T/Lesson.md' }]) },
+  })
+  for (const name of ['Optics', 'Waves']) {
+    await yorv.press('Control+n')
+    await yorv.type(name)
+    await yorv.press('Enter')
+    await yorv.type('Light bends')
+    await yorv.untilSaved(`${name}.md`, `# ${name}\nLight bends`)
+  }
+})

@@ -79,7 +79,8 @@ export function EditableTitle(props: EditableTitleProps) {
   }, [isEditing])
 
   function write(toStart: boolean) {
-    if (toStart) editor?.view.dispatch({ selection: { anchor: 0 } })
+    // A new note may hold a template, and the user goes on below it.
+    if (toStart) editor?.view.dispatch({ selection: { anchor: wasNew ? editor.view.state.doc.length : 0 } })
     editor?.view.focus()
   }
 

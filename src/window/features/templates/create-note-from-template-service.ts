@@ -23,11 +23,12 @@ async function create({ content, title, targetFolder }: NoteFromTemplate): Promi
     ? [vaultPath, ...(targetFolder === '.' ? [] : [targetFolder])].join('/')
     : await captureFolder(fs, vaultPath)
   // Checked before the scripts run, so that users don't answer their questions for nothing.
-  const file = `${folder}/${sanitizeNoteTitle(title)}.md`
+  const name = `${sanitizeNoteTitle(title)}.md`
+  const file = `${folder}/${name}`
   if ((await fs.exists(file)) || (await fs.exists(file + LOCKED_FILE_SUFFIX)))
     throw new Error('A note with this name already exists')
 
-  const notePath = targetFolder ? `${targetFolder}/${title}.md` : `${title}.md`
+  const notePath = targetFolder ? `${targetFolder}/${name}` : name
   const rendered = await renderTemplateForNote({ rawContent: content, notePath, title, vaultPath })
   if (rendered.error) throw new Error(`Template engine failed: ${rendered.error}`)
 

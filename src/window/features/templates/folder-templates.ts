@@ -44,59 +44,98 @@ function findFolderTemplate(vaultPath: string, notePath: string): string | null 
   return found[0]?.template ?? null
 }
 
-/**
- * Renders the template again when a new note gets its name, which the text may contain. Does nothing if the text has
- * changed since.
- */
-function followFirstName(notePath: string, text: string, render: (path: string) => Promise<string>): void {
-  async function follow(renamed: string) {
-    const named = await render(renamed)
-    await notesController.rewrite(renamed, (written) => (written === text ? named : null))
-  }
-  const stop = openEditorRegistry.register({
+/** Stands for the note's name in the template's text. */
+const NAME = '\uE0F0'
+
+const nameOf = (path: string) => linkName(pathBaseName(path))
+
+/** Follows a new note to its first name, which the user may give before the template is there. */
+function followFirstName(newNote: string) {
+  const note = { path: newNote, onNamed: () => {}, stop: () => {} }
+  note.stop = openEditorRegistry.register({
     path: () => null,
     lock() {},
     flush: async () => {},
     rename(oldPath, newPath) {
-      if (oldPath !== notePath) return
-      stop()
-      follow(newPath).catch((error) => console.error('[folderTemplates] a note keeps its first title:', error))
+      if (oldPath !== newNote) return
+      note.path = newPath
+      note.stop()
+      note.onNamed()
     },
   })
+  return note
 }
 
-/** Writes the template of its folder into a new note, unless the user has begun to write there. */
+type NewNote = ReturnType<typeof followFirstName>
+
+/** Writes the template above what the user has typed meanwhile. Returns the path that the note had. */
+async function writeAbove(note: NewNote, textFor: (path: string) => string): Promise<string> {
+  const { path } = note
+  const add = (written: string) => {
+    const text = textFor(path)
+    return text + (written && !text.endsWith('\n') ? '\n' : '') + written
+  }
+  try {
+    await notesController.rewrite(path, add)
+    return path
+  } catch (error) {
+    // The note may just be getting its name, and with it another path.
+    await openEditorRegistry.run(
+      async () => {},
+      () => false,
+    )
+    if (note.path === path) throw error
+    return writeAbove(note, textFor)
+  }
+}
+
+/** Puts the first name into the template's text, unless the user has changed that. */
+async function nameText(note: NewNote, oldPath: string, textFor: (path: string) => string): Promise<void> {
+  const text = textFor(oldPath)
+  try {
+    await notesController.rewrite(note.path, (written) =>
+      written.startsWith(text) ? textFor(note.path) + written.slice(text.length) : null,
+    )
+  } catch (error) {
+    console.error('[folderTemplates] a note keeps its first title:', error)
+  }
+}
+
+async function fill(note: NewNote, template: string, vaultPath: string): Promise<void> {
+  const stored = await readTemplateFile(vaultPath, template)
+  if (stored === null) throw new Error(`"${template}" could not be read`)
+  const rawContent = new StoredText(stored).text
+  const render = async (notePath: string, isRepeated = false) => {
+    const title = nameOf(notePath)
+    const rendered = await renderTemplateForNote({ isRepeated, rawContent, notePath, title, vaultPath })
+    if (rendered.error) throw new Error(rendered.error)
+    return rendered
+  }
+  const { text, sideEffects } = await render(note.path)
+  if (sideEffects) {
+    // Scripts run only once, since they may have asked the user something. So their text can't follow the name.
+    await writeAbove(note, () => text)
+    await applyTemplateChanges(note.path, sideEffects)
+    return note.stop()
+  }
+  const unnamed = await render(`${pathDirName(note.path)}/${NAME}.md`, true)
+  const textFor = (path: string) => unnamed.text.replaceAll(NAME, () => nameOf(path))
+  const path = await writeAbove(note, textFor)
+  note.onNamed = () => void nameText(note, path, textFor)
+  if (note.path !== path) note.onNamed()
+}
+
+/** Writes the template of its folder into a new note. */
 export async function fillFromFolderTemplate(newNote: string): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (vaultPath === null) return
+  const note = followFirstName(newNote)
   try {
     const template = findFolderTemplate(vaultPath, newNote)
-    if (template === null) return
-    const stored = await readTemplateFile(vaultPath, template)
-    if (stored === null) throw new Error(`"${template}" could not be read`)
-    const rawContent = new StoredText(stored).text
-    const render = async (notePath: string, isRepeated = false) => {
-      const rendered = await renderTemplateForNote({
-        isRepeated,
-        rawContent,
-        notePath,
-        title: linkName(pathBaseName(notePath)),
-        vaultPath,
-      })
-      if (rendered.error) throw new Error(rendered.error)
-      return rendered
-    }
-    const { text, sideEffects } = await render(newNote)
-    let isFilled = false
-    await notesController.rewrite(newNote, (written) => {
-      isFilled = written === ''
-      return isFilled ? text : null
-    })
-    if (!isFilled) return
-    // Scripts run once: they may have asked the user something.
-    if (sideEffects) await applyTemplateChanges(newNote, sideEffects)
-    else followFirstName(newNote, text, async (path) => (await render(path, true)).text)
+    if (template === null) note.stop()
+    else await fill(note, template, vaultPath)
   } catch (error) {
+    note.stop()
     console.error('[folderTemplates] a new note stays empty:', error)
     uiController.showToast(`The folder's template was not used: ${errorText(error)}`, 'error')
   }

@@ -73,15 +73,15 @@ test('a template is saved under a free name only, and never over words that came
 })
 
 test.each([
-  ['', 'Inbox/Plan- A.md'],
-  ['.', 'Plan- A.md'],
-  ['New/Deep', 'New/Deep/Plan- A.md'],
+  ['', 'Inbox/Plan- 3-4.md'],
+  ['.', 'Plan- 3-4.md'],
+  ['New/Deep', 'New/Deep/Plan- 3-4.md'],
 ])('a note made in "%s", once only', async (targetFolder, place) => {
   const { files } = await openVault({ 'Inbox/a.md': '' })
-  const template = { name: 'T', path: '', description: '', content: '# {{title}} in {{file.folder}}' }
-  const create = () => templatesApi.create(template, { title: 'Plan: A', targetFolder })
+  const template = { name: 'T', path: '', description: '', content: '# {{title}} as {{file.title}} in {{file.folder}}' }
+  const create = () => templatesApi.create(template, { title: 'Plan: 3/4', targetFolder })
   expect(await create()).toEqual({ success: true, path: `/v/${place}` })
-  expect(files.get(`/v/${place}`)).toBe(`# Plan: A in ${targetFolder}`)
+  expect(files.get(`/v/${place}`)).toBe(`# Plan: 3/4 as Plan- 3-4 in ${targetFolder}`)
   expect(await create()).toEqual({ success: false, error: 'A note with this name already exists' })
 })
 
@@ -95,7 +95,7 @@ test.each([
   expect(parseStartupTemplates(setting)).toEqual(paths)
 })
 
-test('a new note starts from the template of the innermost folder, unless something stands in it', async () => {
+test('a new note starts from the template of the innermost folder, with what was typed meanwhile below it', async () => {
   const { files } = await openVault({
     'T/All.md': 'all',
     'T/Call.md': '# {{title}}\r\n',
@@ -112,8 +112,9 @@ test('a new note starts from the template of the innermost folder, unless someth
   }))
   const notes = ['/v/Calls/Ann.md', '/v/Calls/Ben.md', '/v/Callsign.md']
   for (const path of notes) await fillFromFolderTemplate(path)
-  expect(notes.map((path) => files.get(path))).toEqual(['# Ann\n', 'mine', 'all'])
+  expect(notes.map((path) => files.get(path))).toEqual(['# Ann\n', '# Ben\nmine', 'all'])
 
+  files.set('/v/Calls/Ann.md', '# Ann\nHello')
   await notesController.rename('/v/Calls/Ann.md', 'Anna')
-  await expect.poll(() => files.get('/v/Calls/Anna.md')).toBe('# Anna\n')
+  await expect.poll(() => files.get('/v/Calls/Anna.md')).toBe('# Anna\nHello')
 })
