@@ -6,6 +6,12 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
+/** Keys right after opening a note are held for a moment. Clicks and the events of `hand` would overtake them. */
+async function goToEnd() {
+  await yorv.press('Control+End')
+  await yorv.page.locator('.cm-activeLine:last-child').waitFor()
+}
+
 /** Passes files to the page as a file manager does. Each file contains its own name. */
 const hand = (type: 'dragover' | 'drop' | 'paste', names: string[]) =>
   yorv.page.evaluate(
@@ -29,7 +35,7 @@ test('files that are dropped or pasted into a note are shown in it or attached t
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
-  await yorv.press('Control+End')
+  await goToEnd()
   await hand('paste', ['Отчёт.pdf', 'Lied.mp3'])
   await page.getByRole('region', { name: 'Resources' }).getByRole('listitem').filter({ hasText: 'Lied.mp3' }).waitFor()
   await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n')
@@ -104,7 +110,7 @@ test('a picture that is chosen comes into its note, though the user has gone on 
   const dialog = `#!/bin/sh\nuntil [ -e '${chosen}' ]; do sleep 0.05; done\necho '${picture}'\n`
   await writeFile(join(yorv.folder, 'bin/zenity'), dialog, { mode: 0o755 })
   await yorv.openNote('Plan', 'old')
-  await yorv.press('Control+End')
+  await goToEnd()
   await yorv.page.getByRole('button', { name: 'Insert' }).click()
   await yorv.page.getByRole('menuitem', { name: 'Image...' }).click()
   await yorv.page.getByText('Adding...').waitFor()

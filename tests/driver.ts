@@ -197,7 +197,11 @@ export class Driver {
 
   /** Waits until the note's file contains exactly this text. */
   async untilSaved(note: string, text: string): Promise<void> {
-    await this.until(`"${text}" in ${note}`, async () => (await this.read(note)) === text)
+    await this.until(`"${text}" in ${note}`, async () => {
+      const saved = await this.read(note)
+      if (saved !== text) throw new Error(`It contains ${JSON.stringify(saved)}.`)
+      return true
+    })
   }
 
   /** Runs a query on the index. */
