@@ -34,8 +34,10 @@ test('a picture is drawn once for each version and theme; the oldest of 24 makes
 })
 
 test('what failed is tried again, and nothing is drawn of empty or protected files', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
   exportToSvg.mockRejectedValueOnce(new Error('no canvas'))
-  await expect(sketchThumbnail(boat, 'new')).rejects.toThrow('no canvas')
+  await expect(sketchThumbnail(boat, 'new')).rejects.toThrow('Failed to render SVG')
+  expect(String(logged.mock.calls[0])).toContain('no canvas')
   expect(await sketchThumbnail(boat, 'new')).toEqual({ kind: 'svg', svg: '<svg/>' })
   for (const path of ['/v/Empty.excalidraw', '/v/Secret.excalidraw.yorv-lock'])
     expect(await sketchThumbnail(path, '1')).toEqual({ kind: 'empty' })

@@ -64,7 +64,13 @@ async function draw(path: string): Promise<SketchThumbnail> {
   // A cached picture would still be shown after the drawing has been locked again.
   if (isLockedFilePath(path)) return { kind: 'empty' }
   const scene = await excalidrawDrawingFile.read(getRuntime().adapters.fs, path)
-  return scene?.elements.length ? { kind: 'svg', svg: await renderSketchSvg(scene) } : { kind: 'empty' }
+  if (!scene?.elements.length) return { kind: 'empty' }
+  try {
+    return { kind: 'svg', svg: await renderSketchSvg(scene) }
+  } catch (error) {
+    console.error('[Excalidraw] SVG export error:', error)
+    throw new Error('Failed to render SVG', { cause: error })
+  }
 }
 
 /** A small picture of a drawing file. Kept for as long as `modifiedKey` (see `mtimeKey`) and theme are the same. */

@@ -39,8 +39,15 @@ class BookmarksService {
   }
 
   /** With what other windows have added meanwhile, and without what they have removed. */
-  async #merge(bookmarks: readonly string[]): Promise<string[]> {
-    const stored = await this.#read()
+  async #merge(bookmarks: readonly string[]): Promise<readonly string[]> {
+    const text = await this.#port.loadPreference(PREFERENCE)
+    let stored: string[]
+    try {
+      stored = fromPreference(text)
+    } catch {
+      // Nobody can read a damaged list any more.
+      return bookmarks
+    }
     const removed = this.#known.filter((path) => !stored.includes(path))
     const added = stored.filter((path) => !this.#known.includes(path) && !bookmarks.includes(path))
     return [...bookmarks.filter((path) => !removed.includes(path)), ...added]

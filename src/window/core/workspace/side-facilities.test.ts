@@ -62,6 +62,20 @@ test('a bookmark that could not be stored is stored once there is room', async (
   expect([stored, vi.getTimerCount()]).toEqual(['["a"]', 0])
 })
 
+test('a damaged list of bookmarks is replaced by that of the window', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  let stored = '["/v/a.md"]'
+  const controller = createBookmarksController({
+    store: createAppStore(),
+    loadPreference: async () => stored,
+    persistPreference: async (_key, text) => void (stored = text),
+  })
+  await controller.load()
+  stored = '["/v/a'
+  await controller.toggle('/v/b.md')
+  expect(JSON.parse(stored)).toEqual(['/v/a.md', '/v/b.md'])
+})
+
 test('two windows keep each other’s bookmarks', async () => {
   let stored = '["old","gone"]'
   const openWindow = async () => {

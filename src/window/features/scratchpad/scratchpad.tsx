@@ -101,7 +101,7 @@ export default function Scratchpad() {
 
   async function promote(id: number) {
     const path = await scratchpadController.promote(id)
-    if (path) notesController.open(path)
+    if (path) notesController.open(path, true, 'scratchpad')
   }
 
   return (

@@ -1,19 +1,15 @@
-import { FileText, Search, X } from 'lucide-react'
-import { useDeferredValue, useLayoutEffect, useMemo, useState } from 'react'
-import { notesController, writeIn } from '#core/notes/index.ts'
+import { Search, X } from 'lucide-react'
+import { useDeferredValue, useMemo, useState } from 'react'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { appStore } from '#core/workspace/index.ts'
 import { runCommand, type CommandCategory } from '#core/registry/commands.ts'
 import { bindingOf, keysOfCommand, useAppTheme } from '#core/settings/index.ts'
 import { Icon, IconButton, Modal, usePaletteListNavigation } from '#core/ui/index.ts'
 import { PaletteField, PaletteHints, PaletteRow } from '#core/ui/parts/palette-parts.tsx'
 import { matchesShortcut } from '#shared/settings/index.ts'
-import { foldPathText, pathDirName } from '#shared/paths/index.ts'
 import { paletteCommands, type PaletteCommand } from './palette-commands.ts'
 import { wordingOf } from './palette-wording.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
-import { searchNoteNames, type NoteHit } from './search-note-names.ts'
 
 const HEADINGS: Record<CommandCategory, string> = {
   file: 'File',
@@ -28,26 +24,7 @@ export const commandPaletteTelemetry = {
   commandUsed: (id: string) => trackEvent('command_palette_used', { command: id }),
 }
 
-/** Finds notes with these words in their names. The old results stay until the new ones are ready. */
-function useNoteHits(words: string): NoteHit[] {
-  const [hits, setHits] = useState<NoteHit[]>([])
-  useLayoutEffect(() => {
-    let isWanted = true
-    void searchNoteNames(appStore.getState().notes, words, setHits, () => isWanted)
-    return () => void (isWanted = false)
-  }, [words])
-  const wanted = foldPathText(words.trim())
-  return wanted ? hits.filter(({ path }) => foldPathText(path).includes(wanted)) : []
-}
-
-function folderOf(path: string): string {
-  const root = appStore.getState().vaultPath ?? ''
-  return pathDirName(path).slice(root.length + 1)
-}
-
-type Item = PaletteCommand | NoteHit
-
-/** Finds commands and notes by their names. */
+/** Lists all commands. Words find them by title, description and keywords. */
 export default function CommandPalette({ onClose }: { onClose(): void }) {
   const wording = wordingOf(useAppTheme())
   const [words, setWords] = useState('')
@@ -55,19 +32,10 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
   const search = useMemo(() => createCommandSearch(commands), [commands])
   const found = useMemo(() => search(words), [search, words])
   const groups = useMemo(() => groupCommands(found), [found])
-  const notes = useNoteHits(words)
-  // Notes that contain the words come before commands that are only spelled similarly.
-  const wanted = words.trim().toLowerCase()
-  const isNoteMeant = notes.length > 0 && !found.some(({ title }) => title.toLowerCase().includes(wanted))
-  const inGroups = groups.flatMap((group) => group.commands)
-  const items: Item[] = isNoteMeant ? [...notes, ...inGroups] : [...inGroups, ...notes]
+  const items = groups.flatMap((group) => group.commands)
 
-  function choose(item: Item) {
+  function choose(item: PaletteCommand) {
     onClose()
-    if ('path' in item) {
-      notesController.open(item.path, false, 'search')
-      return writeIn(item.path)
-    }
     commandPaletteTelemetry.commandUsed(item.id)
     runCommand(item.id, 'palette')
   }
@@ -81,32 +49,28 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
     isNativeMobile() ? Infinity : Math.ceil(innerHeight / 2 / (wording.isPlain ? 30 : 44)),
   )
 
-  const rowOf = (item: Item, index: number) => {
-    const isNote = 'path' in item
-    return (
-      <PaletteRow
-        key={isNote ? item.path : item.id}
-        id="palette"
-        title={isNote ? item.name : wording.title(item.title)}
-        subtitle={isNote ? folderOf(item.path) : item.description}
-        icon={isNote ? FileText : item.icon}
-        shortcut={isNote || isNativeMobile() ? '' : keysOfCommand(item)}
-        index={index}
-        isSelected={index === selectedIndex}
-        isPlain={wording.isPlain}
-        onClick={() => choose(item)}
-      />
-    )
-  }
-  function group(name: string, inside: readonly Item[]) {
+  function group(name: string, inside: readonly PaletteCommand[]) {
     const first = items.indexOf(inside[0]!)
-    if (first < 0 || first >= drawn) return null
+    if (first >= drawn) return null
     return (
       <div key={name} role="group" aria-label={name}>
         <div className="caption" aria-hidden>
           {wording.heading(name)}
         </div>
-        {inside.slice(0, drawn - first).map((item, at) => rowOf(item, first + at))}
+        {inside.slice(0, drawn - first).map((item, at) => (
+          <PaletteRow
+            key={item.id}
+            id="palette"
+            title={wording.title(item.title)}
+            subtitle={item.description}
+            icon={item.icon}
+            shortcut={isNativeMobile() ? '' : keysOfCommand(item)}
+            index={first + at}
+            isSelected={first + at === selectedIndex}
+            isPlain={wording.isPlain}
+            onClick={() => choose(item)}
+          />
+        ))}
       </div>
     )
   }
@@ -134,9 +98,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
         <IconButton icon={X} label="Close" onClick={onClose} />
       </PaletteField>
       <div className="found" id="palette-results" role="listbox" aria-label="Results" ref={resultsRef}>
-        {isNoteMeant && group('Notes', notes)}
         {groups.map(({ category, commands: inside }) => group(HEADINGS[category] ?? category, inside))}
-        {!isNoteMeant && group('Notes', notes)}
       </div>
       {!items.length && words && (
         <div className="empty">

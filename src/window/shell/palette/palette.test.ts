@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { noteRecords } from '#core/note-files/index.ts'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import '#editor/entry.ts'
@@ -11,7 +10,6 @@ import { keysOfCommand, settingsStore } from '#core/settings/index.ts'
 import '../commands/index.ts'
 import { paletteCommands } from './palette-commands.ts'
 import { createCommandSearch, groupCommands } from './search-commands.ts'
-import { searchNoteNames, type NoteHit } from './search-note-names.ts'
 
 /** What stands in the list only with its feature. */
 const OF_FEATURES: [id: string, title: string, description: string, category: CommandCategory, keywords?: string[]][] =
@@ -85,21 +83,4 @@ test.each([
 test('words that fit nothing find nothing, and none find all', () => {
   const search = createCommandSearch(commands)
   expect([search('qqqqzzzz').length, search('  ').length]).toEqual([0, 42])
-})
-
-test('notes are found by their names, the closest first', async () => {
-  const names = ['The plan', 'Explanation', 'Plan', 'Planning', 'Other', 'Plan.excalidraw']
-  const notes = [
-    ...names.map((name) => noteRecords.fromPath(`/v/${name}.md`)),
-    { ...noteRecords.fromPath('/v/plan'), isDirectory: true },
-  ]
-  let hits: NoteHit[] = []
-  await searchNoteNames(notes, ' plan', (found) => (hits = found))
-  expect(hits.map(({ path }) => path.slice(3))).toEqual([
-    'Plan.md',
-    'Plan.excalidraw.md',
-    'Planning.md',
-    'The plan.md',
-    'Explanation.md',
-  ])
 })
