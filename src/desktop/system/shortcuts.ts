@@ -57,6 +57,21 @@ const MODIFIERS: Record<string, number> = {
   meta: SUPER,
 }
 
+/** The keys of a Latin keyboard, row by row, with the code of the first key in each row. */
+const KEY_ROWS: [first: number, keys: string][] = [
+  [10, '1234567890-='],
+  [24, 'qwertyuiop[]'],
+  [38, "asdfghjkl;'`"],
+  [51, '\\zxcvbnm,./'],
+]
+
+/** Returns the code of the key that has this sign on a Latin keyboard, or 0. */
+function usualKeycode(keysym: number): number {
+  const sign = String.fromCharCode(keysym)
+  const [first, keys] = KEY_ROWS.find((row) => row[1].includes(sign)) ?? [0, sign]
+  return first && first + keys.indexOf(sign)
+}
+
 /** Keys such as "Alt+Shift+N": letters, digits, signs, "Space" and "F1" to "F12". */
 function parseKeys(keys: string): { modifiers: number; keysym: number } | null {
   const parts = keys.toLowerCase().split('+')
@@ -101,7 +116,8 @@ export async function createShortcuts(log: (line: string) => void): Promise<Shor
     const plain = rows.findIndex((row) => row[0] === keysym)
     // Layouts of other scripts have the Latin letters on a later level.
     const row = plain >= 0 ? plain : rows.findIndex((levels) => levels.includes(keysym))
-    return row < 0 ? 0 : row + display.min_keycode
+    // If Russian or Greek is the only layout, no key types the letter.
+    return row < 0 ? usualKeycode(keysym) : row + display.min_keycode
   }
   const ungrab = ({ keycode, modifiers }: Shortcut) => {
     if (keycode) for (const lock of LOCKS) client.UngrabKey(root, keycode, modifiers | lock)

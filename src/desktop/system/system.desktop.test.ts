@@ -88,6 +88,17 @@ test('shortcuts arrive whatever the locks say, once for each press', async () =>
   await vi.waitFor(async () => expect(await other.registerShortcut('Alt+Shift+N', () => {})).toBe('set'))
 })
 
+test('with a layout without Latin letters, a shortcut has its usual key', async () => {
+  onTestFinished(async () => void (await exec('setxkbmap', ['us'])))
+  await exec('setxkbmap', ['ru'])
+  const pressed: string[] = []
+  expect(await system.registerShortcut('Alt+Shift+N', () => pressed.push('capture'))).toBe('set')
+  // 57 is the key of the letter N.
+  await exec('xdotool', ['keydown', 'alt', 'keydown', 'shift', 'key', '57', 'keyup', 'shift', 'keyup', 'alt'])
+  await vi.waitFor(() => expect(pressed).toEqual(['capture']))
+  system.unregisterShortcuts()
+})
+
 test('the tray icon comes with the tray, with picture, click and menu', async () => {
   const icon = join(folder, 'tray.png')
   const picture = new PNG({ width: 1, height: 2 })

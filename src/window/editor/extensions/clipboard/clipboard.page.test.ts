@@ -32,11 +32,10 @@ test.each([
     'snake_case *star* <mark>new</mark> <s>old</s> https://x.org/a_b',
     'snake\\_case \\*star\\* ==new== ~~old~~ https://x.org/a_b',
   ],
-  [
-    '<ol start=3><li>a<ul><li><input type=checkbox checked>b</li></ul></li><li>c</li></ol>',
-    '3. a\n\n    - [x] b\n4. c',
-  ],
-  ['<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>', '- a\n\n    - b\n- c'],
+  ['<ol start=3><li>a<ul><li><input type=checkbox checked>b</li></ul></li><li>c</li></ol>', '3. a\n    - [x] b\n4. c'],
+  ['<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>', '- a\n    - b\n- c'],
+  ['<ul><li><p>a</p><p>b</p><ol start=2><li>c</ol></ul>', '- a\n\n    b\n\n    2. c'],
+  ['<ul><li>a<ol start=2><li>b</ol></ul>', '- a\n\n    2. b'],
   [
     [
       ['1', '·', 'a'],
@@ -50,7 +49,7 @@ test.each([
           `<p class=MsoListParagraph style="mso-list:l0 level${level} lfo1"><![if !supportLists]><span>${sign}<span>&nbsp;&nbsp; </span></span><![endif]>${text}</p>`,
       )
       .join('\n') + '<p class=MsoListParagraph>f</p>',
-    '- a\n\n    1. b\n    2. c\n- d\n\n3. **e**\n\nf',
+    '- a\n    1. b\n    2. c\n- d\n\n3. **e**\n\nf',
   ],
   ['<pre><code class="hl language-py">a\n\n\n```\n</code></pre>', '````py\na\n\n\n```\n````'],
   ['<code>a`b</code> <code>`</code>', '``a`b`` `` ` ``'],

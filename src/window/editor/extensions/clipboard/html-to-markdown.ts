@@ -152,6 +152,13 @@ function convertItem(item: HTMLElement, marks: OpenMarks): string {
   return task + convertNodes(item, marks).trim()
 }
 
+/** Removes the empty line between an item's text and its inner list. Only a list that begins with 1 can do without it. */
+function joinInnerList(item: string): string {
+  const end = item.indexOf('\n\n')
+  const rest = item.slice(end + 2)
+  return end > 0 && /^(?:-|1\.) /.test(rest) ? `${item.slice(0, end)}\n${rest}` : item
+}
+
 function convertList(element: HTMLElement, name: string, marks: OpenMarks): string {
   const first = Number.parseInt(element.getAttribute('start') ?? '', 10)
   const items: string[] = []
@@ -169,7 +176,7 @@ function convertList(element: HTMLElement, name: string, marks: OpenMarks): stri
   }
   const lines = items.map((item, index) => {
     const marker = name === 'ul' ? '- ' : `${(Number.isNaN(first) ? 1 : first) + index}. `
-    return marker + item.replace(/\n{3,}/g, '\n\n').replaceAll('\n', '\n    ')
+    return marker + joinInnerList(item.replace(/\n{3,}/g, '\n\n')).replaceAll('\n', '\n    ')
   })
   return markdownBlock(before + lines.join('\n'))
 }
