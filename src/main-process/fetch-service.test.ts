@@ -4,7 +4,7 @@ import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { sendManagedRequest } from './ai/managed/request.ts'
 import { byokChatCompletion, byokChatStream, type ChatTurn } from './ai/providers/index.ts'
-import { serviceFetch } from './blob-sync/control/service-fetch.ts'
+import { connectToService, serviceFetch } from './blob-sync/control/service-fetch.ts'
 import { refreshOAuthToken } from './connectors/sign-in/index.ts'
 import { fetchService } from './fetch-service.ts'
 import { redeemAttributionHandoff } from './telemetry/attribution.ts'
@@ -68,4 +68,16 @@ test('an answer that unpacks to more than any service sends is refused', async (
   })
   const answer = await fetchService(bomb)
   await expect(answer.text()).rejects.toThrow('The response is too long')
+})
+
+test('a batch of files that declares too much is refused before it has come', async () => {
+  const address = await serve(({ url }, response) => {
+    if (url!.endsWith('manifest')) return response.end('{"entries":[],"capabilities":["batch_download_v1"]}')
+    response.writeHead(200, { 'content-length': 14 * 1024 * 1024 }).write('YORVBD01')
+  })
+  const client = connectToService({ workerUrl: address, sessionToken: 'secret' }, 'vault')
+  await client.listManifest()
+  await expect(client.downloadBlobs([{ blobId: 'a', ciphertextBytes: 1 }])).rejects.toThrow(
+    'declared response size exceeded the bounded protocol limit',
+  )
 })

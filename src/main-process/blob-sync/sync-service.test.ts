@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RequestName } from '#shared/channels'
@@ -92,6 +92,14 @@ test('a note gets from one device to another, whose window hears of it', async (
     entries: [{ kind: 'run', outcome: 'success', downloaded: 1 }],
   })
   expect(await b.ask('sync-get-health-evidence')).toMatchObject({ available: true, binding, lastError: null })
+})
+
+test('a link to the root of the disk can not be connected, and folders can be after it', async () => {
+  const device = createDevice()
+  const link = join(device.dataFolder, 'link')
+  symlinkSync('/', link)
+  expect(await device.ask('sync-bind-vault', link, 'disk')).toMatchObject({ ok: false, error: 'invalid arguments' })
+  expect(await device.ask('sync-bind-vault', device.vault, 'cloud')).toMatchObject({ ok: true })
 })
 
 test('a folder that was renamed on another device is one rename here', async () => {

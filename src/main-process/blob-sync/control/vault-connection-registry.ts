@@ -28,8 +28,12 @@ export function verifiedConnections(stored: string | null): VaultConnections {
   return connections
 }
 
-export const writeConnections = (db: Scope, connections: VaultConnections): Promise<void> =>
-  writePreference(db, VAULT_CONNECTIONS_KEY, JSON.stringify(Object.fromEntries(connections)))
+/** Throws instead of storing what no later read would trust. */
+export async function writeConnections(db: Scope, connections: VaultConnections): Promise<void> {
+  const text = JSON.stringify(Object.fromEntries(connections))
+  if (!parseVaultConnections(text).connections) throw new Error('Invalid vault connections')
+  await writePreference(db, VAULT_CONNECTIONS_KEY, text)
+}
 
 const change = (db: Scope, work: (connections: VaultConnections) => BindVaultResult | Map<string, string>) =>
   db.transaction(async (scope): Promise<BindVaultResult | null> => {

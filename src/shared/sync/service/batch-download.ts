@@ -1,4 +1,5 @@
 import type { DownloadedBlob } from './blobs.ts'
+import type { ServiceRequest } from './request.ts'
 import { TransportError, type TransportErrorCode } from './transport-error.ts'
 
 export const BATCH_DOWNLOAD_PROTOCOL = 'batch_download_v1'
@@ -76,10 +77,11 @@ export function parseBatchDownloadResponse(
 /** Downloads many blobs with few requests. */
 export function createBatchDownload(
   isAdvertised: () => boolean,
-  ask: (body: unknown, signal?: AbortSignal) => Promise<Response>,
+  ask: (request: Pick<ServiceRequest, 'body' | 'signal' | 'mostBytes'>) => Promise<Response>,
 ) {
   async function downloadGroup(items: readonly BatchDownloadItem[], signal?: AbortSignal) {
-    const response = await ask({ protocol: BATCH_DOWNLOAD_PROTOCOL, items }, signal)
+    const body = { protocol: BATCH_DOWNLOAD_PROTOCOL, items }
+    const response = await ask({ body, signal, mostBytes: MAX_RESPONSE_BYTES })
     if (Number(response.headers.get('content-length') ?? 0) > MAX_RESPONSE_BYTES)
       throw batchDownloadError('declared response size exceeded the bounded protocol limit')
     return parseBatchDownloadResponse(new Uint8Array(await response.arrayBuffer()), items)

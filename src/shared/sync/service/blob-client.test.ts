@@ -115,3 +115,10 @@ test('a lease of somebody else is given back', async () => {
   )
   expect(requests.at(-1)).toMatch(/^DELETE .* other$/)
 })
+
+test('without a session, this is the first that is said', async () => {
+  const access = { baseUrl: 'https://sync', getSessionToken: () => null, fetcher: () => Promise.reject(new Error()) }
+  const client = createSyncServiceClient(access, null)
+  for (const ask of [client.listManifest, client.finishFirstConnectExecution, () => client.downloadBlobs([])])
+    await expect(ask()).rejects.toThrow('not authenticated')
+})

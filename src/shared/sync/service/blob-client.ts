@@ -12,7 +12,7 @@ import type {
   ManifestPage,
   TrashEntry,
 } from './blobs.ts'
-import { requestSyncService, requireToken, type ServiceAccess } from './request.ts'
+import { requestSyncService, requireToken, type ServiceAccess, type ServiceRequest } from './request.ts'
 import { TransportError } from './transport-error.ts'
 
 export const INITIAL_UPLOAD_PROTOCOL = 'initial_upload_v1'
@@ -47,7 +47,9 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
   const capabilities = new Set<unknown>()
   let lease: FirstConnectExecutionLease | null = null
 
+  /** Throws without a session or a vault, so that no other fault hides this one. */
   function vaultUrl(): string {
+    requireToken(access)
     if (!vaultId) throw new TransportError('vaultId is required', 'auth')
     return `/api/vaults/${part(vaultId)}`
   }
@@ -56,10 +58,10 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
   async function ask(
     method: string,
     path: string,
-    { body, signal, headers }: { body?: unknown; signal?: AbortSignal; headers?: Record<string, string> } = {},
+    options: Pick<ServiceRequest, 'body' | 'signal' | 'headers' | 'mostBytes'> = {},
   ): Promise<Response> {
     const token = requireToken(access)
-    return requestSyncService(access.fetcher, access.baseUrl + path, { method, body, token, signal, headers })
+    return requestSyncService(access.fetcher, access.baseUrl + path, { ...options, method, token })
   }
   const askJson = async <Answer>(...request: Parameters<typeof ask>) => (await (await ask(...request)).json()) as Answer
 
@@ -94,8 +96,9 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
     return lease
   }
   async function finishFirstConnectExecution(signal?: AbortSignal): Promise<void> {
+    const path = `${vaultUrl()}/first-connect-execution`
     heldLease()
-    await ask('DELETE', `${vaultUrl()}/first-connect-execution`, { signal, headers: leaseHeaders() })
+    await ask('DELETE', path, { signal, headers: leaseHeaders() })
     lease = null
   }
 
@@ -191,8 +194,8 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
     },
 
     downloadBlobs: createBatchDownload(
-      () => capabilities.has(BATCH_DOWNLOAD_PROTOCOL),
-      (body, signal) => ask('POST', `${vaultUrl()}/blobs/batch-download`, { body, signal, headers: leaseHeaders() }),
+      () => Boolean(vaultUrl()) && capabilities.has(BATCH_DOWNLOAD_PROTOCOL),
+      (request) => ask('POST', `${vaultUrl()}/blobs/batch-download`, { ...request, headers: leaseHeaders() }),
     ),
 
     /** Keeps other devices from writing to the vault while a first connection runs. */
@@ -203,6 +206,7 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
       signal?: AbortSignal,
       executionToken?: string,
     ): Promise<FirstConnectExecutionLease> {
+      const path = `${vaultUrl()}/first-connect-execution`
       if (lease) {
         const isSame =
           executionToken === lease.token &&
@@ -218,7 +222,6 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
         ...(remoteDigest && { remoteDigest }),
         executionToken,
       }
-      const path = `${vaultUrl()}/first-connect-execution`
       lease = await askJson<FirstConnectExecutionLease>('POST', path, { body, signal })
       if (executionToken && lease.token !== executionToken) {
         await finishFirstConnectExecution(signal).catch(() => {})
@@ -228,8 +231,8 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
       return { ...lease }
     },
     async renewFirstConnectExecution(signal?: AbortSignal): Promise<FirstConnectExecutionLease> {
-      heldLease()
       const path = `${vaultUrl()}/first-connect-execution`
+      heldLease()
       const answer = await askJson<Partial<FirstConnectExecutionLease>>('PUT', path, {
         signal,
         headers: leaseHeaders(),

@@ -71,12 +71,7 @@ function RepeatFields({ info }: { info: TaskInfo }) {
       <dt>Repeats</dt>
       <dd>
         <label className="field">
-          <input
-            aria-label="Repeats"
-            placeholder="every week, every month on the 1st when done"
-            spellCheck={false}
-            {...draft}
-          />
+          <input aria-label="Repeats" placeholder="every week when done" spellCheck={false} {...draft} />
         </label>
         <p className={`hint ${text && !ruleOf(text) ? 'wrong' : ''}`}>{repeatHint(text)}</p>
       </dd>

@@ -106,7 +106,7 @@ function buildPrivateRunDetail(result: SyncRunSuccess) {
     autoMerged: cap('autoMerged', autoMerged, hashPath),
     pushDecisions: cap('pushDecisions', pushDecisions, ({ blobId, previousHash, currentHash, ...decision }) => ({
       ...decision,
-      blobIdHash: blobIdHash(blobId),
+      blobIdHash: blobId && blobIdHash(blobId),
       previousHashFingerprint: previousHash && hashDiagnosticValue('content-hash', previousHash),
       currentHashFingerprint: currentHash && hashDiagnosticValue('content-hash', currentHash),
     })),
@@ -115,7 +115,7 @@ function buildPrivateRunDetail(result: SyncRunSuccess) {
       resolutionDecisions,
       ({ canonicalBlobId, otherBlobId, ...decision }) => ({
         ...decision,
-        canonicalBlobIdHash: blobIdHash(canonicalBlobId),
+        canonicalBlobIdHash: canonicalBlobId && blobIdHash(canonicalBlobId),
         otherBlobIdHash: otherBlobId && blobIdHash(otherBlobId),
       }),
     ),
@@ -159,8 +159,14 @@ function buildSuccessfulRunRecord(result: SyncRunSuccess) {
     phases: debug.phases.map(({ error, ...phase }) => ({ ...phase, errorCode: error && classifySyncFailure(error) })),
     effectCounts: debug.effectCounts,
     pushDecisionCounts: {
-      actions: { remote_unchanged: push.unchanged, ...tally(debug.pushDecisions.map(({ action }) => action)) },
-      reasons: { hash_matches_sync_state: push.unchanged, ...tally(debug.pushDecisions.map(({ reason }) => reason)) },
+      actions: {
+        ...(push.unchanged && { remote_unchanged: push.unchanged }),
+        ...tally(debug.pushDecisions.map(({ action }) => action)),
+      },
+      reasons: {
+        ...(push.unchanged && { hash_matches_sync_state: push.unchanged }),
+        ...tally(debug.pushDecisions.map(({ reason }) => reason)),
+      },
     },
     resolutionDecisionCounts: {
       operations: tally(debug.resolutionDecisions.map(({ operation }) => operation)),

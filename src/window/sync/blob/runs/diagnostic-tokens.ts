@@ -10,7 +10,7 @@ export const normalizeDiagnosticToken = token(/^[a-z\d][\w-]{0,48}$/)
 export const normalizeVersionToken = token(/^[a-z\d][\w.+-]{0,31}$/)
 
 export function normalizeRunId(id: unknown): string {
-  if (typeof id !== 'string') return 'unknown'
+  if (typeof id !== 'string' || id.trim().toLowerCase() === 'unknown') return 'unknown'
   const known = normalizeDiagnosticToken(id)
   return known === 'unknown' ? `hashed-${sha256Hex(`sync-diagnostic-run-id:${id}`).slice(0, 16)}` : known
 }

@@ -25,10 +25,13 @@ const isPlainObject = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const amount: Reader = (value) => (Number.isFinite(value) ? Math.max(0, value as number) : 0)
+/** Left out where the value is invalid. */
 const optional =
-  (read: Reader): Reader =>
+  (isValid: (value: unknown) => boolean, read: Reader): Reader =>
   (value) =>
-    value === undefined || value === null ? undefined : read(value)
+    isValid(value) ? read(value) : undefined
+const optionalAmount = optional(Number.isFinite, amount)
+const isText = (value: unknown) => typeof value === 'string' && value !== ''
 const oneOf =
   (known: readonly string[], otherwise?: string): Reader =>
   (value) =>
@@ -72,14 +75,18 @@ const digest =
   }
 const pathHash = digest(64, hashSyncPath)
 const blobIdHash = digest(32, (id) => hashDiagnosticValue('blob-id', id))
-const contentHash = optional(digest(32, (hash) => hashDiagnosticValue('content-hash', hash)))
+const optionalBlobIdHash = optional(isText, blobIdHash)
+const contentHash = optional(
+  isText,
+  digest(32, (hash) => hashDiagnosticValue('content-hash', hash)),
+)
 const token = normalizeDiagnosticToken
 const phase = oneOf(SYNC_RUN_PHASES)
 
 const path = record({ pathHash })
 const failedPath = { pathHash, code: token }
 const actionCounts = { actions: counts, reasons: counts }
-const skippedPaths = list(record({ pathHash, reason: token, scope: token, bytes: optional(amount) }))
+const skippedPaths = list(record({ pathHash, reason: token, scope: token, bytes: optionalAmount }))
 
 const EFFECTS: Record<string, Record<string, Reader>> = {
   'local-file-created': { pathHash, source: token },
@@ -100,8 +107,8 @@ const effect: Reader = (value) => {
 }
 
 const monitor = record({
-  filesBefore: optional(amount),
-  filesAfter: optional(amount),
+  filesBefore: optionalAmount,
+  filesAfter: optionalAmount,
   effects: list(effect),
   pull: record({
     downloaded: list(record({ pathHash, version: amount })),
@@ -121,12 +128,12 @@ const monitor = record({
   pushDecisions: list(
     record({
       pathHash,
-      blobIdHash: optional(blobIdHash),
+      blobIdHash: optionalBlobIdHash,
       action: token,
       reason: token,
       previousHashFingerprint: contentHash,
       currentHashFingerprint: contentHash,
-      previousRemoteVersion: optional(amount),
+      previousRemoteVersion: optionalAmount,
     }),
   ),
   resolutionDecisions: list(
@@ -135,10 +142,10 @@ const monitor = record({
       operation: token,
       reason: token,
       action: token,
-      canonicalBlobIdHash: optional(blobIdHash),
-      otherBlobIdHash: optional(blobIdHash),
-      canonicalVersion: optional(amount),
-      otherVersion: optional(amount),
+      canonicalBlobIdHash: optionalBlobIdHash,
+      otherBlobIdHash: optionalBlobIdHash,
+      canonicalVersion: optionalAmount,
+      otherVersion: optionalAmount,
       result: token,
       timestamp: amount,
     }),
@@ -169,9 +176,9 @@ const readRecord = record({
     const read = {
       phase,
       ok: isTrue,
-      durationMs: optional(amount),
-      counts: optional(counts),
-      errorCode: optional(token),
+      durationMs: optionalAmount,
+      counts: optional(isPlainObject, counts),
+      errorCode: optional((value) => typeof value === 'string', token),
     }
     const item = record(read)(value) as Fields | undefined
     return item?.['phase'] ? item : undefined

@@ -1,5 +1,5 @@
-import { requireExactFields, requireUuidV4, requireVaultId } from '#shared/sync/binding/index.ts'
-import { isIntegerIn, refuse, SYNC_PROTOCOL_ID } from './rules.ts'
+import { requireUuidV4, requireVaultId } from '#shared/sync/binding/index.ts'
+import { hasExactFields, isIntegerIn, refuse, SYNC_PROTOCOL_ID } from './rules.ts'
 
 const MAX_VAULTS = 1000
 const MAX_NAME_LENGTH = 128
@@ -71,9 +71,9 @@ function parseVaultListEntry(value: unknown): VaultListEntry {
     'fileCount',
     'sizeBytes',
   ] as const
-  const fields = requireExactFields(value, names, 'vault')
-  const id = requireVaultId(fields.id)
-  const { name, createdAt, engine, epoch, headRevision, enabled, fileCount, sizeBytes } = fields
+  if (!hasExactFields(value, names)) return refuseVault()
+  const id = requireVaultId(value.id)
+  const { name, createdAt, engine, epoch, headRevision, enabled, fileCount, sizeBytes } = value
   if (typeof name !== 'string' || !name) return refuseVault()
   if (!isIntegerIn(createdAt, 0) || !isIntegerIn(fileCount, 0) || !isIntegerIn(sizeBytes, 0)) return refuseVault()
   if (engine === 'legacy' && epoch === null && headRevision === null && enabled === false) {
@@ -85,33 +85,33 @@ function parseVaultListEntry(value: unknown): VaultListEntry {
 }
 
 export function parseVaultCatalogue(value: unknown, accountId: string): VaultList {
-  const fields = requireExactFields(value, ['protocol', 'accountId', 'vaults'], 'vault')
-  if (fields.protocol !== SYNC_PROTOCOL_ID || fields.accountId !== accountId) return refuseVault()
-  if (!Array.isArray(fields.vaults) || fields.vaults.length > MAX_VAULTS) return refuseVault()
-  const vaults = fields.vaults.map(parseVaultListEntry)
+  if (!hasExactFields(value, ['protocol', 'accountId', 'vaults'])) return refuseVault()
+  if (value.protocol !== SYNC_PROTOCOL_ID || value.accountId !== accountId) return refuseVault()
+  if (!Array.isArray(value.vaults) || value.vaults.length > MAX_VAULTS) return refuseVault()
+  const vaults = value.vaults.map(parseVaultListEntry)
   if (new Set(vaults.map(({ id }) => id)).size !== vaults.length) refuseVault()
   return { protocol: SYNC_PROTOCOL_ID, accountId, vaults }
 }
 
 export function parseVaultCreationRequest(value: unknown): VaultCreationRequest {
-  const fields = requireExactFields(value, ['operationId', 'name'], 'vault')
-  const operationId = requireUuidV4(fields.operationId, 'id')
-  return validateVaultName(fields.name) ? { operationId, name: fields.name } : refuseVault()
+  if (!hasExactFields(value, ['operationId', 'name'])) return refuseVault()
+  const operationId = requireUuidV4(value.operationId, 'id')
+  return validateVaultName(value.name) ? { operationId, name: value.name } : refuseVault()
 }
 
-const CREATION_FIELDS = ['protocol', 'accountId', 'operationId', 'vaultId', 'name', 'createdAt']
+const CREATION_FIELDS = ['protocol', 'accountId', 'operationId', 'vaultId', 'name', 'createdAt'] as const
 
 export function parseVaultCreation(value: unknown, accountId: string, request: VaultCreationRequest): VaultCreation {
-  const fields = requireExactFields(value, CREATION_FIELDS, 'vault')
+  if (!hasExactFields(value, CREATION_FIELDS)) return refuseVault()
   const { operationId, name } = parseVaultCreationRequest(request)
   const vaultId = createdVaultId(operationId)
-  const { createdAt } = fields
+  const { createdAt } = value
   if (
-    fields.protocol !== SYNC_PROTOCOL_ID ||
-    fields.accountId !== accountId ||
-    fields.operationId !== operationId ||
-    fields.vaultId !== vaultId ||
-    fields.name !== name ||
+    value.protocol !== SYNC_PROTOCOL_ID ||
+    value.accountId !== accountId ||
+    value.operationId !== operationId ||
+    value.vaultId !== vaultId ||
+    value.name !== name ||
     !isIntegerIn(createdAt, 0)
   ) {
     return refuseVault()

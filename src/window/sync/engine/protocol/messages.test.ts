@@ -211,7 +211,12 @@ test('the list of cloud vaults holds those of the older engine, too', () => {
   }
   const parse = (...vaults: object[]) => parseVaultCatalogue({ protocol, accountId: 'ada', vaults }, 'ada')
   expect(parse(vault, legacy).vaults).toEqual([vault, legacy])
-  for (const vaults of [[vault, vault], [{ ...legacy, enabled: true }], [{ ...vault, name: 'Notes ' }]]) {
+  for (const vaults of [
+    [vault, vault],
+    [{ ...legacy, enabled: true }],
+    [{ ...vault, name: 'Notes ' }],
+    [{ ...vault, more: 1 }],
+  ]) {
     expect(() => parse(...vaults)).toThrow('invalid catalogue or creation')
   }
   expect(['a'.repeat(128), '𝒜'.repeat(64)].every(validateVaultName)).toBe(true)
