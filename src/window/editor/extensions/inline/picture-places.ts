@@ -40,8 +40,11 @@ export function picturePlacesFrom(folder: string, url: string): string[] {
   return [...new Set(places)].flatMap((place) => (place === null ? [] : [vaultAssetUrl(place)]))
 }
 
-/** Returns the paths of all pictures in the vault that have the name of this one, once the vault is listed. */
-export function picturesNamedLike(url: string): string[] {
+/**
+ * Returns all files in the vault that have the name of this picture, once the vault is listed. This runs for each
+ * drawing, so it copies no list.
+ */
+export function filesNamedLike(url: string): readonly { path: string }[] {
   const { index, isComplete } = vaultTree.getState()
   const written = pathBaseName(forwardSlashPath(url.split(/[#?]/, 1)[0]!))
   if (!index || !isComplete || !written || /^(?:https?|data):/.test(url)) return []
@@ -51,8 +54,7 @@ export function picturesNamedLike(url: string): string[] {
   } catch {
     // The name itself contains a percent sign.
   }
-  const files = index.names.filesNamed(foldPathText(name)).map(({ path }) => path)
-  return files.filter((path) => isImagePath(stripLockedSuffix(path)))
+  return index.names.filesNamed(foldPathText(name))
 }
 
 /**
@@ -60,10 +62,11 @@ export function picturesNamedLike(url: string): string[] {
  * "image.png", and a wrong one is worse than none, so the name has to be the only one: below the note's folder, or in
  * the whole vault.
  */
-function movedPicture(namesakes: readonly string[], noteFolder: string): string | undefined {
-  const near = namesakes.filter((path) => isBelow(path, noteFolder))
+function movedPicture(url: string, noteFolder: string): string | undefined {
+  const namesakes = filesNamedLike(url).filter(({ path }) => isImagePath(stripLockedSuffix(path)))
+  const near = namesakes.filter(({ path }) => isBelow(path, noteFolder))
   const found = near.length ? near : namesakes
-  return found.length === 1 ? found[0] : undefined
+  return found.length === 1 ? found[0]!.path : undefined
 }
 
 /**
@@ -75,7 +78,7 @@ export function picturePlaces(notePath: string | null, url: string): string[] {
   const inVault = vaultPath && notePath ? pathBelow(notePath, vaultPath) : null
   const places = picturePlacesFrom(pathDirName(inVault ?? ''), url)
   if (!vaultPath) return places
-  const moved = movedPicture(picturesNamedLike(url), inVault ? pathDirName(notePath!) : vaultPath)
+  const moved = movedPicture(url, inVault ? pathDirName(notePath!) : vaultPath)
   return moved === undefined ? places : [...places, vaultFileUrl(stripLockedSuffix(pathBelow(moved, vaultPath)!))]
 }
 
