@@ -6,7 +6,7 @@ import { appStore } from '#core/workspace/index.ts'
 import { heightOf, keepRoom, measureDrawn } from '../drawn-heights.ts'
 import { PlainWidget } from '../live-preview/index.ts'
 import { decodeEntities } from './entities.ts'
-import { picturePlaces, filesNamedLike, shownNote } from './picture-places.ts'
+import { filesNamedLike, picturePlaces, shownNote } from './picture-places.ts'
 
 /** Shows an image of the note, from the web or from the vault. */
 export class ImageWidget extends PlainWidget {
@@ -25,7 +25,7 @@ export class ImageWidget extends PlainWidget {
     this.url = url
     this.title = title
     this.inline = inline
-    const namesakes = filesNamedLike(decodeEntities(url))
+    const namesakes = filesNamedLike(url)
     this.namesakes = namesakes.length === 1 ? namesakes[0]!.path : String(namesakes.length)
   }
 

@@ -13,6 +13,7 @@ import {
   pathDirName,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
+import { decodeEntities } from './entities.ts'
 
 /** The note whose text an editor shows; its pictures may be named from its folder. */
 export const shownNote = Facet.define<() => string | null, () => string | null>({
@@ -46,8 +47,9 @@ export function picturePlacesFrom(folder: string, url: string): string[] {
  */
 export function filesNamedLike(url: string): readonly { path: string }[] {
   const { index, isComplete } = vaultTree.getState()
-  const written = pathBaseName(forwardSlashPath(url.split(/[#?]/, 1)[0]!))
-  if (!index || !isComplete || !written || /^(?:https?|data):/.test(url)) return []
+  // A picture that is part of its address can be long.
+  if (!index || !isComplete || /^(?:https?|data):/.test(url)) return []
+  const written = pathBaseName(forwardSlashPath(decodeEntities(url).split(/[#?]/, 1)[0]!))
   let name = written
   try {
     name = decodeURIComponent(written)
