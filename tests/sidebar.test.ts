@@ -32,6 +32,28 @@ test('giving up the name of a new folder takes back an empty one, but never the 
   ])
 })
 
+test('of several notes that are moved together, one that has to stay is named and keeps its text', async () => {
+  yorv = await Driver.start({
+    notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'c.md': 'three\n', 'Old/b.md': 'other\n' },
+  })
+  const { page } = yorv
+  await yorv.openNote('a', 'one')
+  await yorv.press('Control+End')
+  await yorv.type('more')
+  await yorv.row('a').click({ modifiers: ['Control'] })
+  await yorv.row('c').click({ modifiers: ['Shift'] })
+  await yorv.row('c').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: /^Move 3 Items/ }).click()
+  await page.getByRole('menuitem', { name: 'Old', exact: true }).click()
+  await page.getByRole('alert').filter({ hasText: 'Could not move "b.md"' }).waitFor()
+  await yorv.untilSaved('Old/a.md', 'one\nmore')
+  expect([await inVault(), await inVault('Old')]).toEqual([
+    ['Old', 'b.md'],
+    ['a.md', 'b.md', 'c.md'],
+  ])
+  expect([await yorv.read('b.md'), await yorv.read('Old/b.md')]).toEqual(['two\n', 'other\n'])
+})
+
 test('a tag that is chosen in the search shows its notes, also the second time', async () => {
   yorv = await Driver.start({ notes: { 'Boat.md': 'Sails #harbour\n', 'House.md': 'Lamps\n' } })
   const { page } = yorv

@@ -8,4 +8,5 @@ export {
 } from './check-input.ts'
 export { createChannels } from './create-channels.ts'
 export type { BridgeServices, Channels } from './create-channels.ts'
+export { tellProgress } from './tell-progress.ts'
 export type { ChannelRegistry, Page, Pages, WindowMode } from './types.ts'

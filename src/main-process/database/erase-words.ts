@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { tableExists } from './schema-version.ts'
@@ -9,6 +10,9 @@ import type { Connection } from './types.ts'
 const PENDING = 'eraseDeletedWords'
 const PAGES_IN_A_TURN = 50
 const WORD_INDEXES = ['notes_fts', 'note_chunks_fts']
+
+/** In milliseconds. While a folder is being encrypted, one note after the other asks for this. */
+const UNTIL_QUIET = 200
 
 const working = new WeakSet<Connection>()
 
@@ -25,6 +29,9 @@ export async function eraseDeletedWords(connection: Connection): Promise<void> {
     while (connection.open) {
       const current = wish.get(PENDING)
       if (current === undefined) return
+      await delay(UNTIL_QUIET)
+      if (!connection.open) return
+      if (wish.get(PENDING) !== current) continue
       for (const table of WORD_INDEXES) if (tableExists(connection, table)) await mergeWordIndex(connection, table)
       // In its turn: within somebody's transaction the log can't be emptied.
       await getTransactionScope(connection).step(() => {

@@ -1,5 +1,5 @@
 import type { IpcResult } from '../result.ts'
-import { request } from './define.ts'
+import { event, request } from './define.ts'
 import type { FileInfo } from './results.ts'
 
 export type DirectoryEntry = Pick<FileInfo, 'name' | 'path' | 'isDirectory' | 'modified' | 'created' | 'size'>
@@ -30,8 +30,10 @@ export const vaultFilesChannels = {
   showInFinder: request<(path: string) => boolean>()('show-in-finder'),
   showConfirmDialog:
     request<(question: { title: string; message: string; buttons?: string[] }) => number>()('show-confirm-dialog'),
-  /** Decrypts or encrypts a note that leaves or enters a protected folder. */
-  moveFile: request<(sourcePath: string, targetDir: string) => Renamed>()('move-file'),
+  /** Decrypts or encrypts notes that leave or enter a protected folder. Returns one result for each path. */
+  moveFiles: request<(paths: string[], targetDir: string) => Renamed[]>()('move-files'),
+  /** How far the page's request is that moves or protects many files. */
+  onFileProgress: event<{ done: number; total: number }>()('file-progress'),
   importExternalFile:
     request<(sourcePath: string, targetDir: string) => IpcResult<{ path: string; isDirectory?: boolean }>>()(
       'import-external-file',

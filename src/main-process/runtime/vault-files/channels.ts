@@ -6,7 +6,7 @@ import { draftPath, templateDraft } from '#shared/notes/index.ts'
 import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
-import { handleChecked, nonEmptyText } from '../../channels/index.ts'
+import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
 import { renameInVault, watchOldPathAgain } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
@@ -22,15 +22,16 @@ import {
   createFolderSchema,
   freshVaultSchema,
   importExternalFileSchema,
-  moveFileSchema,
+  moveFilesSchema,
   renameFileSchema,
   writeFileSchema,
 } from './input-schemas.ts'
-import { moveAcrossProtection } from './move-across-protection.ts'
+import { moveAcrossProtection, type MoveResult } from './move-across-protection.ts'
 
 /** Handles the file operations of windows. It checks every input, and returns refusals instead of throwing. */
 export function registerVaultFileHandlers(context: Context) {
-  const { channels, desktop, index, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } = context
+  const { channels, desktop, index, pages, protection, getVaultPath, assertInsideVault, getMainPage, getSetting } =
+    context
   const files = withDeleteOriginal(
     createLockedFileApi(),
     async (move, key) => {
@@ -152,30 +153,42 @@ export function registerVaultFileHandlers(context: Context) {
     },
   )
 
+  async function moveFile(source: string, targetDir: string): Promise<MoveResult> {
+    context.pendingRenames.add(source)
+    const moved = await moveAcrossProtection(
+      {
+        files,
+        sessions: protection,
+        getVaultPath,
+        move: (from, folder) => NoteFileService.move(withIndex, from, folder),
+      },
+      source,
+      targetDir,
+    ).finally(() => watchOldPathAgain(context, source))
+    if (moved.success) protection.moveProtectedKeys(source, moved.newPath)
+    return moved
+  }
+
   handleChecked(
     channels,
-    'move-file',
-    { schema: moveFileSchema, input: (sourcePath, targetDir) => ({ sourcePath, targetDir }) },
-    async (_page, { sourcePath, targetDir }) => {
-      assertInsideVault(sourcePath)
-      assertInsideVault(targetDir)
-      const source = forwardSlashPath(sourcePath)
-      context.pendingRenames.add(source)
-      const moved = await moveAcrossProtection(
-        {
-          files,
-          sessions: protection,
-          getVaultPath,
-          move: (from, folder) => NoteFileService.move(withIndex, from, folder),
-        },
-        source,
-        targetDir,
-      ).finally(() => watchOldPathAgain(context, source))
-      if (moved.success) {
-        protection.moveProtectedKeys(source, moved.newPath)
-        getMainPage()?.send('file-renamed', { oldPath: source, newPath: moved.newPath })
+    'move-files',
+    { schema: moveFilesSchema, input: (paths, targetDir) => ({ paths, targetDir }), refusal: [] },
+    async (page, { paths, targetDir }) => {
+      for (const path of [...paths, targetDir]) assertInsideVault(path)
+      const tell = tellProgress(page)
+      const results: MoveResult[] = []
+      for (const path of paths) {
+        results.push(await moveFile(forwardSlashPath(path), targetDir))
+        tell(results.length, paths.length)
       }
-      return moved
+      // The page that asked gets its response first, and then has nothing left to change.
+      setImmediate(() => {
+        results.forEach((moved, at) => {
+          if (!moved.success) return
+          pages.broadcast('file-renamed', { oldPath: forwardSlashPath(paths[at]!), newPath: moved.newPath })
+        })
+      })
+      return results
     },
   )
 

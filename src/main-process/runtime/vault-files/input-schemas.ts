@@ -16,8 +16,8 @@ export const renameFileSchema = z.object({
   newName: nonEmptyStringSchema.refine(isSafeSegment, 'newName must be a single safe path segment'),
 })
 export const writeFileSchema = z.object({ path: nonEmptyStringSchema, content: text })
-export const moveFileSchema = z.object({ sourcePath: nonEmptyStringSchema, targetDir: nonEmptyStringSchema })
-export const importExternalFileSchema = moveFileSchema
+export const moveFilesSchema = z.object({ paths: z.array(nonEmptyStringSchema), targetDir: nonEmptyStringSchema })
+export const importExternalFileSchema = z.object({ sourcePath: nonEmptyStringSchema, targetDir: nonEmptyStringSchema })
 export const createFolderSchema = z.object({ parentPath: nonEmptyStringSchema, folderName: nonEmptyStringSchema })
 
 export const confirmDialogSchema = z.object({ title: text, message: text, buttons: z.array(text).optional() })

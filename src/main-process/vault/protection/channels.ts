@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
-import { handleChecked, nonEmptyText } from '../../channels/index.ts'
+import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
 import { protectedAccessSchema, protectPathSchema } from './input-schemas.ts'
 import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
@@ -69,7 +69,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     }
   })
 
-  handleChecked(channels, 'protect-path', { schema: protectPathSchema }, async (_page, request) => {
+  handleChecked(channels, 'protect-path', { schema: protectPathSchema }, async (page, request) => {
     try {
       const { sourcePath } = request
       const vault = getVaultPath()
@@ -80,7 +80,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       if (await sessions.findProtectedRootOf(sourcePath)) {
         return { success: false, error: 'This item is already inside a protected folder.' }
       }
-      const changed = await protectPath(files, request)
+      const changed = await protectPath(files, request, tellProgress(page))
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
       tellRenamed(sourcePath, changed.path)

@@ -28,6 +28,8 @@ export interface ProtectRequest {
   recoveryQuestions?: RecoveryQuestion[]
 }
 
+type OnProgress = (done: number, total: number) => void
+
 /** How often a file may change under our hands before we give up on it. */
 export const COPY_ATTEMPTS = 20
 
@@ -145,6 +147,7 @@ async function protectFolder(
   folder: string,
   key: Uint8Array,
   keyslot: ProtectedKeyslots,
+  onProgress: OnProgress,
 ): Promise<ProtectionChange | Refused> {
   if (await hasProtectedFolderManifest(files, folder)) return refuse('This folder is already protected.')
   const entries = await listFilesWithModified(files, folder)
@@ -171,9 +174,14 @@ async function protectFolder(
       }),
     )
     const sealed: Sealed[] = []
-    for (const move of moves) sealed.push(await seal(files, key, move, { kind: 'entry' }))
+    // Each file is handled twice, and counts as half done after the first time.
+    const tell = (halves: number) => onProgress(Math.floor(halves / 2), moves.length)
+    for (const move of moves) tell(sealed.push(await seal(files, key, move, { kind: 'entry' })))
     await noteUnfinished(files, { root: folder, moves: sealed, isSealed: true })
-    for (const entry of sealed) await deleteSealed(files, key, entry)
+    for (const [at, entry] of sealed.entries()) {
+      await deleteSealed(files, key, entry)
+      tell(sealed.length + at + 1)
+    }
     await sealRest(files, folder, key, moves)
   } catch (error) {
     // A lock file whose plaintext could not be written back is the only copy left: it stays, and so does its key.
@@ -215,6 +223,7 @@ async function undo(files: ChangingFiles, key: Uint8Array, { from, to }: PathMov
 export async function protectPath(
   files: ChangingFiles,
   { sourcePath, password, recoveryQuestions }: ProtectRequest,
+  onProgress: OnProgress = () => {},
 ): Promise<ProtectionChange | Refused> {
   if (password.trim().length < 8) return refuse('Password must be at least 8 characters.')
   const source = toSlashes(sourcePath)
@@ -226,7 +235,7 @@ export async function protectPath(
     if (isSymbolicLink) return refuse('This is a link to another file. Protect that file instead.')
     const keyslot = await createProtectedKeyslots(key, password, recoveryQuestions)
     return isDirectory
-      ? await protectFolder(files, source, key, keyslot)
+      ? await protectFolder(files, source, key, keyslot, onProgress)
       : await protectFile(files, source, key, keyslot)
   } catch (error) {
     return refuse(errorText(error))

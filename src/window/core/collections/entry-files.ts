@@ -25,7 +25,7 @@ const filesByFolder = new Map<string, Files>()
 /** Null when only a look through all notes can tell. */
 function changedFiles(files: Files, folder: string, change: NoteListChange | null): Files | null {
   if (change && 'renamed' in change) {
-    const paths = Object.values(change.renamed).map((path) => path.toLowerCase())
+    const paths = change.renamed.flatMap(({ from, to }) => [from.toLowerCase(), to.toLowerCase()])
     const own = folder.toLowerCase()
     if (paths.some((path) => isAtOrBelow(path, own) || isAtOrBelow(own, path))) return null
   }

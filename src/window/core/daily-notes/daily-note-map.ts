@@ -41,7 +41,7 @@ function* filesOf(notes: readonly NoteRecord[]): Generator<string> {
 
 function touches(folder: string, change: NoteListChange): boolean {
   if ('added' in change) return change.added.some(({ path }) => isBelow(path, folder))
-  const paths = 'removed' in change ? change.removed : Object.values(change.renamed)
+  const paths = 'removed' in change ? change.removed : change.renamed.flatMap(({ from, to }) => [from, to])
   return paths.some((path) => isBelow(path, folder) || isAtOrBelow(folder, path))
 }
 

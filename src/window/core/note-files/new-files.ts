@@ -20,16 +20,16 @@ const leftPaths = new Set<string>()
 const HEARD_LATE = 1000
 
 /**
- * Keeps new notes away from a file's old path for a moment after its rename. Code that hears of the rename late would
- * otherwise take the new note for the renamed one.
+ * Keeps new notes away from the old paths of files for a moment after their rename. Code that hears of the rename late
+ * would otherwise take the new note for the renamed one.
  */
-export async function whileLeaving<Result>(given: string, rename: () => Promise<Result>): Promise<Result> {
-  const path = forwardSlashPath(given)
-  leftPaths.add(path)
+export async function whileLeaving<Result>(given: readonly string[], rename: () => Promise<Result>): Promise<Result> {
+  const paths = given.map(forwardSlashPath)
+  for (const path of paths) leftPaths.add(path)
   try {
     return await rename()
   } finally {
-    setTimeout(() => leftPaths.delete(path), HEARD_LATE)
+    setTimeout(() => paths.forEach((path) => leftPaths.delete(path)), HEARD_LATE)
   }
 }
 

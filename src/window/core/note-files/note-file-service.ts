@@ -5,23 +5,12 @@ import {
   isLockedFilePath,
   LOCKED_FILE_SUFFIX,
   noteFileSuffix,
-  pathBaseName,
   pathDirName,
 } from '#shared/paths/index.ts'
 import { errorCode, errorText } from '#shared/result.ts'
-import { findProtectedFolder } from './note-paths.ts'
-import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import { getRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
-
-/** What a move needs besides the files themselves. */
-export interface MoveOptions {
-  vaultPath?: string | null
-  /** Decrypts or encrypts a note on its way out of or into a protected folder. */
-  moveAcrossProtection?(path: string, targetFolder: string): Promise<FileOperationResult>
-}
 
 const INVALID_NAME = /^\s*$|^\.\.?$|[/\\\u0000-\u001f\u007f-\u009f]/
 
@@ -97,37 +86,6 @@ export const NoteFileService = {
       return { success: true, newPath }
     } catch (error) {
       return failed('rename', error)
-    }
-  },
-
-  async move(
-    db: RuntimeDatabase,
-    fs: FsDriver,
-    path: string,
-    targetFolder: string,
-    options: MoveOptions = {},
-  ): Promise<FileOperationResult> {
-    const {
-      vaultPath = getRuntimeVaultDir(),
-      moveAcrossProtection = (from, to) => requireAppBridge().moveFile(from, to),
-    } = options
-    const oldPath = forwardSlashPath(path)
-    const folder = forwardSlashPath(targetFolder)
-    const newPath = `${folder}/${pathBaseName(path)}`
-    try {
-      if (vaultPath) {
-        const [from, to] = await Promise.all([
-          findProtectedFolder(fs, vaultPath, pathDirName(path)),
-          findProtectedFolder(fs, vaultPath, folder),
-        ])
-        if (from !== to) return await moveAcrossProtection(oldPath, folder)
-      }
-      if (await fs.exists(newPath)) return refuse('A file with that name already exists in the target folder', 'EEXIST')
-      await fs.rename(path, newPath)
-      await NoteModel.updateAttachmentPath(db, oldPath, newPath)
-      return { success: true, newPath }
-    } catch (error) {
-      return failed('move', error)
     }
   },
 }

@@ -93,46 +93,13 @@ test('a name that no disk takes is refused in plain words', async () => {
   })
 })
 
-test('nothing is renamed or moved onto another note', async () => {
-  openVault({ 'a.md': '', 'b.md': '', 'F/a.md': '' })
-  expect([
-    await NoteFileService.rename(db, fs, '/v/a.md', 'b'),
-    await NoteFileService.move(db, fs, '/v/a.md', '/v/F'),
-  ]).toEqual([
-    { success: false, code: 'EEXIST', error: 'A note named "b.md" already exists.' },
-    { success: false, code: 'EEXIST', error: 'A file with that name already exists in the target folder' },
-  ])
-})
-
-test('only moves that cross the border of a protected folder go through encryption', async () => {
-  openVault({
-    'One/folder.yorv-keys': '',
-    'Two/folder.yorv-keys': '',
-    'One/Sub/a.md.yorv-lock': '',
-    'b.md': '',
-    'F/c.md': '',
+test('nothing is renamed onto another note', async () => {
+  openVault({ 'a.md': '', 'b.md': '' })
+  expect(await NoteFileService.rename(db, fs, '/v/a.md', 'b')).toEqual({
+    success: false,
+    code: 'EEXIST',
+    error: 'A note named "b.md" already exists.',
   })
-  const crossed: string[] = []
-  const moveAcrossProtection = async (path: string, folder: string) => {
-    crossed.push(`${path} ${folder}`)
-    return { success: false, error: 'Unlock the protected folder before moving items out of it.' }
-  }
-  const move = (path: string, folder: string) => NoteFileService.move(db, fs, path, folder, { moveAcrossProtection })
-  const moves = [
-    await move('/v/One/Sub/a.md.yorv-lock', '/v/One'),
-    await move('/v/One/a.md.yorv-lock', '/v/Two'),
-    await move('/v/One/a.md.yorv-lock', '/v'),
-    await move('/v/b.md', '/v/One/Sub'),
-    await move('/v/b.md', '/v/F'),
-  ]
-  expect(moves.map(({ newPath, error }) => newPath ?? error?.slice(0, 6))).toEqual([
-    '/v/One/a.md.yorv-lock',
-    'Unlock',
-    'Unlock',
-    'Unlock',
-    '/v/F/b.md',
-  ])
-  expect(crossed).toEqual(['/v/One/a.md.yorv-lock /v/Two', '/v/One/a.md.yorv-lock /v', '/v/b.md /v/One/Sub'])
 })
 
 test('a confirmed tag is written behind what is still being typed', async () => {

@@ -15,7 +15,7 @@ export const sanitizeNoteTitle = (title: string): string =>
   safeFileName(title).replace(/\.(md|markdown)$/i, '') || 'Untitled'
 
 /** The nearest folder upwards, the given one included, that holds a protection manifest. */
-export async function findProtectedFolder(
+async function findProtectedFolder(
   fs: Pick<FsDriver, 'exists'>,
   vaultPath: string,
   folder: string,

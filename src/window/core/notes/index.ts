@@ -1,6 +1,7 @@
 export { chooseBucket } from './choose-bucket.ts'
 export { readCurrentText, saveTypedText } from './current-text.ts'
 export { deletionQuestion, mayDelete } from './deletion-question.ts'
+export { fileProgress } from './file-progress.ts'
 export { followNote } from './follow-note.ts'
 export { focusText, openToWrite, untilNameIsAsked, useTextAfter, writeIn } from './focus-text.ts'
 export { droppedFilePath, fileImportController, folderLabel, folderOfPath, isFileDrag } from './file-import.ts'

@@ -21,7 +21,14 @@ import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
-import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
+import {
+  appendNotes,
+  findNote,
+  keepKnownFields,
+  removeNotes,
+  withSamePlaces,
+  type PathMove,
+} from '../workspace/note-list.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import { uiStore } from '../workspace/ui-store.ts'
 import type { PaneId } from '../workspace/tab-list.ts'
@@ -30,6 +37,7 @@ import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { dailyNoteSettings } from './daily-note-settings.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { newNoteFolder } from './new-note-folder.ts'
+import { withFileProgress } from './file-progress.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
 export interface NotesControllerOptions extends Partial<
@@ -148,19 +156,33 @@ function createNotesController(options: NotesControllerOptions) {
     appStore.setState(({ notes }) => ({ notes: removeNotes(notes, paths) }))
   }
 
-  /** Saves the note's text before its file is moved, and allows no writes meanwhile. */
-  async function relocate(path: string, work: () => Promise<FileOperationResult>): Promise<FileOperationResult> {
+  /**
+   * Saves the notes' texts before their files are moved, and allows no writes meanwhile. `work` returns one result for
+   * each path.
+   */
+  async function relocate(
+    paths: readonly string[],
+    work: (paths: readonly string[]) => Promise<FileOperationResult[]>,
+  ): Promise<FileOperationResult[]> {
     try {
-      return await whileLeaving(path, () =>
+      return await whileLeaving(paths, () =>
         openEditorRegistry.run(async () => {
-          const result = await work()
-          if (result.success && result.newPath) controller.renameInStore(path, result.newPath)
-          return result
-        }, path),
+          const results = await work(paths)
+          controller.renameInStore(
+            results.flatMap(({ success, newPath }, at) =>
+              success && newPath ? [{ from: paths[at]!, to: newPath }] : [],
+            ),
+          )
+          return results
+        }, paths),
       )
     } catch (error) {
       console.error('[notesController] save before the change failed:', error)
-      return { success: false, error: 'The note could not be saved.' }
+      if (paths.length === 1) return [{ success: false, error: 'The note could not be saved.' }]
+      // One note that can't be saved must not keep back the others.
+      const results: FileOperationResult[] = []
+      for (const path of paths) results.push(...(await relocate([path], work)))
+      return results
     }
   }
 
@@ -211,9 +233,9 @@ function createNotesController(options: NotesControllerOptions) {
       dropRecords(paths)
       for (const { id } of closing) state().closeTab(id)
     },
-    renameInStore(oldPath: string, newPath: string): void {
+    renameInStore(moves: readonly PathMove[]): void {
       const { bookmarks } = state()
-      state().renameOpenNote(oldPath, newPath)
+      state().renameOpenNotes(moves)
       if (state().bookmarks !== bookmarks) void bookmarksController.persist()
     },
     async refreshVault(vaultPath?: string): Promise<void> {
@@ -321,10 +343,19 @@ function createNotesController(options: NotesControllerOptions) {
       }
     },
 
-    rename: (path: string, newName: string): Promise<FileOperationResult> =>
-      relocate(path, () => NoteFileService.rename(db, fs, path, newName)),
-    move: (path: string, targetFolder: string): Promise<FileOperationResult> =>
-      relocate(path, () => NoteFileService.move(db, fs, path, targetFolder)),
+    async rename(path: string, newName: string): Promise<FileOperationResult> {
+      const [result] = await relocate([path], async () => [await NoteFileService.rename(db, fs, path, newName)])
+      return result!
+    },
+    async move(path: string, targetFolder: string): Promise<FileOperationResult> {
+      const [result] = await controller.moveAll([path], targetFolder)
+      return result!
+    },
+    /** Returns one result for each path. */
+    moveAll: (paths: readonly string[], targetFolder: string): Promise<FileOperationResult[]> =>
+      withFileProgress('move', () =>
+        relocate(paths, (moving) => requireAppBridge().moveFiles([...moving], targetFolder)),
+      ),
 
     async moveToBucket(path: string, bucket: LifecycleOverride): Promise<NoteRow | null> {
       const row = await lifecycleBuckets.moveToBucket(db, path, bucket)

@@ -3,6 +3,7 @@ import { forwardSlashPath, isAtOrBelow, isLockedFilePath, isProtectionManifestPa
 import { findAppBridge } from '../runtime/bridge.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore } from '../workspace/app-store.ts'
+import { withFileProgress } from './file-progress.ts'
 
 type Answer<Member extends 'protectedFileInfo' | 'protectPath' | 'accessProtectedPath' | 'removeProtection'> = Awaited<
   ReturnType<AppBridge[Member]>
@@ -68,7 +69,9 @@ export const protectedFilesService = {
   async protect(sourcePath: string, password: string, recoveryQuestions: RecoveryQuestion[]): Promise<ProtectResult> {
     const protect = findAppBridge()?.protectPath
     if (!protect) return unavailable
-    const answer = await withSavedText(sourcePath, () => protect({ sourcePath, password, recoveryQuestions }))
+    const answer = await withFileProgress('protect', () =>
+      withSavedText(sourcePath, () => protect({ sourcePath, password, recoveryQuestions })),
+    )
     // The note is locked from now on, so no screen may still show its text.
     if (answer.success)
       for (const path of new Set([sourcePath, answer.path])) appStore.getState().lockProtectedRoot(path)

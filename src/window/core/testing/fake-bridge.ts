@@ -71,6 +71,14 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     if (arriving.has(path)) files.set(path, arriving.get(path)!)
     arriving.delete(path)
   }
+  function rename(oldPath: string, newPath: string) {
+    for (const [path, text] of files)
+      if (isAtOrBelow(path, oldPath)) {
+        files.delete(path)
+        files.set(pathAfterMove(path, oldPath, newPath), text)
+      }
+    if (folders.delete(oldPath)) folders.add(newPath)
+  }
   const refuseTaken = (path: string) => {
     if (exists(path)) throw Object.assign(new Error(`EEXIST: file already exists, '${path}'`), { code: 'EEXIST' })
   }
@@ -171,14 +179,14 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
         ? { written: true }
         : { written: false, current: answer.current && answer.current.text }
     },
-    runtimeFsRename: async (oldPath, newPath) => {
-      for (const [path, text] of files)
-        if (isAtOrBelow(path, oldPath)) {
-          files.delete(path)
-          files.set(pathAfterMove(path, oldPath, newPath), text)
-        }
-      if (folders.delete(oldPath)) folders.add(newPath)
-    },
+    runtimeFsRename: async (oldPath, newPath) => rename(oldPath, newPath),
+    moveFiles: async (paths, folder) =>
+      paths.map((path) => {
+        const newPath = `${folder}/${pathBaseName(path)}`
+        if (exists(newPath)) return { success: false, error: 'A file with that name already exists' }
+        rename(path, newPath)
+        return { success: true, newPath }
+      }),
     deleteFile: async (gone) => {
       for (const path of files.keys()) if (isAtOrBelow(path, gone)) files.delete(path)
       folders.delete(gone)

@@ -88,8 +88,8 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
         records = noteRecords.applyFileChanges(records, changes)
       },
       removePaths: (paths) => void (records = removeNotes(records, paths)),
-      renameInStore: (from, to) =>
-        void (records = records.map((record) => (record.path === from ? { ...record, path: to } : record))),
+      renameInStore: ([move]) =>
+        void (records = records.map((record) => (record.path === move!.from ? { ...record, path: move!.to } : record))),
       refreshVault: async () => void log.push('list all'),
       moveToBucket: async (path) => (log.push(`activate ${path}`), null),
     },

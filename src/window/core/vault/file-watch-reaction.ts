@@ -426,7 +426,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
 
   function renameRecords(oldPath: string, newPath: string): void {
     invalidate(oldPath)
-    notes.renameInStore(oldPath, newPath)
+    notes.renameInStore([{ from: oldPath, to: newPath }])
     // The running listing may contain neither the new name nor the old one.
     if (listing) fullReload().catch(fail)
   }

@@ -66,7 +66,7 @@ test('a renamed folder takes along all that points into it', () => {
   })
   state().openNote('/v/Work/a.md')
   state().openNote('/v/Workshop/b.md')
-  state().renameOpenNote('/v/Work', '/v/Job')
+  state().renameOpenNotes([{ from: '/v/Work', to: '/v/Job' }])
   expect(state().notes.map(({ path, name }) => [path, name])).toEqual([
     ['/v/Job', 'Job'],
     ['/v/Job/a.md', 'a'],
@@ -136,7 +136,7 @@ test('a recording belongs to its note wherever that goes, and to its vault', () 
   const { setStatus, hydrateFromRecords } = recordingStatusStore.getState()
   const place = () => recordingStatusStore.getState().statusByRecordingId.get('a')?.notePath
   setStatus('a', 'running', null, '/v/a.md')
-  store.getState().renameOpenNote('/v/a.md', '/v/a.md.yorv-lock')
+  store.getState().renameOpenNotes([{ from: '/v/a.md', to: '/v/a.md.yorv-lock' }])
   setStatus('a', 'failed', 'locked', '/v/a.md')
   expect(place()).toBe('/v/a.md.yorv-lock')
   hydrateFromRecords([{ id: 'a', note_path: '/v/b.md', transcript_status: 'pending' } as AudioRecording])

@@ -4,7 +4,7 @@ import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { keepEditorStates, renameEditorStates } from './editor-states.ts'
-import { appendNotes, changeNote, withSamePlaces } from './note-list.ts'
+import { appendNotes, changeNote, withSamePlaces, type PathMove } from './note-list.ts'
 import * as panes from './pane-changes.ts'
 import { recordingStatusStore } from './recording-status-store.ts'
 import { renamePaths } from './rename-paths.ts'
@@ -84,7 +84,7 @@ interface WorkspaceActions {
   swapPanes(): void
   closePane(pane: PaneId): void
   /** Lets open editors, tabs and records follow a file or folder that has moved. */
-  renameOpenNote(oldPath: string, newPath: string): void
+  renameOpenNotes(moves: readonly PathMove[]): void
 }
 
 export type AppState = WorkspaceState & WorkspaceActions
@@ -238,11 +238,13 @@ export const createAppStore = () =>
       moveTabToPane: (id, pane, options = {}) => apply((state) => panes.moveTabToPane(state, id, pane, options)),
       swapPanes: () => apply(panes.swapPanes),
       closePane: (pane) => apply((state) => panes.closePane(state, pane)),
-      renameOpenNote(oldPath, newPath) {
-        openEditorRegistry.rename(oldPath, newPath)
-        renameEditorStates(oldPath, newPath)
-        recordingStatusStore.getState().followMove(oldPath, newPath)
-        set((state) => renamePaths(state, oldPath, newPath))
+      renameOpenNotes(moves) {
+        for (const { from, to } of moves) {
+          openEditorRegistry.rename(from, to)
+          renameEditorStates(from, to)
+          recordingStatusStore.getState().followMove(from, to)
+        }
+        set((state) => renamePaths(state, moves))
       },
     }
   })

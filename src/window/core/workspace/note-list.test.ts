@@ -18,7 +18,7 @@ test('each change is known to whoever follows the list, and old lists stay true'
   const one = [note('/a'), note('/f', { isDirectory: true }), note('/f/x')]
   const two = appendNotes(one, [note('/b'), note('/a'), note('/b')])
   const three = changeNote(two, '/a', { content: 'words' })
-  const four = renameNotes(three, '/f', '/b')
+  const four = renameNotes(three, [{ from: '/f', to: '/b' }])
   const five = removeNotes(four, ['/b/x', '/b'])
   expect([one, two, three, four, five].map(paths)).toEqual([
     '/a /f /f/x',
@@ -32,14 +32,14 @@ test('each change is known to whoever follows the list, and old lists stay true'
     changeBetween(three, four),
     changeBetween(four, five),
     changeBetween(one, five),
-  ]).toEqual([null, { renamed: { from: '/f', to: '/b' } }, { removed: ['/b/x', '/b'] }, undefined])
+  ]).toEqual([null, { renamed: [{ from: '/f', to: '/b' }] }, { removed: ['/b/x', '/b'] }, undefined])
   expect([findNote(one, '/b'), findNote(two, '/b')?.path, findNote(five, '/a')?.content]).toEqual([
     undefined,
     '/b',
     'words',
   ])
   expect(
-    [appendNotes(one, [note('/a')]), removeNotes(one, ['/x']), renameNotes(one, '/x', '/y')].every(
+    [appendNotes(one, [note('/a')]), removeNotes(one, ['/x']), renameNotes(one, [{ from: '/x', to: '/y' }])].every(
       (same) => same === one,
     ),
   ).toBe(true)
@@ -51,7 +51,7 @@ test('every note is found after any row of changes', () => {
   for (let step = 0; step < 600; step++) {
     const [gone, moved, replaced] = [7, 11, 13].map((stride) => notes[(step * stride + stride) % notes.length]!.path)
     notes = removeNotes(notes, [gone!])
-    notes = renameNotes(notes, moved!, step % 5 ? `/moved ${step}` : replaced!)
+    notes = renameNotes(notes, [{ from: moved!, to: step % 5 ? `/moved ${step}` : replaced! }])
     if (step % 2) notes = appendNotes(notes, [note(gone!)])
     if (step % 20 === 0) expect(notes.filter(isLost)).toEqual([])
   }

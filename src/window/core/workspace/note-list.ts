@@ -2,11 +2,16 @@ import { isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { TextMap } from '../lib/text-map.ts'
 
+export interface PathMove {
+  from: string
+  to: string
+}
+
 /** How a list differs from the previous one, for callers that keep data about the whole list. */
 export type NoteListChange =
   | { added: readonly NoteRecord[] }
   | { removed: readonly string[] }
-  | { renamed: { from: string; to: string } }
+  | { renamed: readonly PathMove[] }
 
 /** The index of each path when it was last stored. Since then, at most `gone` entries before it were removed. */
 interface Places {
@@ -162,7 +167,7 @@ export function removeNotes(notes: NoteRecord[], paths: readonly string[]): Note
 
 const SHOWN_WITHOUT = /(?!^)(?:\.excalidraw\.md|\.excalidraw|\.md|\.markdown)$/i
 
-export function renameNotes(notes: NoteRecord[], from: string, to: string): NoteRecord[] {
+function renameOne(notes: NoteRecord[], { from, to }: PathMove): NoteRecord[] {
   const moved = from === to ? [] : placesFrom(notes, from)
   if (!moved.length) return notes
   const replaced: number[] = []
@@ -182,7 +187,14 @@ export function renameNotes(notes: NoteRecord[], from: string, to: string): Note
     while (before < gone.length && gone[before]! < at) before++
     return at - before
   })
-  return derive(notes, without(next, gone), { renamed: { from, to } }, fresh)
+  return derive(notes, without(next, gone), { renamed: [{ from, to }] }, fresh)
+}
+
+/** However many files were moved, the new list differs by one change. */
+export function renameNotes(notes: NoteRecord[], moves: readonly PathMove[]): NoteRecord[] {
+  const renamed = moves.reduce(renameOne, notes)
+  if (renamed !== notes) layoutOf(renamed).since = { id: layoutOf(notes).id, change: { renamed: moves } }
+  return renamed
 }
 
 /**

@@ -1,15 +1,15 @@
 import { pathAfterMove } from '#shared/paths/index.ts'
-import { renameNotes } from './note-list.ts'
+import { renameNotes, type PathMove } from './note-list.ts'
 import type { WorkspaceState } from './workspace-state.ts'
 
-/** Rewrites every path that the workspace remembers after a file or folder has moved. */
-export function renamePaths(state: WorkspaceState, oldPath: string, newPath: string): Partial<WorkspaceState> {
-  const move = (path: string) => pathAfterMove(path, oldPath, newPath)
+/** Rewrites every path that the workspace remembers after files or folders have moved. */
+export function renamePaths(state: WorkspaceState, moves: readonly PathMove[]): Partial<WorkspaceState> {
+  const move = (path: string) => moves.reduce((moved, { from, to }) => pathAfterMove(moved, from, to), path)
   const moveAll = (paths: string[]) =>
     paths.some((path) => move(path) !== path) ? [...new Set(paths.map(move))] : paths
   const isTouched = state.tabs.some(({ history, path }) => [...history, path ?? ''].some((one) => move(one) !== one))
   return {
-    notes: renameNotes(state.notes, oldPath, newPath),
+    notes: renameNotes(state.notes, moves),
     tabs: isTouched
       ? state.tabs.map((tab) => ({ ...tab, path: tab.path && move(tab.path), history: tab.history.map(move) }))
       : state.tabs,

@@ -26,7 +26,7 @@ function update(
       if (findNote(before, note.path)?.isDirectory !== note.isDirectory) index.add(vaultFileOf(note))
   } else if ('added' in change) for (const note of change.added) index.add(vaultFileOf(note))
   else if ('removed' in change) for (const path of change.removed) index.remove(path)
-  else index.rename(change.renamed.from, change.renamed.to)
+  else for (const { from, to } of change.renamed) index.rename(from, to)
 }
 
 /** The folders of the open vault. Saving a note doesn't change them, so no tree is drawn again. */

@@ -10,6 +10,7 @@ import { useDeepLinks } from '../events/deep-links.ts'
 import { useAppWindowEvents, useGlobalShortcuts } from '../events/use-events.ts'
 import { Workspace } from '../frame/workspace.tsx'
 import { useChromeAutoHide } from '../overlays/chrome-auto-hide.ts'
+import { FileProgressPill } from '../overlays/file-progress-pill.tsx'
 import { IndexingToast } from '../overlays/indexing-toast.tsx'
 import { OverlayLayers } from '../overlays/overlay-layers.tsx'
 import '../overlays/own-overlays.tsx'
@@ -119,7 +120,14 @@ function Gates() {
 }
 
 export const MainWindow = () => (
-  <UiRoot pills={<IndexingToast />}>
+  <UiRoot
+    pills={
+      <>
+        <FileProgressPill />
+        <IndexingToast />
+      </>
+    }
+  >
     <ToastHost />
     <Gates />
   </UiRoot>

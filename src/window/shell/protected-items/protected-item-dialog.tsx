@@ -1,6 +1,6 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useId, useState, type FormEvent } from 'react'
-import { protectedFilesService } from '#core/notes/index.ts'
+import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -65,6 +65,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
     change({ questions: input.questions.with(at, { ...input.questions[at]!, ...changes }) })
   const close = () => !isBusy && onClose()
   const missing = findMissing(props, input)
+  const progress = fileProgress(({ current }) => (current ? `${current.done} of ${current.total} files` : null))
 
   async function submit(event: FormEvent) {
     event.preventDefault()
@@ -159,7 +160,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
         )}
         <div className="buttons">
           <p className="hint" role="status">
-            {!isBusy && missing}
+            {isBusy ? progress : missing}
           </p>
           <Button kind="plain" disabled={isBusy} onClick={onClose}>
             Cancel

@@ -113,10 +113,13 @@ export async function deleteEntries(paths: readonly string[]): Promise<void> {
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
   // Skip entries that are in the folder already, and those that move with a selected folder.
   const moving = paths.filter((path) => folderOfPath(path) !== folder && !paths.some((other) => isBelow(path, other)))
-  for (const path of moving) {
-    const { success, error } = await notesController.move(path, folder)
-    if (!success) uiController.showToast(error ?? `Could not move "${pathBaseName(path)}"`, 'error')
-  }
+  if (!moving.length) return
+  const results = await notesController.moveAll(moving, folder)
+  const failed = moving.flatMap((path, at) => (results[at]?.success ? [] : [{ path, error: results[at]?.error }]))
+  const [first] = failed
+  if (!first) return
+  const more = failed.length > 1 ? ` and ${failed.length - 1} more` : ''
+  uiController.showToast(`Could not move "${pathBaseName(first.path)}"${more}. ${first.error ?? ''}`, 'error')
 }
 
 export async function createFolderWith(paths: readonly string[]): Promise<void> {
