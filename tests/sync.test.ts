@@ -4,16 +4,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { openStoredFiles } from './sync-service/stored-notes.ts'
-import {
-  ACCOUNT,
-  connect,
-  openVersionHistory,
-  setVaultPassword,
-  signIn,
-  signUp,
-  unlock,
-  untilSynced,
-} from './sync-service/sync-steps.ts'
+import { ACCOUNT, connect, setVaultPassword, signIn, signUp, unlock, untilSynced } from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -40,8 +31,10 @@ test('notes reach another device, and go on doing so after a restart', async () 
   // Only the other engine uses these.
   expect(devices.service.sockets.count()).toBe(0)
   await a.openNote('Plan', 'Running water')
-  const history = await openVersionHistory(a)
-  await history.getByText('This note does not have synced version history yet.').waitFor()
+  // This engine keeps no old versions.
+  await a.page.getByRole('button', { name: 'View options' }).click()
+  await a.page.getByRole('menuitem', { name: 'Print' }).waitFor()
+  expect(await a.page.getByRole('menuitem', { name: 'Version History' }).count()).toBe(0)
 
   // Packed once, after the first pass, and never sent.
   const backups = join(a.vault, '.yorv/backups')

@@ -84,6 +84,8 @@ test('what is typed before the window has its note again stands where the user h
   const { page } = yorv
   await yorv.openNote('Alpha', 'first')
   await yorv.press('Control+Home', 'End')
+  // These keys, too, wait until the note has taken the focus.
+  await page.waitForFunction(() => getSelection()?.focusOffset === 'first'.length)
   await yorv.untilSessionHolds('Alpha.md')
   await whileLoading(async () => {
     await page.reload({ waitUntil: 'commit' })
