@@ -27,6 +27,7 @@ async function advance(time: number) {
 let open: object[]
 let overdue: object[]
 let settings: Record<string, unknown>
+let vault: string
 const desktop = fakeDesktop()
 const sent: unknown[] = []
 
@@ -37,6 +38,7 @@ beforeEach(() => {
   open = []
   overdue = []
   settings = {}
+  vault = '/v'
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -46,7 +48,7 @@ function start(untilCaughtUp = () => Promise.resolve()) {
     windows: { showMainWindow() {}, sendWhenReady: (...event: unknown[]) => void sent.push(event) },
     query: async (sql) => (sql.includes('due_date <=') ? overdue : open) as never,
     getSetting: ((key: string, fallback: unknown) => settings[key] ?? fallback) as never,
-    getVaultPath: () => '/v',
+    getVaultPath: () => vault,
     translate: createMainTranslator().translate,
     checkWeeklyDigest: async () => {},
     untilCaughtUp,
@@ -63,6 +65,11 @@ test('tasks of today are announced once, and a single one opens', async () => {
   expect(shown()).toEqual([['1 task due today', 'Pay rent']])
   desktop.clickNotification('1 task due today')
   expect(sent).toEqual([['notification-navigate-to-task', { taskId: 'a' }]])
+  // Another vault has tasks of its own.
+  vault = '/work'
+  open = [row('b', 'Send offer 📅 2026-01-14')]
+  await advance(120_000)
+  expect(shown().slice(1)).toEqual([['1 task due today', 'Send offer']])
 })
 
 test('what came into the files while Yorv was off is announced with the rest of the day; times do not wait', async () => {

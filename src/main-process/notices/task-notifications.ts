@@ -60,8 +60,7 @@ export function createNotices({
 }: NoticeDependencies) {
   const shown = new Set<string>()
   let lastCheck = new Date()
-  let dueTodayDay = ''
-  let overdueDay = ''
+  const announced = new Set<string>()
   let timer: NodeJS.Timeout | undefined
 
   async function sendDesktopNotification(title: string, body: string, taskId?: string): Promise<void> {
@@ -140,6 +139,14 @@ export function createNotices({
     await sendDesktopNotification(title, summary(overdue.map(({ text }) => cleanTaskText(text))), only)
   }
 
+  /** Returns true once a day for each kind of notice and each vault. */
+  function isFirst(kind: string, today: string): boolean {
+    const notice = `${kind} ${today} ${getVaultPath()}`
+    const isNew = !announced.has(notice)
+    announced.add(notice)
+    return isNew
+  }
+
   async function attempt(failure: string, work: () => Promise<void>) {
     try {
       await work()
@@ -153,14 +160,12 @@ export function createNotices({
     await untilCaughtUp()
     if (!getSetting('advanced.notificationsEnabled', true)) return
     const today = localDateKey(new Date())
-    if (getSetting('advanced.dueTodayReminder', true) && dueTodayDay !== today) {
-      dueTodayDay = today
+    if (getSetting('advanced.dueTodayReminder', true) && isFirst('due today', today)) {
       await attempt('[Notifications] Error checking due today:', async () =>
         announceDueToday(await listTasks(today), today),
       )
     }
-    if (getSetting('advanced.overdueReminder', true) && overdueDay !== today) {
-      overdueDay = today
+    if (getSetting('advanced.overdueReminder', true) && isFirst('overdue', today)) {
       await attempt('[Notifications] Error checking overdue:', () => announceOverdue(today))
     }
     await attempt('[Notifications] Error checking the weekly digest:', checkWeeklyDigest)

@@ -127,7 +127,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
 
   handleChecked(channels, 'close-protected-path', nonEmptyText('targetPath'), async (_page, path) => {
     try {
-      assertInsideVault(path)
+      // The path may be in the vault that was just left.
       const root = await findProtectedRoot(files, path, getVaultPath() || dirname(path))
       sessions.forgetProtectedKeysUnder(root?.rootPath ?? path)
       return { success: true }

@@ -168,7 +168,9 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         keepTabs: async () => oldVault && keepVaultSession(preferences, oldVault, state()),
         clearSession: () => preferences.set(SESSION_PREFERENCE, ''),
         forceReindex: () => operations.forceReindex(path),
-        resetAppState: () =>
+        resetAppState() {
+          // The main process forgets their keys, as the window does.
+          for (const root of state().unlockedProtectedRoots) state().lockProtectedRoot(root)
           appStore.setState({
             notes: [],
             tabs: [],
@@ -181,7 +183,8 @@ export function createVaultController(options: VaultControllerOptions = {}) {
             autoTags: [],
             allAutoTags: [],
             splitView: { ...DEFAULT_SPLIT_VIEW },
-          }),
+          })
+        },
         resetEditorPanels: () => editorPanelsStore.getState().reset(),
         resetTasks: () => featureService('task-lists')?.reset(),
         setVaultPath: (vault) => controller.setVaultPath(vault),
