@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { KanbanOrderEntry } from '#core/kanban/index.ts'
-import { boardPlaces, cardKeys, inOrder, withNextOccurrences } from './note-board-order.ts'
+import { boardPlaces, cardKeys, inOrder, lanesOf, stillLanes, withNextOccurrences } from './note-board-order.ts'
 import type { NoteBoardCard } from './note-task-board.tsx'
 
 /** Creates tasks from "status text", one in each line. */
@@ -40,4 +40,20 @@ test('the next occurrence of a repeating card takes its place, however it was fi
   const entries = withNextOccurrences(orderOf([before[2]!, before[0]!, moved, before[3]!]), arranged)
   expect(shown(after, entries, 'todo')).toEqual(expected)
   expect(shown(after, entries, 'done')).toEqual([`${water}04 ✅ 2027-01-04`, 'Dig'])
+})
+
+test('while cards are ticked one after the other, each column keeps its cards, and a next occurrence the place', () => {
+  const before = cardsOf('todo Bake', 'todo Water 🔁 every day 📅 2027-01-04', 'todo Call', 'done Dig')
+  // The note's text lists finished tasks last.
+  const after = cardsOf(
+    'todo Water 🔁 every day 📅 2027-01-05',
+    'todo Call',
+    'done Bake',
+    'done Water 🔁 every day 📅 2027-01-04',
+    'done Dig',
+  )
+  const lanes = stillLanes(lanesOf(before), after)
+  const words = (column: 'todo' | 'done') => lanes[column].map(({ text }) => text.split(' ')[0])
+  expect(words('todo')).toEqual(['Bake', 'Water', 'Call'])
+  expect(words('done')).toEqual(['Dig', 'Water'])
 })

@@ -76,3 +76,24 @@ export function withNextOccurrences(
   }
   return next
 }
+
+export const NOTE_BOARD_STATUSES = ['todo', 'in_progress', 'done'] as const
+export type NoteBoardStatus = (typeof NOTE_BOARD_STATUSES)[number]
+
+/** The cards of each column. */
+export type Lanes = Record<NoteBoardStatus, readonly NoteBoardCard[]>
+
+export const lanesOf = (cards: readonly NoteBoardCard[], columnOf = ({ status }: NoteBoardCard): string => status) => {
+  const lane = (column: NoteBoardStatus) => cards.filter((card) => columnOf(card) === column)
+  return { todo: lane('todo'), in_progress: lane('in_progress'), done: lane('done') }
+}
+
+/** Puts the cards where they stood before, whatever their status is now. New ones stand last. */
+export function stillLanes(before: Lanes, cards: readonly NoteBoardCard[]): Lanes {
+  const places = new Map<string, { column: NoteBoardStatus; at: number }>()
+  for (const column of NOTE_BOARD_STATUSES)
+    for (const [at, { contentHash }] of before[column].entries()) places.set(contentHash, { column, at })
+  const heightOf = ({ contentHash }: NoteBoardCard) => places.get(contentHash)?.at ?? cards.length
+  const sorted = [...cards].sort((one, other) => heightOf(one) - heightOf(other))
+  return lanesOf(sorted, ({ contentHash, status }) => places.get(contentHash)?.column ?? status)
+}

@@ -5,8 +5,8 @@ import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { NotePartProps } from '#editor/screen/note-parts.ts'
-import { boardPlaces, cardKeys, inOrder, type BoardPlaces } from './note-board-order.ts'
-import { NoteTaskBoard, type NoteBoardCard, type NoteBoardStatus } from './note-task-board.tsx'
+import { boardPlaces, cardKeys, inOrder, type BoardPlaces, type NoteBoardStatus } from './note-board-order.ts'
+import { NoteTaskBoard, type NoteBoardCard } from './note-task-board.tsx'
 
 function cardsOf(text: string): NoteBoardCard[] {
   const items = extractChecklistItems(text, '', '')

@@ -1,13 +1,20 @@
 import { ChevronLeft, ChevronRight, Square, SquareCheckBig } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useRef, useState, type MouseEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { kanbanController, type KanbanOrderEntry } from '#core/kanban/index.ts'
 import type { ChecklistStatus } from '#core/markdown/checklist-items.ts'
-import { IconButton } from '#core/ui/index.ts'
+import { IconButton, useHeldRows } from '#core/ui/index.ts'
 import { CardBoard } from './card-board.tsx'
 import { HalfSquare } from './half-square.tsx'
 import { Card, CARD_HANDLE, Lane, LANE_TINTS, type CardPlace } from './lane.tsx'
-import { withNextOccurrences } from './note-board-order.ts'
+import {
+  lanesOf,
+  NOTE_BOARD_STATUSES,
+  stillLanes,
+  withNextOccurrences,
+  type Lanes,
+  type NoteBoardStatus,
+} from './note-board-order.ts'
 import { TaskText, taskTitle } from './task-text.tsx'
 import styles from './kanban.module.css'
 
@@ -18,9 +25,6 @@ export interface NoteBoardCard {
   lineNumber: number
   contentHash: string
 }
-
-const NOTE_BOARD_STATUSES = ['todo', 'in_progress', 'done'] as const
-export type NoteBoardStatus = (typeof NOTE_BOARD_STATUSES)[number]
 
 const NOTE_TASK_BOARD_COLUMNS = {
   todo: { title: 'To Do', icon: Square },
@@ -37,11 +41,13 @@ export interface NoteTaskBoardProps {
 
 interface CardProps {
   card: NoteBoardCard
-  onStatusToggle(): void
+  /** A card that has just been ticked stays as high as it was until it leaves its column. */
+  isInDone: boolean
+  onStatusToggle(click: MouseEvent): void
   onMove(status: NoteBoardStatus): void
 }
 
-function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
+function NoteTaskBoardCard({ card, isInDone, onStatusToggle, onMove }: CardProps) {
   const column = NOTE_BOARD_STATUSES.indexOf(card.status as NoteBoardStatus)
   const title = taskTitle(card.text)
   const chevron = (side: 'left' | 'right') => {
@@ -70,7 +76,7 @@ function NoteTaskBoardCard({ card, onStatusToggle, onMove }: CardProps) {
         onClick={onStatusToggle}
       />
       <div className={styles.text} dir="auto" role="button" tabIndex={0} {...{ [CARD_HANDLE]: '' }}>
-        <TaskText text={card.text} isDone={isDone} />
+        <TaskText text={card.text} isDone={isInDone} />
       </div>
       <div className={`near ${styles.tools}`}>
         {chevron('left')}
@@ -93,14 +99,15 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
     setCards(tasks)
   }
   const byId = new Map(cards.map((card) => [card.id, card]))
-  const cardsOf = (list: readonly NoteBoardCard[], status: string) => list.filter((card) => card.status === status)
-  const order = Object.fromEntries(
-    NOTE_BOARD_STATUSES.map((status) => [status, cardsOf(cards, status).map(({ id }) => id)]),
-  )
+  /** The cards as they stand on the board. While one after the other is ticked, they stay in their columns. */
+  const [heldLanes, holdLanes] = useHeldRows<Lanes>()
+  const lanes = heldLanes ? stillLanes(heldLanes, cards) : lanesOf(cards)
+  const order = Object.fromEntries(NOTE_BOARD_STATUSES.map((status) => [status, lanes[status].map(({ id }) => id)]))
 
   function saveOrder(list: readonly NoteBoardCard[]) {
+    const saved = lanesOf(list)
     const entries = NOTE_BOARD_STATUSES.flatMap((status) =>
-      cardsOf(list, status).map((card, position) => ({ taskHash: card.contentHash, columnStatus: status, position })),
+      saved[status].map((card, position) => ({ taskHash: card.contentHash, columnStatus: status, position })),
     )
     // The note's text may still have the order from before the cards were arranged.
     onOrderChange(notePath, withNextOccurrences(entries, cards))
@@ -117,8 +124,10 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
     target?.focus()
   }
 
-  function toggle(card: NoteBoardCard) {
+  function toggle(card: NoteBoardCard, click: MouseEvent) {
     const status = card.status === 'done' ? 'todo' : 'done'
+    // With the keyboard, the focus goes along with the card.
+    if (click.detail) holdLanes(lanes, click)
     show(withStatus(card, status), card, 'button')
     onTaskStatusChange(card.id, card.lineNumber, status)
   }
@@ -134,9 +143,10 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
   function drop(id: string, to: CardPlace) {
     const card = byId.get(id)!
     const status = to.column as NoteBoardStatus
-    const target = cardsOf(cards, status).filter((other) => other !== card)
+    const target = lanes[status].filter((other) => other !== card)
+    const rest = cards.filter((other) => other !== card && !target.includes(other))
     target.splice(to.index, 0, { ...card, status })
-    const next = [...cards.filter((other) => other !== card && other.status !== status), ...target]
+    const next = [...rest, ...target]
     setCards(next)
     if (card.status !== status) {
       kanbanController.cardMoved({ from_status: card.status, to_status: status, method: 'drag' })
@@ -154,11 +164,12 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
             id={status}
             title={<b>{NOTE_TASK_BOARD_COLUMNS[status].title}</b>}
             tint={LANE_TINTS[column]}
-            cards={cardsOf(cards, status).map((card) => (
+            cards={lanes[status].map((card) => (
               <NoteTaskBoardCard
                 key={card.id}
                 card={card}
-                onStatusToggle={() => toggle(card)}
+                isInDone={status === 'done'}
+                onStatusToggle={(click) => toggle(card, click)}
                 onMove={(next) => step(card, next, next === NOTE_BOARD_STATUSES[column + 1] ? 'right' : 'left')}
               />
             ))}

@@ -1,5 +1,6 @@
 export { TaskDetail } from './detail/task-detail.tsx'
 
+export { useStillTasks, type StillTasks } from './list/use-still-tasks.ts'
 export { buildQuickAddTaskLine } from './quick-add/parse-quick-add.ts'
 
 export { TaskInput } from './quick-add/task-input.tsx'

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, MouseEvent } from 'react'
 import { tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
-import { StatusPip } from '#features/tasks/index.ts'
+import { StatusPip, type StillTasks } from '#features/tasks/index.ts'
 import { isDoneTask } from '../planner-view.ts'
 import styles from './item-row.module.css'
 
@@ -12,11 +12,18 @@ function press(event: KeyboardEvent) {
   if (event.key === 'Enter') event.preventDefault()
 }
 
+export interface PlannerTaskCheckboxProps {
+  info: TaskInfo
+  /** For lists that keep their rows still. */
+  onTick?: StillTasks<unknown>['tick']
+}
+
 /** Ticks a task off on the grid, without a drag or a card of the item that it stands in. */
-export function PlannerTaskCheckbox({ info }: { info: TaskInfo }) {
+export function PlannerTaskCheckbox({ info, onTick }: PlannerTaskCheckboxProps) {
   const done = isDoneTask(info)
   async function toggle(event: MouseEvent) {
     event.stopPropagation()
+    if (onTick && !onTick(info, event)) return
     if (await tasksController.toggle(info.task.id, !done, 'planner')) return
     uiController.showToast('Could not change the task in its note', 'error')
   }

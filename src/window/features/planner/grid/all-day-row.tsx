@@ -3,7 +3,7 @@ import type { DragEvent, MouseEvent } from 'react'
 import { longDayLabel, plannerController } from '#core/planner/index.ts'
 import { tasksController, type TaskInfo } from '#core/tasks/index.ts'
 import { Icon, IconButton } from '#core/ui/index.ts'
-import { draggedTaskOf, endTaskDrag } from '#features/tasks/index.ts'
+import { draggedTaskOf, endTaskDrag, useStillTasks } from '#features/tasks/index.ts'
 import { CARRIED_POPOVER_ID } from '../day-panel/carried-over-popover.tsx'
 import { ALL_DAY_VISIBLE_ITEMS, carriedSummary, rectOf, showPlannerError } from '../planner-view.ts'
 import type { PlannerState } from '../state/use-planner.ts'
@@ -71,7 +71,8 @@ function AllDayCell({ date, carried }: { date: string; carried: CarriedTasks }) 
   const isExpanded = usePlannerScreen((state) => state.isExpanded)
   const isTarget = usePlannerScreen((state) => state.dropDate === date)
   const { settings, isDayMode, today } = planner
-  const { allDay } = planner.dayOf(date).tasks
+  const still = useStillTasks(planner.dayOf(date).tasks.allDay, date)
+  const allDay = still.rows
   const hasCarried = date === today && carried.tasks.length > 0
   const isFolded = date === today && carried.folded.length > 0
   const shown = isExpanded ? allDay : allDay.slice(0, ALL_DAY_VISIBLE_ITEMS)
@@ -115,7 +116,7 @@ function AllDayCell({ date, carried }: { date: string; carried: CarriedTasks }) 
       onDrop={drop}
     >
       {shown.map((info) => (
-        <TaskChip key={info.task.id} info={info} />
+        <TaskChip key={info.task.id} info={still.shown(info)} onTick={still.tick} />
       ))}
       {hidden > 0 && !isFolded && (
         <button type="button" className={styles.more} onClick={() => actions.screen.setState({ isExpanded: true })}>

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { openTaskSource, useDayTaskInfos } from '#core/tasks/index.ts'
-import { TaskDetail } from '#features/tasks/index.ts'
+import { TaskDetail, useStillTasks } from '#features/tasks/index.ts'
 import { PlannerCard } from '../cards/planner-card.tsx'
 import { CarriedOverPopover } from '../day-panel/carried-over-popover.tsx'
 import { PlannerDayPanel } from '../day-panel/planner-day-panel.tsx'
@@ -29,10 +29,11 @@ function OpenTask() {
   )
 }
 
-function CarriedTaskList({ carried }: { carried: CarriedTasks }) {
+function CarriedTaskList(props: { carried: CarriedTasks }) {
   const { planner, actions } = usePlannerParts()
   const anchor = usePlannerScreen((state) => state.carriedAt)
-  const { tasks, folded, summary } = carried
+  const still = useStillTasks(props.carried, '')
+  const { tasks, folded, summary } = still.rows
   const close = () => actions.screen.setState({ carriedAt: null })
   const isFolded = folded.length > 0
   const isEmpty = tasks.length === 0
@@ -42,12 +43,13 @@ function CarriedTaskList({ carried }: { carried: CarriedTasks }) {
   return (
     <CarriedOverPopover anchor={anchor} label={`Still open from earlier days: ${summary}`} onClose={close}>
       {folded.map((info) => (
-        <TaskChip key={info.task.id} info={info} />
+        <TaskChip key={info.task.id} info={still.shown(info)} onTick={still.tick} />
       ))}
       {tasks.map((info) => (
         <TaskChip
           key={info.task.id}
-          info={info}
+          info={still.shown(info)}
+          onTick={still.tick}
           day={carriedTaskLabel(info, planner.today, planner.settings.timeFormat)}
         />
       ))}

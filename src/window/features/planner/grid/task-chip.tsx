@@ -1,13 +1,13 @@
 import { isNativeMobile } from '#core/platform/index.ts'
-import { isBoardCard, type TaskInfo } from '#core/tasks/index.ts'
+import { isBoardCard } from '#core/tasks/index.ts'
 import { endTaskDrag, startTaskDrag } from '#features/tasks/index.ts'
-import { PlannerTaskCheckbox } from '../day-panel/planner-task-checkbox.tsx'
+import { PlannerTaskCheckbox, type PlannerTaskCheckboxProps } from '../day-panel/planner-task-checkbox.tsx'
 import { isDoneTask } from '../planner-view.ts'
 import { usePlannerParts } from './planner-context.ts'
 import styles from './head.module.css'
 
 /** A task without a time, or one that is left from an earlier day: then with the day's label. */
-export function TaskChip({ info, day }: { info: TaskInfo; day?: string }) {
+export function TaskChip({ info, day, onTick }: PlannerTaskCheckboxProps & { day?: string }) {
   const { actions } = usePlannerParts()
   const isDone = isDoneTask(info)
   const canDrag = !isDone && !isBoardCard(info.task) && !isNativeMobile()
@@ -20,7 +20,7 @@ export function TaskChip({ info, day }: { info: TaskInfo; day?: string }) {
       onDragStart={(event) => startTaskDrag(event, info)}
       onDragEnd={endTaskDrag}
     >
-      <PlannerTaskCheckbox info={info} />
+      <PlannerTaskCheckbox info={info} onTick={onTick} />
       <button type="button" className={styles.title} data-tip={tip} onClick={() => actions.openTask(info)}>
         <span className="cut">{info.title}</span>
         {day && <small>{day}</small>}

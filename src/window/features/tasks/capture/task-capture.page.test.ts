@@ -101,6 +101,5 @@ test('what was typed while a task was being added is there again after the card 
   expect(await reopened()).toBe('Call Ada Buy milk')
 
   await addAndType('Call Ada', 'Buy milk', true)
-  await page.getByRole('status').getByText('captured').waitFor()
-  expect(await reopened()).toBe('Buy milk')
+  await expect.poll(reopened).toBe('Buy milk')
 })

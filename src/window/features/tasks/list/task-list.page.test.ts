@@ -24,7 +24,7 @@ test('the keyboard stays in the list when a ticked task leaves it', async () => 
     await page.keyboard.press('Space')
     await expect.poll(() => files.get(PATH)).toContain(`- [x] ${task}`)
     refresh()
-    await page.getByRole('checkbox', { name: task }).waitFor({ state: 'detached' })
+    await page.getByText(task, { exact: true }).waitFor({ state: 'detached' })
   }
   await page.getByRole('checkbox', { name: 'Mark done: Oil the gate' }).waitFor()
   await page.getByRole('checkbox', { name: 'Mark done: Oil the gate' }).focus()
@@ -32,6 +32,36 @@ test('the keyboard stays in the list when a ticked task leaves it', async () => 
   await tick('Sweep')
   await tick('Buy rope')
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-task-input]'))).toBe(true)
+})
+
+test('tasks that are ticked one after the other stay in their places, so that each click ticks the one it is aimed at', async () => {
+  const tasks = ['Buy rope', 'Oil the gate', 'Pay Ada', 'Sweep']
+  const text = tasks.map((task) => `- [ ] ${task} 📅 ${dateFromToday(0)}`).join('\n')
+  const { index, files, send } = await bench.show('features/tasks/index-page/task-index.tsx', {
+    notes: { 'Refit.md': text },
+  })
+  index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
+  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
+  send('onActionItemsChanged', { notePath: PATH })
+  const { page } = bench
+  const boxes = page.getByRole('checkbox', { name: 'Mark done' })
+  await expect.poll(() => boxes.count()).toBe(4)
+  const [first, second, third] = await boxes.evaluateAll((all) =>
+    all.map((box) => box.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5] as const),
+  )
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 60_000)
+  for (const [x, y] of [first!, second!, third!]) {
+    await page.mouse.click(x, y)
+    await page.clock.runFor(500)
+  }
+  // A mistake is taken back where it was made.
+  await page.mouse.click(...second!)
+  await page.clock.resume()
+  await page.getByText('Pay Ada').waitFor({ state: 'detached' })
+  expect(await page.locator('.task-row').allInnerTexts()).toHaveLength(2)
+  const open = () => files.get(PATH)!.match(/(?<=\[ \] )\w+/g)
+  await expect.poll(open).toEqual(['Oil', 'Sweep'])
 })
 
 /** The page of all tasks over one old note with two overdue ones. */

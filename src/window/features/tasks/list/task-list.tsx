@@ -1,6 +1,5 @@
 import { ChevronRight, FileSymlink } from 'lucide-react'
 import { useRef, useState, type MouseEvent, type ReactNode } from 'react'
-import { finishBeforeLeaving } from '#core/lib/index.ts'
 import { namesakeFolder } from '#core/notes/index.ts'
 import {
   isBoardCard,
@@ -18,6 +17,7 @@ import {
 import { Icon, IconButton, useFocusInList } from '#core/ui/index.ts'
 import { TaskDetail } from '../detail/task-detail.tsx'
 import { changeTask } from '../pickers/change-task.ts'
+import { isFinishedStatus, taskStatusKey } from '../pickers/task-choices.ts'
 import { TaskRow } from '../row/task-row.tsx'
 import { confirmBulkChange, type BulkChange } from './confirm-bulk-change.ts'
 import { limitSections } from './limit-sections.ts'
@@ -25,11 +25,9 @@ import { sectionsInView } from './sections-in-view.ts'
 import { TaskBulkBar } from './task-bulk-bar.tsx'
 import { useRowSizes } from './use-row-sizes.ts'
 import { useSelection } from './use-selection.ts'
+import { useStillTasks } from './use-still-tasks.ts'
 import { useViewRange } from './use-view-range.ts'
 import styles from './task-list.module.css'
-
-/** For so long, a ticked task stays in the list, so that the tick is seen. */
-const TICK_MS = 300
 
 export interface TaskListProps {
   view: TaskView
@@ -48,31 +46,6 @@ export interface TaskListProps {
 
 /** Cards change only on their board. */
 const selectable = (infos: readonly TaskInfo[]) => infos.flatMap(({ task }) => (isBoardCard(task) ? [] : [task.id]))
-
-function useCompleting() {
-  const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set())
-  const source = 'task_list'
-  const mark = (id: string, isOn: boolean) =>
-    setCompleting((before) => {
-      const next = new Set(before)
-      if (isOn) next.add(id)
-      else next.delete(id)
-      return next
-    })
-  function toggle(info: TaskInfo) {
-    const { id } = info.task
-    if (completing.has(id)) return
-    if (info.type === 'DONE' || info.type === 'CANCELLED') return void changeTask(info, { status: 'open' }, source)
-    mark(id, true)
-    const change = async () => {
-      await new Promise((resolve) => setTimeout(resolve, TICK_MS))
-      await changeTask(info, { status: 'done' }, source)
-      mark(id, false)
-    }
-    void finishBeforeLeaving(change())
-  }
-  return { completing, toggle }
-}
 
 /** Returns the field that is nearest to a list, since the window may show several lists. */
 function fieldForNewTasks(list: HTMLElement | null): HTMLElement | null {
@@ -141,7 +114,8 @@ function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: Headi
 export function TaskList(props: TaskListProps) {
   const { view, notePath = null, density, search = '', limit, empty, bulkEvent = 'tasks_bulk_action' } = props
   const { onOpenSource = openTaskSource } = props
-  const { sections } = useTaskGroups(view, notePath, search)
+  const still = useStillTasks(useTaskGroups(view, notePath, search).sections, [view, notePath, search].join('\n'))
+  const sections = still.rows
   const [foldedHere, setFoldedHere] = useState<ReadonlySet<string>>(new Set(['finished', 'older']))
   // A search shows what it finds in all sections.
   const [foldedInSearch, setFoldedInSearch] = useState<ReadonlySet<string>>(new Set())
@@ -149,7 +123,6 @@ export function TaskList(props: TaskListProps) {
   const [detailId, setDetailId] = useState<string | null>(null)
   const [isAskingToDelete, setAskingToDelete] = useState(false)
   const [isChanging, setChanging] = useState(false)
-  const { completing, toggle } = useCompleting()
   const list = useRef<HTMLDivElement>(null)
 
   const isFolded = ({ collapsible, key }: TaskSection) => Boolean(collapsible) && folded.has(key)
@@ -175,6 +148,11 @@ export function TaskList(props: TaskListProps) {
   const toggleSelected = (id: string) => {
     selection.toggle(id)
     setAskingToDelete(false)
+  }
+
+  function toggle(info: TaskInfo, click: MouseEvent) {
+    const status = isFinishedStatus(taskStatusKey(info)) ? 'open' : 'done'
+    if (still.tick(info, click)) void changeTask(info, { status }, 'task_list')
   }
 
   function press(event: MouseEvent, { task }: TaskInfo) {
@@ -255,11 +233,10 @@ export function TaskList(props: TaskListProps) {
               {items.map((info) => (
                 <li key={info.task.id}>
                   <TaskRow
-                    info={info}
+                    info={still.shown(info)}
                     showNote={view === 'today' || view === 'upcoming' || view === 'done' || section.key === 'older'}
                     showMetadata={density === 'page'}
                     focused={info.task.id === detailId}
-                    completing={completing.has(info.task.id)}
                     selected={selection.ids.has(info.task.id)}
                     selectionActive={selection.ids.size > 0}
                     onToggle={toggle}

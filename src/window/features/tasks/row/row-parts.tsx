@@ -21,10 +21,8 @@ export interface RowProps {
   /** Its details are open. */
   focused?: boolean
   selected?: boolean
-  /** It has been ticked and is about to leave the list. */
-  completing?: boolean
   /** Replaces the row's own change of the status. */
-  onToggle?(info: TaskInfo): void
+  onToggle?(info: TaskInfo, click: MouseEvent): void
   /** Adds a box that selects the task. */
   onSelect?(): void
   /** Some task of the list is selected. */
@@ -34,23 +32,23 @@ export interface RowProps {
 
 export const titleOf = ({ title }: TaskInfo) => title || '(untitled task)'
 
-const isFinishedRow = ({ info, completing }: RowProps) => completing || isFinishedStatus(taskStatusKey(info))
+const isFinishedRow = ({ info }: RowProps) => isFinishedStatus(taskStatusKey(info))
 
 const classNames = (...names: (string | false | undefined)[]) => names.filter(Boolean).join(' ')
 
 function StatusBox({ popup, ...row }: RowProps & { popup: RowPopup }) {
-  const { info, completing, onToggle } = row
+  const { info, onToggle } = row
   const status = taskStatusKey(info)
   const isFinished = isFinishedRow(row)
-  function toggle() {
-    if (onToggle) return onToggle(info)
+  function toggle(click: MouseEvent) {
+    if (onToggle) return onToggle(info, click)
     const next = isFinished ? 'open' : 'done'
     void changeTask(info, { status: next }, ROW_SOURCE)
     tasksController.dashboardStatusCycled(status, next)
   }
   return (
     <StatusPip
-      status={completing ? 'done' : status}
+      status={status}
       task={titleOf(info)}
       data-tip={`${isFinished ? 'Reopen' : 'Mark done'} (right-click for more)`}
       onClick={toggle}
@@ -83,7 +81,7 @@ interface RowFrameProps extends RowProps {
 
 /** The row itself, with the boxes that select and finish its task. */
 export function RowFrame({ popup, className, style, children, ...row }: RowFrameProps) {
-  const { info, focused, selected, completing, onActivate } = row
+  const { info, focused, selected, onActivate } = row
   const isFinished = isFinishedRow(row)
   function activate(event: MouseEvent<HTMLElement>) {
     const control = (event.target as Element).closest('button, input')
@@ -98,7 +96,6 @@ export function RowFrame({ popup, className, style, children, ...row }: RowFrame
           className,
           (focused || selected) && styles.chosen,
           isFinished && styles.finished,
-          completing && styles.completing,
           onActivate && styles.active,
         )}
         style={style}
