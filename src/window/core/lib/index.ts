@@ -1,4 +1,3 @@
-export { finishBeforeLeaving } from './finish-before-leaving.ts'
 export { createNewestOnly, createNewestRequest } from './newest-only.ts'
 export { formatDuration, formatRelativeTime, relativeAgeLabel } from './relative-time.ts'
 export { taskProgressOf, type TaskProgress } from './task-progress.ts'

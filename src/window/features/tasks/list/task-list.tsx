@@ -240,6 +240,7 @@ export function TaskList(props: TaskListProps) {
                     selected={selection.ids.has(info.task.id)}
                     selectionActive={selection.ids.size > 0}
                     onToggle={toggle}
+                    onMoveToToday={still.moveToToday}
                     onActivate={(event) => press(event, info)}
                     onSelect={() => toggleSelected(info.task.id)}
                   />

@@ -23,6 +23,8 @@ export interface RowProps {
   selected?: boolean
   /** Replaces the row's own change of the status. */
   onToggle?(info: TaskInfo, click: MouseEvent): void
+  /** Called before the row moves its task to today. */
+  onMoveToToday?(info: TaskInfo, click: MouseEvent): void
   /** Adds a box that selects the task. */
   onSelect?(): void
   /** Some task of the list is selected. */
@@ -187,7 +189,12 @@ export function useTimeText({ time, fields: { due, scheduled } }: TaskInfo): str
 }
 
 export function TodayButton(row: RowProps) {
-  const { info } = row
+  const { info, onMoveToToday } = row
+  function move(click: MouseEvent) {
+    if (isSecondPress(click)) return
+    onMoveToToday?.(info, click)
+    void tasksController.moveToToday([info], ROW_SOURCE)
+  }
   if (!(info.overdue || info.slipped) || isFinishedRow(row) || isBoardCard(info.task)) return null
   return (
     <button
@@ -195,7 +202,7 @@ export function TodayButton(row: RowProps) {
       className={`button ${styles.today}`}
       aria-label={`Move ${titleOf(info)} to today`}
       data-tip="Move to today"
-      onClick={(event) => isSecondPress(event) || void tasksController.moveToToday([info], ROW_SOURCE)}
+      onClick={move}
     >
       Today
     </button>
