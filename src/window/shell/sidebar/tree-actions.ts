@@ -45,7 +45,10 @@ export async function createNote(folder?: string): Promise<void> {
 /** Creates a folder and shows it at once, before the file watcher reports it. */
 async function makeFolder(parent: string): Promise<string | undefined> {
   const made = await notesController.createFolder(parent, 'New Folder')
-  if (!made.success || !made.path) return undefined
+  if (!made.success || !made.path) {
+    uiController.showToast(`Could not create the folder: ${made.error}`, 'error')
+    return undefined
+  }
   notesController.addNote({ ...noteRecords.fromPath(made.path), isDirectory: true })
   return made.path
 }
