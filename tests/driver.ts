@@ -62,8 +62,12 @@ export class Driver {
   private async prepare(options: DriverOptions): Promise<void> {
     await mkdir(this.vault)
     for (const [name, text] of Object.entries(options.notes ?? {})) await this.write(name, text)
-    // Otherwise the release notes would cover the window.
-    const settings = { 'advanced.lastSeenWhatsNew': version, ...options.settings }
+    // Otherwise the release notes would cover the window, and the sidebar would be closed.
+    const settings = {
+      'advanced.lastSeenWhatsNew': version,
+      'advanced.sidebarUserOpened': true,
+      ...options.settings,
+    }
     await writeFile(join(this.data, 'settings.json'), JSON.stringify(settings))
   }
 

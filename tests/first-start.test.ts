@@ -60,10 +60,19 @@ test('after the terms a new user writes, and the guide notices', async () => {
   expect(await settings()).toMatchObject({ 'advanced.termsAcceptedVersion': '1.0' })
   expect((await settings())['privacy.analyticsEnabled']).not.toBe(true)
 
+  const tree = () => yorv.page.getByRole('tree')
   await yorv.quit()
   await yorv.launch()
   await first().waitFor()
   expect(await tabs().allInnerTexts()).toEqual(['Untitled', 'Get started', 'Markdown showcase'])
+  // The sidebar stays closed until a new user opens it.
+  expect(await tree().count()).toBe(0)
+  await yorv.page.getByRole('button', { name: 'Expand Sidebar' }).first().click()
+  await tree().waitFor()
+  await yorv.until('the setting', async () => (await settings())['advanced.sidebarUserOpened'])
+  await yorv.quit()
+  await yorv.launch()
+  await tree().waitFor()
 })
 
 test('a start that is cut off begins again in the same folder, and a failed one can be retried', async () => {

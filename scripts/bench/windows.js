@@ -113,7 +113,8 @@ export async function indexedProgram(count) {
   // This page never saved anything at the end, so the next start would treat the window as one that hung.
   rmSync(join(data, 'window-hung'), { force: true })
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
-  writeFileSync(join(data, 'settings.json'), JSON.stringify({ 'advanced.lastSeenWhatsNew': version }))
+  const settings = { 'advanced.lastSeenWhatsNew': version, 'advanced.sidebarUserOpened': true }
+  writeFileSync(join(data, 'settings.json'), JSON.stringify(settings))
   await withPage(program, 1000, async (page) => {
     await page.locator('[role=treeitem]', { hasText: 'Note 0' }).first().click({ timeout: 120_000 })
     await page.locator('.cm-content').waitFor({ timeout: 120_000 })

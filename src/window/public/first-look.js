@@ -4,7 +4,7 @@ try {
   const read = (key) => JSON.parse(localStorage.getItem(key) || '{}')
   const look = read('yorv.look')
   for (const name in look) if (look[name]) root.setAttribute(name, look[name])
-  const { vault, sidebarOpen = true, sidebarWidth = 300 } = read('yorv.workspace')
+  const { vault, sidebarOpen, sidebarWidth = 300 } = read('yorv.workspace')
   const mode = new URLSearchParams(location.search).get('mode')
   root.dataset.start = mode && mode !== 'main' ? 'capture' : vault ? 'workspace' : 'splash'
   const isNarrow = innerWidth < 1024

@@ -1,11 +1,11 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController, untilNameIsAsked } from '#core/notes/index.ts'
-import { appStore, uiController } from '#core/workspace/index.ts'
+import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
-import { settingsStore } from '#core/settings/index.ts'
+import { settingsService, settingsStore } from '#core/settings/index.ts'
 import { showSection } from './shell-store.ts'
 
 /** Options for an empty note, which opens in a new tab. */
@@ -45,7 +45,12 @@ export async function openDailyNote(dateOffset = 0, userInitiated = true): Promi
   return null
 }
 
-export const toggleSidebar = () => uiController.toggleSidebar()
+/** For the user's own keys and clicks. What opens the sidebar by itself calls `uiController`. */
+export function toggleSidebar(): void {
+  uiController.toggleSidebar()
+  if (!uiStore.getState().sidebarCollapsed && !settingsService.get('advanced.sidebarUserOpened'))
+    settingsService.setSetting('advanced.sidebarUserOpened', true)
+}
 
 export function startSearch() {
   uiController.setSidebarCollapsed(false)

@@ -7,4 +7,4 @@ export { INBOX_CAPTURE_CHANGED_EVENT, notifyInboxCapturesChanged } from './inbox
 
 export { getRuntimeVaultDir, setRuntimeVaultDir } from './vault-dir.ts'
 export { createVaultFsDriver } from './vault-fs-driver.ts'
-export { persistPreference } from './preferences.ts'
+export { loadPreference, persistPreference } from './preferences.ts'

@@ -57,7 +57,7 @@ export function showKeptWorkspace(): void {
         ...parseWorkspaceSession(kept.session ?? null),
       })
     if (kept.vault && kept.tree) vaultTree.setState({ index: new KeptFileIndex(kept.vault, kept.tree), version: 1 })
-    uiStore.getState().setSidebarCollapsed(kept.sidebarOpen === false)
+    uiStore.getState().setSidebarCollapsed(!kept.sidebarOpen)
     uiStore.getState().setSidebarWidth(kept.sidebarWidth ?? 300)
     if (kept.rawMode) uiStore.getState().setRawMode(true)
     if (kept.treeHeight) uiStore.getState().setFileTreeHeight(kept.treeHeight)

@@ -1,13 +1,13 @@
 import { create } from 'zustand'
 import { analyticsBootstrap } from '#core/telemetry/index.ts'
-import { appStore, areTabsWaiting, bookmarksController } from '#core/workspace/index.ts'
+import { appStore, areTabsWaiting, bookmarksController, uiStore } from '#core/workspace/index.ts'
 import { protectedFilesService } from '#core/notes/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { setUiLanguage } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
+import { findAppBridge, loadPreference } from '#core/runtime/index.ts'
 import { useShell } from '../shell-store.ts'
 import { workspaceSessionAutosave } from './services/session-autosave.ts'
 
@@ -39,11 +39,22 @@ function openSyncAfterOnboarding(): void {
   setTimeout(() => openOverlay('settings', isNativeMobile() ? {} : { category: 'sync' }), 800)
 }
 
+/**
+ * The sidebar is closed until the user opens it for the first time. A window usually remembers whether it was open; one
+ * that remembers nothing, because its storage is new, asks the settings.
+ */
+async function openSidebarIfKnown(): Promise<void> {
+  if (settingsService.get('advanced.sidebarUserOpened') && (await loadPreference('sidebarCollapsed')) === null)
+    uiStore.getState().setSidebarCollapsed(false)
+}
+
 /** Reads what the main process keeps. The window may show its workspace already, as it was left. */
 export async function loadStored(): Promise<void> {
   void protectedFilesService.syncSessions()
+  const hasKeptWorkspace = appStore.getState().vaultPath !== null
   try {
     await Promise.all([vaultController.loadSettings(), settingsService.load(), bookmarksController.load()])
+    if (!hasKeptWorkspace) await openSidebarIfKnown()
     // Loaded anew, the window shows what was open.
     if (areTabsWaiting) {
       const address = new URL(location.href)

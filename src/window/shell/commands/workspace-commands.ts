@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, Files, House, Maximize, Rocket, Settings, Wrench
 import { dashboardController, navigationController, uiController, appStore, uiStore } from '#core/workspace/index.ts'
 import type { Command } from '#core/registry/commands.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { openDailyNote } from '../actions.ts'
+import { openDailyNote, toggleSidebar } from '../actions.ts'
 import { openOverlay, toggleOverlay } from '#core/registry/overlays.ts'
 
 const workspace = () => appStore.getState()
@@ -125,7 +125,7 @@ export const WORKSPACE_COMMANDS: readonly Command[] = [
     id: 'toggle-sidebar',
     title: 'Toggle Sidebar',
     shortcut: 'shortcuts.toggleSidebar',
-    run: () => uiController.toggleSidebar(),
+    run: toggleSidebar,
   },
   {
     id: 'toggle-right-bar',

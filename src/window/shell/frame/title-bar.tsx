@@ -1,11 +1,12 @@
 import { PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect } from 'react'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
-import { appStore, findTab, uiController, uiStore, unsavedNotes } from '#core/workspace/index.ts'
+import { appStore, findTab, uiStore, unsavedNotes } from '#core/workspace/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { IconButton, useBreakpoint } from '#core/ui/index.ts'
 import { WindowButtons } from '#core/ui/parts/window-buttons.tsx'
 import { displayName } from '#core/note-files/note-titles.ts'
+import { toggleSidebar } from '../actions.ts'
 import { TabBar } from '../router/tab-bar.tsx'
 import { CLOSED_COLUMN } from '../shell-store.ts'
 import './title-bar.css'
@@ -46,7 +47,7 @@ export function DesktopTitleBar() {
             className="to-drawer"
             label="Toggle sidebar"
             keys={sidebarKeys}
-            onClick={uiController.toggleSidebar}
+            onClick={toggleSidebar}
           />
         )}
         {!isSplit && <TabBar />}

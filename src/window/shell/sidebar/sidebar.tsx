@@ -21,6 +21,7 @@ import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { settingsModal } from '#settings/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
+import { toggleSidebar } from '../actions.ts'
 import { showSection, useShell, type SidebarSection } from '../shell-store.ts'
 import { ThemeToggle } from './theme-toggle.tsx'
 import { BookmarksPanel } from './bookmarks-panel.tsx'
@@ -35,8 +36,6 @@ import { createFolder, createNote } from './tree-actions.ts'
 import { followTreeMenus } from './tree-menu-commands.ts'
 import { VaultSwitcher } from './vault-switcher.tsx'
 import './sidebar.css'
-
-const expand = () => uiController.setSidebarCollapsed(false)
 
 interface SidebarProps {
   /** The sidebar is in the drawer of a narrow window. */
@@ -60,7 +59,7 @@ const toggleSection = (section: SidebarSection) =>
   showSection(useShell.getState().section === section ? 'files' : section)
 
 const showInSidebar = (section: SidebarSection) => {
-  expand()
+  uiController.setSidebarCollapsed(false)
   showSection(section)
 }
 
@@ -94,13 +93,7 @@ function Header({ inDrawer }: { inDrawer?: boolean }) {
           onClick={() => toggleSection('search')}
         />
       )}
-      <IconButton
-        icon={PanelLeftClose}
-        turns
-        label={common('collapse')}
-        keys={toggleKeys}
-        onClick={uiController.toggleSidebar}
-      />
+      <IconButton icon={PanelLeftClose} turns label={common('collapse')} keys={toggleKeys} onClick={toggleSidebar} />
     </div>
   )
 }
@@ -122,11 +115,11 @@ function Rail({ onQuickCapture, onOpenSettings, onOpenFeedback }: SidebarProps) 
         aria-label={t('expandSidebar')}
         data-tip={t('expandSidebar')}
         data-keys={toggleKeys}
-        onClick={expand}
+        onClick={toggleSidebar}
       >
         <AppLogo size={24} />
       </button>
-      <IconButton icon={PanelLeftOpen} turns label={t('expandSidebar')} keys={toggleKeys} onClick={expand} />
+      <IconButton icon={PanelLeftOpen} turns label={t('expandSidebar')} keys={toggleKeys} onClick={toggleSidebar} />
       <IconButton icon={FilePlus} label={t('newNote')} keys={noteKeys} onClick={() => void createNote()} />
       {hasOverlay('quick-capture') && (
         <IconButton icon={Zap} label={t('quickCapture')} keys={captureKeys} onClick={onQuickCapture} />

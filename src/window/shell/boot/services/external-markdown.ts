@@ -74,12 +74,13 @@ const WELCOMED = 'yorv.welcomed'
 
 /**
  * Shows the guide once to users who started Yorv with a folder for the first time, since they see neither the terms nor
- * a first note.
+ * a first note. Their own notes are shown beside it.
  */
 function welcomeOnce(): void {
   const isKnown = settingsService.get('advanced.termsAcceptedVersion') || onboardingExperiment.read()
   if (isKnown || localTextStorage.get(WELCOMED)) return
   localTextStorage.set(WELCOMED, 'true')
+  uiController.setSidebarCollapsed(false)
   runCommand('get-started', 'event')
 }
 
