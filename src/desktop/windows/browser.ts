@@ -126,6 +126,8 @@ export function startBrowser(
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
+      // Otherwise keys that are pressed before the first frame are dropped.
+      '--allow-pre-commit-input',
       `--disable-features=${unusedFeatures.join()}`,
       // These can't be switched off: updates, accounts, and the push messages that a page may ask for.
       `--component-updater=url-source=${nowhere}`,
