@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -52,6 +52,24 @@ test('of several notes that are moved together, one that has to stay is named an
     ['a.md', 'b.md', 'c.md'],
   ])
   expect([await yorv.read('b.md'), await yorv.read('Old/b.md')]).toEqual(['two\n', 'other\n'])
+})
+
+test('a dropped file that the tree does not show is named with its folder', async () => {
+  yorv = await Driver.start({ notes: { 'Work/a.md': 'one\n' } })
+  const { page } = yorv
+  const files = ['Minutes.txt', 'Chart.png'].map((name) => join(yorv.folder, name))
+  for (const file of files) await writeFile(file, 'x')
+  const row = page.getByRole('treeitem', { name: /^Work/ })
+  await row.waitFor()
+  const { x, y } = (await row.boundingBox())!
+  const session = await page.context().newCDPSession(page)
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files, dragOperationsMask: 1 }
+    await session.send('Input.dispatchDragEvent', { type, x: x + 40, y: y + 8, data })
+  }
+  await page.getByRole('status').filter({ hasText: '"Minutes.txt" is now in "Work"' }).waitFor()
+  await yorv.row('Chart.png').waitFor()
+  expect(await inVault('Work')).toEqual(['Chart.png', 'Minutes.txt', 'a.md'])
 })
 
 test('a tag that is chosen in the search shows its notes, also the second time', async () => {

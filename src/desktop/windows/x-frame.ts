@@ -53,6 +53,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   let wishes: (() => void)[] = []
   let stopFollowing = () => {}
   let stopListening = () => {}
+  let stopWatchingScreens = () => {}
 
   const px = (value: number) => Math.round(value * scale)
   const later = (wish: () => void) => {
@@ -247,6 +248,20 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       later(() => display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ))
   }
 
+  /** On a smaller screen, the old size and its hints would keep the window's buttons out of sight. */
+  const fitAgain = () => {
+    if (!id || !settled || !state.shown) return
+    keepNormal()
+    placed = true
+    fit()
+    writeHints()
+    if (state.fullScreen) return
+    if (!state.maximized) return configure(normal)
+    // Window managers give a maximised window its new size only when it is maximised anew.
+    for (const on of [false, true])
+      display.changeState(id, on, atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ)
+  }
+
   const follow = (change: (start: Rect, x: number, y: number) => Partial<Rect>) => {
     if (!id || state.fullScreen) return
     stopFollowing()
@@ -268,6 +283,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       ;({ X, atoms, root, scale } = connected)
       id = window
       stopListening = display.on(listen)
+      stopWatchingScreens = display.screens.onChange(fitAgain)
       X.ChangeWindowAttributes(id, { eventMask: inputEvents, overrideRedirect: 1 }, ignore)
       fit()
       X.ConfigureWindow(
@@ -325,6 +341,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
       clearTimeout(settling)
       stopFollowing()
       stopListening()
+      stopWatchingScreens()
       id = 0
       settled = false
       wishes = []

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import { fitToScreens } from './x-screens.ts'
+import { expect, test, vi } from 'vitest'
+import type { XEvent } from './x-display.ts'
+import { fitToScreens, watchScreens } from './x-screens.ts'
 
 const laptop = { x: 0, y: 30, width: 1366, height: 738 }
 const large = { x: 1366, y: 0, width: 3840, height: 2160 }
@@ -14,4 +15,37 @@ test.each([
   ['across two screens', [laptop, large], 'placed', rect(1000, 100, 800, 600), rect(1000, 100, 800, 600)],
 ])('%s', (_name, areas, place, before, after) => {
   expect(fitToScreens(before, areas, Boolean(place))).toEqual(after)
+})
+
+test('windows hear of another screen, but not of another panel', async () => {
+  const monitor = rect(0, 0, 1920, 1080)
+  let area = [0, 0, 1920, 1080]
+  const randr = {
+    GetScreenResourcesCurrent: (_root: number, done: (error: null, found: object) => void) =>
+      done(null, { crtcs: [1] }),
+    GetCrtcInfo: (_id: number, _time: number, done: (error: null, found: object) => void) => done(null, { ...monitor }),
+    SelectInput() {},
+    NotifyMask: {},
+  }
+  let tell: (event: XEvent) => void = () => {}
+  const screens = await watchScreens({
+    X: { require: (_name: string, done: (error: null, extension: object) => void) => done(null, randr) },
+    root: 1,
+    whole: monitor,
+    scale: 1,
+    pointer: async () => ({ rootX: 0, rootY: 0 }),
+    workArea: async () => area,
+    workAreaAtom: 7,
+    on: (listener: typeof tell) => void (tell = listener),
+  } as unknown as Parameters<typeof watchScreens>[0])
+  const window = rect(100, 40, 1600, 900)
+  const fitted: object[] = []
+  screens.onChange(() => fitted.push(screens.fit(window, true)))
+  area = [0, 50, 1920, 1030]
+  tell({ name: 'PropertyNotify', wid: 1, atom: 7 } as XEvent)
+  tell({ name: 'RRScreenChangeNotify' } as XEvent)
+  await vi.waitFor(() => expect(screens.fit(window, true)).toEqual(rect(100, 50, 1600, 900)))
+  Object.assign(monitor, { width: 1280, height: 720 })
+  tell({ name: 'RRScreenChangeNotify' } as XEvent)
+  await vi.waitFor(() => expect(fitted).toEqual([rect(0, 50, 1280, 670)]))
 })

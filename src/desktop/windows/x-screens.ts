@@ -69,7 +69,12 @@ export interface XScreens {
   atPointer(): Promise<Display>
   /** Fits a window's rectangle to the current screens, in pixels of a page. */
   fit(window: Rect, isPlaced: boolean): Rect
+  /** Called after a screen came, went or changed its size, but not when only a panel did. */
+  onChange(listener: () => void): () => void
 }
+
+/** In milliseconds. A change of screens comes in several steps, of which the window manager takes the last ones. */
+const UNTIL_CHANGED = 300
 
 interface Source {
   X: XClient
@@ -111,16 +116,29 @@ export async function watchScreens(source: Source): Promise<XScreens> {
       .map(({ bounds, workArea }) => ({ bounds: inPixels(bounds), workArea: inPixels(workArea) }))
   }
   let displays = await read()
-  const readAgain = () =>
-    void read().then(
-      (found) => (displays = found),
-      () => {},
-    )
+  const readAgain = async () => {
+    displays = await read().catch(() => displays)
+  }
+  const listeners = new Set<() => void>()
+  const placesOf = (shown: Display[]) => JSON.stringify(shown.map(({ bounds }) => Object.values(bounds).join()).sort())
+  let places = placesOf(displays)
+  async function tellChange() {
+    await readAgain()
+    if (placesOf(displays) === places) return
+    places = placesOf(displays)
+    for (const listener of listeners) listener()
+  }
+  let changing: NodeJS.Timeout | undefined
   X.require('randr', (error, randr: XExtension) => {
     if (!error) randr.SelectInput(root, randr.NotifyMask.ScreenChange)
   })
   source.on((event) => {
-    if (event.name === 'RRScreenChangeNotify' || (event.wid === root && event.atom === source.workAreaAtom)) readAgain()
+    const isScreen = event.name === 'RRScreenChangeNotify'
+    if (!isScreen && !(event.wid === root && event.atom === source.workAreaAtom)) return
+    void readAgain()
+    if (!isScreen) return
+    clearTimeout(changing)
+    changing = setTimeout(() => void tellChange(), UNTIL_CHANGED).unref()
   })
   return {
     atPointer: async () => (await read())[0]!,
@@ -130,5 +148,9 @@ export async function watchScreens(source: Source): Promise<XScreens> {
         displays.map(({ workArea }) => workArea),
         isPlaced,
       ),
+    onChange(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
   }
 }

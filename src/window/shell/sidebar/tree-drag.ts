@@ -1,8 +1,8 @@
 import type { DragEvent } from 'react'
 import { shellController } from '#core/platform/index.ts'
-import { droppedFilePath, fileImportController, folderOfPath, isFileDrag } from '#core/notes/index.ts'
-import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
-import { isAtOrBelow } from '#shared/paths/index.ts'
+import { droppedFilePath, fileImportController, folderOfPath, isFileDrag, showInFolder } from '#core/notes/index.ts'
+import { appStore, FILE_DRAG_TYPE, uiController, type FileDrag } from '#core/workspace/index.ts'
+import { isAtOrBelow, isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
 import { sidebarStore } from './sidebar-store.ts'
 import { moveEntries } from './tree-actions.ts'
 
@@ -45,10 +45,19 @@ function endWithPointer(): void {
 
 /** Imports one file after another, so that two with the same name get different ones. */
 async function importFiles(files: readonly File[], folder: string): Promise<void> {
+  const hidden: string[] = []
   for (const file of files) {
-    const path = droppedFilePath(file)
-    if (path) await fileImportController.create(path, folder)
+    const source = droppedFilePath(file)
+    if (!source) continue
+    const { success, path, isDirectory, error } = await fileImportController.create(source, folder)
+    if (!success) uiController.showToast(`Could not copy "${file.name}". ${error}`, 'error')
+    else if (!isDirectory && !isVaultContentFile(path)) hidden.push(path)
   }
+  const [first] = hidden
+  if (!first) return
+  const what = hidden.length === 1 ? `"${pathBaseName(first)}" is` : `${hidden.length} files are`
+  const place = `${what} now in "${pathBaseName(folder)}", but not shown here`
+  uiController.showToast(place, 'info', { label: 'Show in folder', onPress: () => void showInFolder(first) })
 }
 
 function take({ dataTransfer }: DragEvent, folder: string | null): void {
