@@ -37,6 +37,9 @@ export async function linkForeignEmbeds(text: string, given = '', before = ''): 
   return linkEmbeds(text, before, (address) => !shown.has(address))
 }
 
-/** The same for pictures and embeds with this word in their address, such as one that stands for a text of the user. */
+/**
+ * The same for pictures and embeds with this word in their address, such as one that stands for a text of the user. A
+ * tag's name loads nothing.
+ */
 export const linkEmbedsThatName = (text: string, word: string): Promise<string> =>
-  linkEmbeds(text, '', (address) => address.includes(word))
+  linkEmbeds(text, '', (address) => address.replace(/^<[\w:-]+/, '').includes(word))
