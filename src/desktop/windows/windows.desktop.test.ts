@@ -8,6 +8,7 @@ import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import type { DesktopWindow, WindowOptions } from '../types.ts'
 import { findBrowser } from './browser.ts'
+import { limitPage, serveOnce } from './foreign-page.ts'
 import { createWindows, type Windows } from './windows.ts'
 import { openXDisplay, type XDisplay } from './x-display.ts'
 
@@ -215,6 +216,22 @@ test('a page never leaves the program, nor opens windows', async () => {
     false,
     true,
   ])
+})
+
+test('a note to be printed opens no address', async () => {
+  opened.length = 0
+  const { address, close } = await serveOnce('printed')
+  const { window, page, claim } = windows.openForeign(address, { path: '', width: 300, height: 200 }, (session) =>
+    limitPage(session, address, async () => null),
+  )
+  shown.push(window)
+  const loaded = new Promise<void>((resolve) => window.on('finished-loading', () => resolve()))
+  claim()
+  await loaded
+  // As a "refresh" in the note's HTML does.
+  await page()!.act("location.href = 'http://web.localhost/refresh'")
+  expect(opened).toEqual([])
+  close()
 })
 
 test('a PDF asks nothing and lets the keyboard go; its links lead to the web, but the window to no other file', async () => {

@@ -224,7 +224,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
   const create = (
     windowOptions: WindowOptions,
     addressOf: (id: string) => string,
-    prepare: (session: Session) => void = () => {},
+    prepareForeign?: (session: Session) => void,
   ): OpenWindow => {
     const created: OpenWindow = createDesktopWindow({
       id: `window-${++lastId}`,
@@ -249,7 +249,7 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
     open.set(created, created.frame)
     created.whenClosed(() => open.delete(created))
     openPage(addressOf(created.window.id), created.frame, ({ session, pipe, targetId }) => {
-      prepare(session)
+      prepareForeign?.(session)
       created.setPage(
         createPage({
           session,
@@ -259,7 +259,8 @@ export function createWindows({ display, log, ...options }: WindowsOptions): Win
           emit: created.emit,
           closeAsked: created.askClose,
           openAddress(url) {
-            if (url !== openingAddress) options.openAddress(url)
+            // A note by somebody else must not tell its author that it was printed.
+            if (!prepareForeign && url !== openingAddress) options.openAddress(url)
           },
         }),
       )
