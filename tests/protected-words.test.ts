@@ -157,7 +157,13 @@ test('pictures of a protected folder are seen while it is unlocked, and no file 
 test('words copied from a protected note never get into the inbox', async () => {
   const code = 'const quokkamole = wombat.feed("leaves");'
   const words = 'The quokkamole calls the wombats at night.'
-  yorv = await Driver.start({ notes: { 'Diary.md': `${words}\n\n\`\`\`js\n${code}\n\`\`\`\n\nend\n` } })
+  yorv = await Driver.start({
+    notes: {
+      'Diary.md': `${words}\n\n\`\`\`js\n${code}\n\`\`\`\n\nend\n`,
+      'Plan.md': 'Boats\n\n![[Scan.pdf]]\n',
+      'Scan.pdf': '%PDF-1.4\n1 0 obj<</Type/Catalog>>endobj trailer<</Root 1 0 R>>',
+    },
+  })
   const { page } = yorv
   const captured = async () =>
     (await yorv.query('SELECT title FROM inbox_captures ORDER BY rowid')).map((row) => row.title)
@@ -186,7 +192,21 @@ test('words copied from a protected note never get into the inbox', async () => 
   await yorv.reload()
   expect(await lookAtClipboard()).toBe('')
   await copyOther('Bring back the ladder of the neighbours')
-  expect(await captured()).toEqual(['Water the plants of the neighbours', 'Bring back the ladder of the neighbours'])
+
+  // The viewer of a PDF tells nothing of what is copied in it.
+  await protect('Scan.pdf')
+  await unlock('Scan.pdf')
+  await yorv.openNote('Plan', 'Boats')
+  await page.locator('.cm-content iframe').focus()
+  await page.evaluate((copied) => window.appBridge!.clipboardWriteText(copied), `${words} Signed by a doctor`)
+  await yorv.openNote('Diary', words)
+  await yorv.until('the look at what was copied', async () => (await lookAtClipboard()) === '')
+  await copyOther('Feed the rabbits of the neighbours')
+  expect(await captured()).toEqual([
+    'Water the plants of the neighbours',
+    'Bring back the ladder of the neighbours',
+    'Feed the rabbits of the neighbours',
+  ])
 })
 
 test('what an earlier version kept in the browser is taken over and erased', async () => {

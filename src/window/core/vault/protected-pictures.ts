@@ -20,6 +20,12 @@ function protectedFileAt(url: string): string | null {
   return null
 }
 
+/** The protected file that a page shows from this address; null for all others. */
+export const protectedFileDrawnFrom = (source: string): string | null =>
+  source.startsWith(assetPath)
+    ? protectedFileAt(vaultAssetUrl(source.slice(assetPath.length).split('#', 1)[0] ?? ''))
+    : null
+
 /** Whether a file of the vault can't be shown because nobody has given its password. */
 export function isLockedAsset(url: string): boolean {
   const path = protectedFileAt(url)
@@ -39,8 +45,7 @@ const hidden = new WeakMap<HTMLImageElement, string>()
 function follow(image: HTMLImageElement): void {
   const source = image.getAttribute('src') ?? hidden.get(image) ?? ''
   const isFile = source.startsWith(assetPath)
-  const path =
-    image.getAttribute(attribute) ?? (isFile ? protectedFileAt(vaultAssetUrl(source.slice(assetPath.length))) : null)
+  const path = image.getAttribute(attribute) ?? protectedFileDrawnFrom(source)
   if (path === null) return
   if (isUnlocked(path)) {
     hidden.delete(image)
