@@ -10,6 +10,9 @@ const SECRETS = [
   new RegExp(`(?:${NAMES})['"]?\\s*[:=]\\s*['"]?[^\\s'"<>(){}[\\]]{8}`, 'i'),
   // "Your password is …": words may follow as well, but few of them hold a digit.
   new RegExp(`(?:${PASSWORD})\\s+(?:is|est|es|ist|lautet|هي)\\s+['"]?(?=[^\\s\\d]{0,40}\\d)\\S{6}`, 'i'),
+  /\bpass\s*:\s*(?=\S*\d)(?=\S*[a-z])[^\s'"<>(){}[\]]{8}/i,
+  // A user's address and password, and nothing else.
+  /^\s*[^\s@]+@[^\s@]+\s+(?=\S*\d)(?=\S*[a-z])[^\s@]{6,}\s*$/i,
   /\b[A-Z0-9_]*(?:SECRET|TOKEN|PASSWORD|API_KEY|PRIVATE_KEY)[A-Z0-9_]*\s*=\s*['"]?[^\s'"<>(){}[\]]{8}/,
   /\bbearer\s+[\w./+=-]{20}/i,
   /-----BEGIN [A-Z ]*PRIVATE KEY/,
@@ -40,6 +43,22 @@ const LINKS = /\b[a-z][a-z0-9+.-]{1,20}:\/\/\S+/gi
 /** Longer texts hold names and numbers of all kinds. */
 const SHORT = 200
 
+/** What messages call a code that is good for some minutes, in the same languages. */
+const CODE_NAMES = [
+  '(?:verification|security|confirmation|authentication|access|one-time|log-?in|sign-?in) code|one-time pass|pass ?code',
+  '(?:verifizierungs|sicherheits|bestätigungs|anmelde|zugangs|einmal)(?:code|passwort|kennwort)',
+  'code (?:de (?:vérification|sécurité|confirmation|connexion|validation)|à usage unique)',
+  'código de (?:verificación|seguridad|confirmación|acceso|un solo uso)',
+  'رمز (?:التحقق|الأمان|التأكيد|الدخول)',
+].join('|')
+const CODE = '(?<![\\d.,-])(?:\\d{3}[ -]?\\d{3,4}|\\d{4,8})(?![\\d.,-]*\\d)'
+const ONE_TIME_CODES = [
+  new RegExp(`(?:${CODE_NAMES})[^]*?${CODE}|${CODE}[^]*?(?:${CODE_NAMES})`, 'i'),
+  /\b(?:code|código)\s+(?:is|est|es|ist|lautet)\s*:?\s*(?:[a-z]-)?\d{3}[ -]?\d{3}\b/i,
+  /\b\d{3}[ -]?\d{3} to (?:log|sign) ?in\b/i,
+  /\b(?:PIN|PUK|TAN|OTP|CVV|CVC)\b[^\d\n]{0,20}\d{3,8}\b/,
+]
+
 /** Ids of commits, which people copy together with a sentence about them. */
 const COMMIT_ID = /\bcommit\s+[0-9a-f]{40}\b/gi
 
@@ -56,6 +75,15 @@ function isCardNumber(text: string): boolean {
 /** Payment cards begin with 2 to 6, and are written without blanks or in groups. */
 const CARD_NUMBERS = /(?<![\d.,-])[2-6]\d{3}([ -]?)(?:\d{4}\1\d{4}\1\d{4}|\d{6}\1\d{5})(?![\d.,-]*\d)/g
 
+/** Numbers of bank accounts, too, tell by their check digits. */
+function isAccountNumber(text: string): boolean {
+  const signs = text.replaceAll(' ', '')
+  const digits = (signs.slice(4) + signs.slice(0, 4)).replace(/[A-Z]/g, (letter) => String(parseInt(letter, 36)))
+  return BigInt(digits) % 97n === 1n
+}
+
+const ACCOUNT_NUMBERS = /\b[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?\b/g
+
 /**
  * Whether the text is a list of recovery codes, such as "4f7k-22xq". They give access to an account without its
  * password.
@@ -69,7 +97,13 @@ function isListOfCodes(text: string): boolean {
 function holdsKey(text: string): boolean {
   if (text.length > SHORT) return false
   const words = text.replace(LINKS, ' ').replace(COMMIT_ID, ' ')
-  return hasRandomWord(words) || Array.from(words.matchAll(CARD_NUMBERS)).some(([number]) => isCardNumber(number))
+  return (
+    hasRandomWord(words) ||
+    ONE_TIME_CODES.some((code) => code.test(words)) ||
+    words.match(CARD_NUMBERS)?.some(isCardNumber) ||
+    words.match(ACCOUNT_NUMBERS)?.some(isAccountNumber) ||
+    false
+  )
 }
 
 function decoded(text: string): string {
