@@ -54,7 +54,7 @@ const CODE_NAMES = [
 const CODE = '(?<![\\d.,-])(?:\\d{3}[ -]?\\d{3,4}|\\d{4,8})(?![\\d.,-]*\\d)'
 const ONE_TIME_CODES = [
   new RegExp(`(?:${CODE_NAMES})[^]*?${CODE}|${CODE}[^]*?(?:${CODE_NAMES})`, 'i'),
-  /\b(?:code|código)\s+(?:is|est|es|ist|lautet)\s*:?\s*(?:[a-z]-)?\d{3}[ -]?\d{3}\b/i,
+  /\b(?:code|código)\s+(?:is|est|es|ist|lautet):?\s+(?:[a-z]-)?\d{3}[ -]?\d{3}\b/i,
   /\b\d{3}[ -]?\d{3} to (?:log|sign) ?in\b/i,
   /\b(?:PIN|PUK|TAN|OTP|CVV|CVC)\b[^\d\n]{0,20}\d{3,8}\b/,
 ]
