@@ -180,6 +180,8 @@ test('the close button asks, and a kept window comes back as it was', async () =
   }
   await pressClose()
   await eventually(() => window.isVisible()).toBe(false)
+  // Until the page goes on after the question, the browser ignores the close button.
+  await window.evaluate('0')
   window.show()
   await eventually(() => [window.isVisible(), window.isMaximized()]).toEqual([true, true])
   window.restore()
