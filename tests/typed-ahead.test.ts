@@ -99,6 +99,12 @@ test('what is typed before the window has its note again stands where the user h
     await page.reload({ waitUntil: 'commit' })
     // Nothing is drawn yet, so no frame would ask again.
     await page.waitForFunction(() => document.documentElement.dataset.start, null, { polling: 50 })
+    // The browser drops all keys until it has drawn the empty page.
+    await page.evaluate(() => addEventListener('keydown', () => (document.title = 'heard'), true))
+    await yorv.until('the first key', async () => {
+      await yorv.press('Shift')
+      return (await page.title()) === 'heard'
+    })
     await yorv.type(' ibis')
     await yorv.press('Control+o')
     await yorv.type('stork')
