@@ -22,6 +22,19 @@ export function fileVersion(path: string): string | null {
   return state && `${state}:${ownWrites.get(state) ?? BY_OTHERS}`
 }
 
+/**
+ * Whether this is the file of which the version was read, even if another program has changed it since. A new file may
+ * get the number of a deleted one, but was created after the last change of that one.
+ */
+export function isFileOfVersion(path: string, version: string): boolean {
+  if (fileVersion(path) === version) return true
+  const [device, number, , changedAt] = version.split(':')
+  const status = statSync(path, { bigint: true, throwIfNoEntry: false })
+  if (!status || `${status.dev}:${status.ino}` !== `${device}:${number}`) return false
+  // Some file systems don't know when a file was created.
+  return status.birthtimeNs > 0n && status.birthtimeNs <= BigInt(changedAt!)
+}
+
 export const isOwnVersion = (version: string): boolean => !version.endsWith(BY_OTHERS)
 
 export const sizeIn = (state: string): number => Number(state.split(':')[2])

@@ -14,7 +14,7 @@ import { createLocalFileSystem, isVaultThere, isWriteProtected, withLockedFileAc
 import { isPathInside } from '../is-path-inside.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
-import { countOwnWrite, fileState, fileVersion, isOwnVersion, sizeIn } from './file-versions.ts'
+import { countOwnWrite, fileState, fileVersion, isFileOfVersion, isOwnVersion, sizeIn } from './file-versions.ts'
 import { findMovedFile } from './find-moved-file.ts'
 import { copyOtherText, latestCopyOf } from './other-program-copies.ts'
 
@@ -121,7 +121,7 @@ async function readInsteadHeld(path: string, expected: string | null): Promise<N
   if (!vault) return null
   if (!isVaultThere(vault)) throw vaultGone()
   if (!expected || !isPathInside(path, vault)) return null
-  const newPath = await findMovedFile(vault, path, (candidate) => fileVersion(candidate) === expected)
+  const newPath = await findMovedFile(vault, path, (candidate) => isFileOfVersion(candidate, expected))
   // Some programs move the old file aside just before they put a new one in its place.
   if (newPath && fileVersion(path) === null) services?.noteMoved(path, newPath)
   return null
