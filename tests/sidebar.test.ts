@@ -154,3 +154,19 @@ test('among hundreds of folders a note finds its new one by the typed name', asy
   await page.keyboard.press('Enter')
   await yorv.until('the move', async () => (await inVault('Sea/Ports/Zeta')).join() === 'Boat.md,Pier.md')
 })
+
+test('after a note was moved away, the keys of the tree go on at its neighbour', async () => {
+  yorv = await Driver.start({ notes: { 'Sea/Pier.md': '', 'Ann.md': '', 'Ben.md': '', 'Cleo.md': '' } })
+  const { page } = yorv
+  await yorv.openNote('Ann', '')
+  await yorv.press('F6', 'ArrowDown', 'Shift+F10')
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.type('move to.')
+  await yorv.press('Enter')
+  await page.getByRole('menuitem', { name: 'Sea', exact: true }).click()
+  await yorv.until('the move', async () => (await inVault('Sea')).join() === 'Ben.md,Pier.md')
+  await yorv.press('F2')
+  await page.getByRole('tree').getByRole('textbox', { name: 'Name' }).fill('Dora')
+  await yorv.press('Enter')
+  await yorv.until('the new name', async () => (await inVault()).join() === 'Ann.md,Dora.md,Sea')
+})

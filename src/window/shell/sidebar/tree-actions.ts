@@ -2,7 +2,7 @@ import { folderOfPath, mayDelete, notesController, openToWrite } from '#core/not
 import { appStore, findNote, uiController, vaultTree } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
-import { isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isAtOrBelow, isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { createEmptyNote } from '../actions.ts'
 import { removeEntry, renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
@@ -76,7 +76,7 @@ export async function finishNaming(path: string, name: string | null, gaveUp: bo
 const foldersAmong = (paths: readonly string[]) =>
   paths.filter((path) => findNote(appStore.getState().notes, path)?.isDirectory)
 
-/** The entries that the keyboard may go to when this one is deleted: the next ones, those before it, its folder. */
+/** The entries beside this one, the next ones first, and then its folder. */
 function entriesNear(path: string): string[] {
   const folder = pathDirName(path)
   const paths =
@@ -88,35 +88,37 @@ function entriesNear(path: string): string[] {
   return [...paths.slice(at + 1), ...paths.slice(0, Math.max(at, 0)).reverse(), folder]
 }
 
-/** Keeps the keyboard near the entry that it had reached, whichever note is shown after the deletion. */
-async function stayNear(deleteAll: () => Promise<void>): Promise<void> {
+/**
+ * Call this before entries are deleted or moved away. If the keyboard stands at one of them, it goes to an entry beside
+ * it: otherwise the next keys would act on the first entry of the tree.
+ */
+function leaveEntries(paths: readonly string[]): void {
+  const leaving = new Set(paths)
   const { reached } = sidebarStore.getState()
-  const near = reached ? entriesNear(reached) : []
-  await deleteAll()
-  const exists = (path: string) => Boolean(vaultTree.getState().index?.find(path))
-  // The user may have gone on meanwhile.
-  if (!reached || reached !== sidebarStore.getState().reached || exists(reached)) return
-  sidebarStore.setState({ reached: near.find(exists) ?? null })
+  let left = reached && paths.find((path) => isAtOrBelow(reached, path))
+  while (left && leaving.has(left)) left = entriesNear(left).find((path) => !leaving.has(path)) ?? pathDirName(left)
+  if (left) sidebarStore.setState({ reached: left })
 }
 
 export async function deleteEntry(path: string): Promise<void> {
   // The menu of the free space below the notes belongs to the vault's folder, which must not be deleted.
   if (path === appStore.getState().vaultPath) return
   if (!(await mayDelete('item', pathBaseName(path), foldersAmong([path])))) return
-  await stayNear(() => removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory))
+  leaveEntries([path])
+  await removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory)
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
   if (!(await mayDelete('items', paths.length, foldersAmong(paths)))) return
-  await stayNear(async () => {
-    for (const path of paths) await removeEntry(path)
-  })
+  leaveEntries(paths)
+  for (const path of paths) await removeEntry(path)
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
   // Skip entries that are in the folder already, and those that move with a selected folder.
   const moving = paths.filter((path) => folderOfPath(path) !== folder && !paths.some((other) => isBelow(path, other)))
   if (!moving.length) return
+  leaveEntries(moving)
   const results = await notesController.moveAll(moving, folder)
   const failed = moving.flatMap((path, at) => (results[at]?.success ? [] : [{ path, error: results[at]?.error }]))
   const [first] = failed

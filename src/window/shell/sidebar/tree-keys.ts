@@ -5,7 +5,7 @@ import { pathDirName } from '#shared/paths/index.ts'
 import { setExpanded, useShell } from '../shell-store.ts'
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
 import { deleteEntries, deleteEntry, openEntry } from './tree-actions.ts'
-import { selectLine } from './tree-selection.ts'
+import { selectLine, selectUpTo } from './tree-selection.ts'
 
 interface TreePlace {
   lines: readonly TreeLine[]
@@ -30,11 +30,12 @@ function pageLength(list: HTMLElement): number {
 }
 
 /** Moves to another line. With Shift, the lines up to there are selected. */
-function goTo(to: number, { event, lines, place, active }: Press): void {
-  const next = lines[Math.max(0, Math.min(lines.length - 1, to))]?.file.path ?? null
-  if (event.shiftKey && next)
-    sidebarStore.setState((state) => selectLine(state, lines, next, event, lines[place]?.file.path ?? active))
-  sidebarStore.setState({ reached: next })
+function goTo(wanted: number, { event, lines, place }: Press): void {
+  const to = Math.max(0, Math.min(lines.length - 1, wanted))
+  const reached = lines[to]?.file.path ?? null
+  if (event.shiftKey && reached) sidebarStore.setState((state) => selectUpTo(state, lines, place, to))
+  else sidebarStore.setState({ anchor: reached })
+  sidebarStore.setState({ reached })
 }
 
 const MOVES: Partial<Record<string, (press: Press) => number>> = {

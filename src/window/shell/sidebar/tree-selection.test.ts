@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { selectLine } from './tree-selection.ts'
+import { selectLine, selectUpTo, type TreeSelection } from './tree-selection.ts'
 
 const lines = ['a', 'b', 'c', 'd'].map((path) => ({
   depth: 0,
@@ -28,4 +28,17 @@ test.each<
 ])('from "%s", anchor %s, open %s: %s and a press on %s', (selected, anchor, active, held, pressed, expected) => {
   const next = selectLine({ selected: new Set(selected), anchor }, lines, pressed, keys(held), active)
   expect([[...next.selected].join(''), next.anchor]).toEqual(expected)
+})
+
+test.each<[selected: string, anchor: string | null, steps: number[], expected: [string, string | null]]>([
+  ['', 'a', [2, 3], ['cd', 'c']],
+  ['', 'in a closed folder', [1, 2], ['bc', 'b']],
+  ['', null, [-1, 0], ['a', 'a']],
+  ['', null, [1, 2, 3, 2], ['bc', 'b']],
+  ['', null, [2, 3, 2, 1], ['bc', 'c']],
+  ['d', 'd', [0, 1], ['dab', 'a']],
+])('from "%s", anchor %s, arrow keys with Shift to the lines %j', (selected, anchor, steps, expected) => {
+  let state: TreeSelection = { selected: new Set(selected), anchor }
+  steps.slice(1).forEach((to, at) => (state = selectUpTo(state, lines, steps[at]!, to)))
+  expect([[...state.selected].join(''), state.anchor]).toEqual(expected)
 })

@@ -11,6 +11,9 @@ export interface PressedKeys {
   metaKey: boolean
 }
 
+const pathsBetween = (lines: readonly TreeLine[], one: number, other: number) =>
+  lines.slice(Math.min(one, other), Math.max(one, other) + 1).map(({ file }) => file.path)
+
 /** Returns the selection after a click with Shift or Ctrl. If nothing is selected, a range begins at the open note. */
 export function selectLine(
   { selected, anchor }: TreeSelection,
@@ -23,11 +26,30 @@ export function selectLine(
   if (shiftKey && start) {
     const ends = [start, path].map((end) => lines.findIndex(({ file }) => file.path === end))
     if (ends.includes(-1)) return { selected, anchor }
-    const range = lines.slice(Math.min(...ends), Math.max(...ends) + 1)
-    return { selected: new Set([...selected, ...range.map(({ file }) => file.path)]), anchor }
+    return { selected: new Set([...selected, ...pathsBetween(lines, ends[0]!, ends[1]!)]), anchor }
   }
   if (!ctrlKey && !metaKey) return { selected: new Set([path]), anchor: path }
   const next = new Set(selected)
   if (!next.delete(path)) next.add(path)
   return { selected: next, anchor: path }
+}
+
+/**
+ * Returns the selection after an arrow key with Shift, which leads from one line to another. The first such key begins a
+ * range where the keyboard stands, and the next ones let this range grow or shrink.
+ */
+export function selectUpTo(
+  { selected, anchor }: TreeSelection,
+  lines: readonly TreeLine[],
+  from: number,
+  to: number,
+): TreeSelection {
+  const place = from < 0 ? to : from
+  const isGoingOn = anchor !== null && selected.has(anchor) && selected.has(lines[place]!.file.path)
+  const begun = isGoingOn ? lines.findIndex(({ file }) => file.path === anchor) : -1
+  const start = begun < 0 ? place : begun
+  const next = new Set(selected)
+  for (const path of pathsBetween(lines, start, place)) next.delete(path)
+  for (const path of pathsBetween(lines, start, to)) next.add(path)
+  return { selected: next, anchor: lines[start]!.file.path }
 }

@@ -1,5 +1,5 @@
 import { foldSearchText } from '#shared/search/index.ts'
-import { signOf } from '#shared/shortcut-key.ts'
+import { isModifier, signOf } from '#shared/shortcut-key.ts'
 
 /** Letters that follow each other within this time belong to one name. */
 const PAUSE_MS = 700
@@ -15,6 +15,8 @@ export function createTypedName() {
   return (event: Press): string => {
     const sign = event.altKey ? null : signOf(event)
     const before = event.timeStamp - typedAt < PAUSE_MS ? typed : ''
+    // An arrow key ends the name: what follows it means another entry.
+    if (!sign && !isModifier(event)) typed = ''
     if (!sign || (sign === ' ' && !before)) return ''
     typed = before + sign.toLowerCase()
     typedAt = event.timeStamp
