@@ -1,3 +1,4 @@
+import { damerauLevenshteinDistance } from '#shared/edit-distance.ts'
 import { extractWikilinks } from '#shared/markdown/index.ts'
 import { createTokenTable, tokenChanges } from '#shared/sync/text-merge/index.ts'
 
@@ -56,12 +57,18 @@ function wordsOf(text: string): string[] {
   return segments.filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
 }
 
-/** Lists the code blocks, tasks and links to notes. */
+/** What makes another number of one: its sign, unit or comparison. Spaces and the kind of dash may change. */
+const NUMBER_SIGNS = /[-–−+±]\p{N}|\p{N} ?[%‰€$£¥°]|[€$£¥] ?\p{N}|[^\s>] ?[<>≤≥≠]=? ?\p{N}/gu
+
+const numberSigns = (text: string) =>
+  Array.from(text.matchAll(NUMBER_SIGNS), ([sign]) => sign.replace(/[–−]/g, '-').replaceAll(' ', ''))
+
+/** Lists the code blocks, tasks, links to notes, and signs of numbers. */
 async function partsOf(text: string): Promise<string[]> {
   // Loaded here, since the start of the program doesn't need this package.
   const { Marked } = await import('marked')
   const marked = new Marked()
-  const parts = extractWikilinks(text).map(({ name }) => name)
+  const parts = [...extractWikilinks(text).map(({ name }) => name), ...numberSigns(text)]
   void marked.walkTokens(marked.lexer(text), (token) => {
     if (token.type === 'code') parts.push(token.text as string)
     else if (token.type === 'list_item' && token.task) parts.push(`[${token.checked ? 'x' : ' '}]`)
@@ -95,24 +102,46 @@ const NEGATIONS = new Set(
   لا ليس ليست لم لن غير بدون`.split(/\s+/),
 )
 /** Words whose loss turns a sentence into another one. */
-const isDecisive = (word: string) => /\p{N}|n't$|^n'/u.test(word) || NEGATIONS.has(word)
+const isDecisive = (word: string) =>
+  /\p{N}|n't$|^n'|^(?:ca|wo|do|does|did|is|are|was|were|ha[sd]|have|(?:c|w|sh)ould|must|need)nt$/u.test(word) ||
+  NEGATIONS.has(word)
 
+const withoutSigns = (word: string) => word.replaceAll("'", '')
+const NEGATING_PREFIX = /^(?:un|in|im|il|ir|dis|non|mis)/
+
+/** Whether the new word is the old one, spelt in another way. Two such words may still mean the opposite. */
+function isCorrection(old: string, word: string): boolean {
+  if (withoutSigns(old) === withoutSigns(word)) return true
+  if (isDecisive(old) || isDecisive(word)) return false
+  const [short, long] = old.length < word.length ? [old, word] : [word, old]
+  if (long.replace(NEGATING_PREFIX, '') === short) return false
+  return damerauLevenshteinDistance(old, word) <= Math.max(1, Math.floor(old.length / 5))
+}
+
+const HEADINGS = /^#{1,6} .*$/gm
 const LIST_NUMBERS = /^[\t\p{Zs}>]*\d+[.)](?=\s)/gmu
 /** More words side by side than a model may correct. */
 const MOST_CORRECTED = 3
 const COMPARING_SECONDS = 2
 
-/** Whether the new words are the old ones in their order, apart from a few corrected ones. */
+/**
+ * Whether the new words are the old ones in their order, apart from a few corrected ones. New headings may name anything;
+ * elsewhere no number and no "not" may be added.
+ */
 function holdsWordsOf(original: string, formatted: string): boolean {
   const [before, after] = [original, formatted].map((text) => wordsOf(text.replace(LIST_NUMBERS, '')))
   const { encode, decode } = createTokenTable()
   const codes = [before!, after!].map((words) => encode(words.map((word) => `${word}\n`)))
   if (codes[0] === null || codes[1] === null) return false
+  const named = wordsOf((formatted.match(HEADINGS) ?? []).join('\n'))
   let missing = 0
   for (const { start, end, insert } of tokenChanges(codes[0]!, codes[1]!, COMPARING_SECONDS)) {
     const gone = before!.slice(start, end)
+    const come = decode(insert).split('\n').slice(0, -1)
     missing += gone.length
-    if (gone.length > MOST_CORRECTED || missingFrom(decode(insert).split('\n'), gone).some(isDecisive)) return false
+    if (gone.length > MOST_CORRECTED || gone.some((old) => !come.some((word) => isCorrection(old, word)))) return false
+    const added = missingFrom([...named, ...gone], come).filter(isDecisive)
+    if (added.some((word) => !gone.some((old) => isCorrection(old, word)))) return false
   }
   return missing <= Math.max(1, before!.length / 20)
 }

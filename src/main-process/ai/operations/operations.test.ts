@@ -61,7 +61,7 @@ test.each<[string, string?, string?]>([
   ['We meet at noon. bool open;', refusal],
   [`We meet at noon.\n\n${code.replace('bool', 'bbool')}`, refusal],
   // One word may differ, since the model may have corrected it.
-  [`We meet by noon.\n\n- ${code.replaceAll('\n', '\n  ')}`, undefined],
+  [`We meat at noon.\n\n- ${code.replaceAll('\n', '\n  ')}`, undefined],
   [`\`\`\`markdown\n## We meet at noon.\n\n${code}\n\`\`\``, undefined, `## We meet at noon.\n\n${code}`],
 ])('formatted as %j, a note keeps its words, code and properties', async (formattedMarkdown, message, text) => {
   answerWith({ formattedMarkdown })
@@ -95,6 +95,34 @@ test.each([
 ])('a diary %s', async (_how, lines, message) => {
   answerWith({ formattedMarkdown: lines.join('\n\n') })
   expect((await formatNote('Diary', diary.join('\n'), config))?.message).toBe(message)
+})
+
+const lease = `the tenant must not keep pets, and cant sublet
+rent is 1250 euro, 5% more from 2026-03-02
+the landlord recieves it within 3-5 days
+it is unlawful to heat below -5 degrees or x < 6
+Alice owes Bob`
+
+test.each([
+  ['recieves', 'receives', undefined],
+  ['cant', "can't", undefined],
+  ['3-5', '3–5', undefined],
+  ['Alice', '## 2 debts\n\nAlice', undefined],
+  ['not ', '', refusal],
+  ['must', 'must never', refusal],
+  ['cant', 'can', refusal],
+  ['1250', '1520', refusal],
+  ['days', 'days or 6', refusal],
+  ['5%', '5', refusal],
+  ['-5 deg', '5 deg', refusal],
+  ['x <', 'x >', refusal],
+  ['unlawful', 'lawful', refusal],
+  ['within', 'without', refusal],
+  ['euro', 'dollar', refusal],
+  ['Alice owes Bob', 'Bob owes Alice', refusal],
+])('a lease in which %j became %j', async (old, text, message) => {
+  answerWith({ formattedMarkdown: lease.replace(old, text) })
+  expect((await formatNote('Lease', lease, config))?.message).toBe(message)
 })
 
 const table = '| a |\n| - |\n| b |'
