@@ -120,28 +120,31 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
   const [scanPathsOf] = useState(createScanPaths)
   const isOn = query !== '' && searchController.canAccessFiles()
   const filePaths = useMemo(() => (isOn ? scanPathsOf(notes, passes) : NOTHING), [isOn, scanPathsOf, notes, passes])
+  const [searched, setSearched] = useState(filePaths)
   const running = useRef<AbortController>(null)
 
   const { data: result, loading } = useDebouncedAsync(
     async () => {
-      if (!filePaths.length) return emptyFindResult()
+      if (!searched.length) return emptyFindResult()
       const { signal } = (running.current = new AbortController())
       // The files lack what was typed a moment ago. A note that can't be saved says so itself.
       await openEditorRegistry.flush().catch(() => {})
-      const request = { query, caseSensitive: false, useRegex: false, filePaths }
+      const request = { query, caseSensitive: false, useRegex: false, filePaths: searched }
       const found = await searchController.findInFiles(request, signal)
       if (!signal.aborted) searchController.unifiedContent()
       return found
     },
-    [query, filePaths],
+    [query, searched],
     {
       delay: 200,
       skip: !isOn,
       onError: (error) => console.error('[UnifiedSearch] Search error:', error),
     },
   )
-  useEffect(() => searchController.prepareFindInFiles(filePaths), [filePaths])
-  useEffect(() => () => running.current?.abort(), [query, filePaths, isOn])
+  // A new list waits for the search that is running: while hundreds of notes are moved, none would ever end.
+  if (searched !== filePaths && !loading) setSearched(filePaths)
+  useEffect(() => searchController.prepareFindInFiles(searched), [searched])
+  useEffect(() => () => running.current?.abort(), [query, searched, isOn])
 
   const files = useMemo(() => {
     const modifiedOf = modifiedIn(notes)
