@@ -1,3 +1,5 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
@@ -306,6 +308,31 @@ test('what is typed right after a click in the tree stands in that note, and a s
   await yorv.untilWritingIn('ibis', 'primary')
   await yorv.type('crane ')
   await yorv.untilSaved('Alpha.md', 'ibis crane first\n')
+})
+
+test('what is typed into a note whose folder is still being renamed stands in it', async () => {
+  // The watcher must not report what this test does to the folder.
+  yorv = await Driver.start({
+    notes: { 'Alpha.md': 'first\n', 'Sea/Beta.md': 'second\n' },
+    settings: { 'advanced.fileWatcherDelay': 60_000 },
+  })
+  await yorv.openNote('Alpha', 'first')
+  const [sea, away] = [join(yorv.vault, 'Sea'), join(yorv.folder, 'Sea')]
+  await yorv.whileStalled(async () => {
+    await yorv.chooseFor('Sea, folder, expanded', 'Rename')
+    await yorv.page.getByRole('tree').getByRole('textbox', { name: 'Name' }).fill('Lake')
+    await yorv.press('Enter')
+    // As with a large folder, whose notes leave their old paths long before the window hears of it.
+    await rename(sea, away)
+    await yorv.press('Control+o')
+    await yorv.type('Beta')
+    await yorv.press('Enter')
+    await yorv.page.getByRole('tab', { name: 'Beta' }).waitFor()
+    await yorv.type('heron ')
+    await yorv.query('SELECT 1')
+    await rename(away, sea)
+  }, 'runtime:fs:rename')
+  await yorv.untilSaved('Lake/Beta.md', 'heron second\n')
 })
 
 test('what is typed right after the selected text was extracted is the name of its new note', async () => {

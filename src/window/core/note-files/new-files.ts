@@ -1,6 +1,6 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { NoteModel, type NoteInput } from '#shared/database/index.ts'
-import { forwardSlashPath, isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -18,6 +18,15 @@ export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string,
 /** The old paths of files that are being renamed. */
 const leftPaths = new Set<string>()
 const HEARD_LATE = 1000
+/** The renames that are not finished, each with the old paths. */
+const running = new Set<{ paths: readonly string[]; end: Promise<unknown> }>()
+
+/**
+ * Returns the end of the rename that this file takes part in, if there is one. Until then the file may have left its
+ * path, although the window still knows it by this path.
+ */
+export const endOfRename = (path: string): Promise<unknown> | undefined =>
+  [...running].find(({ paths }) => paths.some((old) => isAtOrBelow(path, old)))?.end
 
 /**
  * Keeps new notes away from the old paths of files for a moment after their rename. Code that hears of the rename late
@@ -26,9 +35,13 @@ const HEARD_LATE = 1000
 export async function whileLeaving<Result>(given: readonly string[], rename: () => Promise<Result>): Promise<Result> {
   const paths = given.map(forwardSlashPath)
   for (const path of paths) leftPaths.add(path)
+  const renaming = rename()
+  const entry = { paths, end: renaming.catch(() => {}) }
+  running.add(entry)
   try {
-    return await rename()
+    return await renaming
   } finally {
+    running.delete(entry)
     setTimeout(() => paths.forEach((path) => leftPaths.delete(path)), HEARD_LATE)
   }
 }

@@ -32,16 +32,18 @@ function isShown(path: string): boolean {
 }
 
 /** Ends without the focus if the user goes elsewhere before the note has been read. */
-function untilFocusIsTaken(path: string): Promise<void> {
+function untilFocusIsTaken(): Promise<void> {
   const { editorFocusRequestId } = editorPanelsStore.getState()
   return new Promise((resolve) => {
     const check = () => {
       const { pendingEditorFocus } = editorPanelsStore.getState()
-      if (pendingEditorFocus?.requestId === editorFocusRequestId && isShown(path)) return
+      if (pendingEditorFocus?.requestId === editorFocusRequestId && isShown(pendingEditorFocus.path)) return
       for (const remove of removers) remove()
       resolve()
     }
-    const removers = [editorPanelsStore.subscribe(check), appStore.subscribe(check)]
+    // A rename changes the path in both stores, one after the other.
+    const checkSoon = () => queueMicrotask(check)
+    const removers = [editorPanelsStore.subscribe(checkSoon), appStore.subscribe(checkSoon)]
     check()
   })
 }
@@ -58,7 +60,7 @@ export function writeIn(path: string, goesOn = false, findLine?: EditorFocusOpti
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { goesOn, findLine, dialogs })
   // Only notes have a text in which the user can write.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
-  holdKeysFor(isText ? untilFocusIsTaken(path) : undefined)
+  holdKeysFor(isText ? untilFocusIsTaken() : undefined)
 }
 
 /** Ends once a new note shows the field for its name, which stands in the head of the note. Zen mode hides that. */

@@ -3,6 +3,7 @@ import { forwardSlashPath, isAtOrBelow, isLockedFilePath } from '#shared/paths/i
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { editorPanelsStore } from './editor-panels-store.ts'
 import { keepEditorStates, renameEditorStates } from './editor-states.ts'
 import { appendNotes, changeNote, withSamePlaces, type PathMove } from './note-list.ts'
 import * as panes from './pane-changes.ts'
@@ -243,6 +244,7 @@ export const createAppStore = () =>
           openEditorRegistry.rename(from, to)
           renameEditorStates(from, to)
           recordingStatusStore.getState().followMove(from, to)
+          editorPanelsStore.getState().followMove(from, to)
         }
         set((state) => renamePaths(state, moves))
       },

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import type { BacklinkRow } from '#shared/database/index.ts'
+import { pathAfterMove } from '#shared/paths/index.ts'
 
 export interface OutlineHeading {
   level: number
@@ -62,6 +63,8 @@ export interface EditorPanelsStore extends EditorPanelsState {
   requestEditorFocus(path: string, tabId: string, options?: EditorFocusOptions): void
   /** A newer request stays. */
   consumeEditorFocus(requestId: number): void
+  /** Called after a note or folder was renamed: what is asked of its notes is still to be done. */
+  followMove(oldPath: string, newPath: string): void
   reset(): void
 }
 
@@ -116,6 +119,15 @@ const createEditorPanelsStore = () =>
         }),
       consumeEditorFocus: (requestId) =>
         set((state) => (state.pendingEditorFocus?.requestId === requestId ? { pendingEditorFocus: null } : state)),
+      followMove: (oldPath, newPath) =>
+        set((state) => {
+          const { pendingEditorFocus: asked, newlyCreatedNotePath: created } = state
+          if (!asked && !created) return state
+          return {
+            pendingEditorFocus: asked && { ...asked, path: pathAfterMove(asked.path, oldPath, newPath) },
+            newlyCreatedNotePath: created && pathAfterMove(created, oldPath, newPath),
+          }
+        }),
       reset: () => set(createState()),
     }
   })

@@ -1,6 +1,7 @@
 import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, type Extension } from '@codemirror/state'
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
+import { endOfRename } from '#core/note-files/new-files.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { afterKeysIn, holdKeysIn } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
@@ -173,7 +174,7 @@ export class MarkdownEditor {
       return
     }
     onboardingExperiment.noteLoadResult(session !== null)
-    if (!session) return this.#showNothing('unreadable')
+    if (!session) return this.#showMissing(request, tabId, path)
     if (opensAsBoard(session.text)) {
       leaveNote(session, viewer)
       return this.#showNothing('board', path)
@@ -192,6 +193,15 @@ export class MarkdownEditor {
     const { isWritable, isWriteProtected } = session
     this.shown.setState({ state: 'loaded', path, isWritable, isWriteProtected, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
+  }
+
+  async #showMissing(request: number, tabId: string, path: string): Promise<void> {
+    const renaming = endOfRename(path)
+    if (!renaming) return this.#showNothing('unreadable')
+    await renaming
+    // The tab's new path is shown next. It is still the old one if the rename has failed.
+    const isSame = request === this.#requests && findTab(appStore.getState(), tabId)?.path === path
+    if (isSame) await this.#open(tabId, path)
   }
 
   #scrollToTop() {
