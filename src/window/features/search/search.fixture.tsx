@@ -22,13 +22,17 @@ export function SearchScreen({ kind, files, isStarting = false }: SearchScreenPr
   const [isOpen, setOpen] = useState(true)
   useState(() => {
     const date = new Date()
-    const notes = files.map((file) => {
+    const noteOf = (file: string) => {
       const name = file.slice(file.lastIndexOf('/') + 1).replace(/\.md$/, '')
       return noteRecordFromScan({ path: `/vault/${file}`, name, created: date, modified: date, isDirectory: false })
-    })
+    }
+    const notes = files.map(noteOf)
     const tags = ['projects', 'people'].map((tag) => ({ name: tag, color: '', count: 1 }))
     appStore.setState({ notes: isStarting ? [] : notes, tags })
     addEventListener('listed', () => appStore.setState({ notes }))
+    addEventListener('added', () =>
+      appStore.setState((state) => ({ notes: [...state.notes, noteOf(`New ${state.notes.length}.md`)] })),
+    )
     appStore.subscribe(({ tabs }) => void (document.title = tabs.map(({ path }) => path).join(' ')))
     editorPanelsStore.subscribe(({ pendingEditorFocus }) => void showLine(pendingEditorFocus))
   })

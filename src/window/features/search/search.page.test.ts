@@ -11,6 +11,7 @@ const NOTES = {
   'Work/Harbour.md': 'Boats and ropes',
   'Work/Log.md': 'harbour\nHARBOUR master\n',
   'Old/Log.md': '',
+  "Old/O'Brien.md": '',
   'Secret/Harbour keys.md.yorv-lock': 'x',
 }
 
@@ -57,13 +58,15 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
 
   await field.fill('log')
   await expect.poll(() => rows('Files')).toEqual(['Log\nWork', 'Log\nOld'])
+  await field.fill('obrién')
+  await expect.poll(() => rows('Files')).toEqual(["O'Brien"])
   await field.fill('a.b')
   await page.getByText('1 result', { exact: true }).waitFor()
   await field.fill('#pro')
   await section('Tags').getByRole('button', { name: 'Plan' }).waitFor()
   expect(await rows('Tags')).toEqual(['projects\n1', 'Plan\ntag'])
   expect(await page.getByRole('button', { name: 'content', exact: true }).isDisabled()).toBe(true)
-  expect(requests).toHaveLength(2)
+  expect(requests.map(({ query }) => query)).toEqual(['harbour', 'a.b'])
 
   await field.fill('harbour')
   await page.getByRole('button', { name: 'Filter by lens and time' }).click()
@@ -74,6 +77,14 @@ test('the panel finds names, lines as they are typed, and tags', async () => {
   await page.getByText('Search your vault').waitFor()
   await page.keyboard.press('Escape')
   await page.getByText('Closed').waitFor()
+})
+
+test('the panel finds lines also while notes are coming one after the other', async () => {
+  await show('panel')
+  const { page } = bench
+  await page.evaluate(() => setInterval(() => dispatchEvent(new Event('added')), 50))
+  await page.getByRole('textbox', { name: 'Search vault' }).fill('harbour')
+  await page.getByRole('button', { name: 'HARBOUR master' }).waitFor()
 })
 
 test('the panel says how much it found only once that is to be seen', async () => {

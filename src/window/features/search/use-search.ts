@@ -16,6 +16,7 @@ import {
 import { useSetting } from '#core/settings/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { findByName } from './name-results.ts'
 import { createScanPaths, passEveryNote } from './scan-paths.ts'
 
@@ -94,8 +95,8 @@ async function loadPathTags(names: readonly string[]): Promise<PathTags> {
 export function useTagResults({ query, sort, notes, passes }: Search) {
   const allTags = appStore((state) => state.tags)
   const tags = useMemo(() => {
-    const wanted = query.toLowerCase()
-    return wanted ? allTags.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, MOST_TAGS) : NOTHING
+    const wanted = foldSearchText(query)
+    return wanted ? allTags.filter(({ name }) => foldSearchText(name).includes(wanted)).slice(0, MOST_TAGS) : NOTHING
   }, [allTags, query])
   const names = tags.slice(0, TAGS_WITH_NOTES).map(({ name }) => name)
   const { data: pathTags } = useDebouncedAsync(() => loadPathTags(names), [names.join('\n'), allTags], {
