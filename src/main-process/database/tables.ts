@@ -83,7 +83,8 @@ const COLUMNS = {
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     content TEXT NOT NULL,
     created_at INTEGER NOT NULL,
-    promoted_to TEXT DEFAULT NULL`,
+    promoted_to TEXT DEFAULT NULL,
+    vault TEXT`,
   inbox_captures: `
     id TEXT PRIMARY KEY,
     kind TEXT NOT NULL,
@@ -107,7 +108,8 @@ const COLUMNS = {
     promoted_task_id TEXT,
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL,
-    synced_at INTEGER DEFAULT NULL`,
+    synced_at INTEGER DEFAULT NULL,
+    vault TEXT`,
   inbox_capture_blobs: `
     id TEXT PRIMARY KEY,
     capture_id TEXT NOT NULL,
@@ -171,7 +173,8 @@ const COLUMNS = {
     title TEXT NOT NULL,
     folder_scope TEXT,
     created_at INTEGER NOT NULL,
-    updated_at INTEGER NOT NULL`,
+    updated_at INTEGER NOT NULL,
+    vault TEXT`,
   ask_brain_messages: `
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     chat_id TEXT NOT NULL,

@@ -94,13 +94,15 @@ const MOST_RECENT_VAULTS = 5
 
 const uniquePaths = (paths: string[]) => [...new Set(paths.map(forwardSlashPath))]
 
-function enterVault({ recentVaults, vaultPath, askBrainFolderScope }: WorkspaceState, path: string): WorkspaceChange {
+function enterVault(state: WorkspaceState, path: string): WorkspaceChange {
+  const { recentVaults, vaultPath, askBrainFolderScope, askBrainCurrentChatId } = state
   const recent = [path, ...recentVaults.filter((other) => other !== path)].slice(0, MOST_RECENT_VAULTS)
   return {
     vaultPath: path,
     recentVaults: recent,
     unlockedProtectedRoots: [],
     askBrainFolderScope: vaultPath === path ? askBrainFolderScope : null,
+    askBrainCurrentChatId: vaultPath === path ? askBrainCurrentChatId : null,
   }
 }
 

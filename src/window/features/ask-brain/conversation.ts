@@ -286,11 +286,12 @@ export function createConversation(options: ConversationOptions) {
       if (store.getState().messages.length) void load()
     },
 
-    /** Call this after all chats were deleted. */
+    /** Call this after all chats were deleted, or after another vault with its own chats was opened. */
     clear(): void {
       endRequests()
       store.setState({ chats: [] })
       show(null, [])
+      if (viewers > 0) void load()
     },
 
     /** Stores unfinished answers. Call this before the window closes, which ends them. */

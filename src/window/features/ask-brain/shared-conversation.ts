@@ -25,6 +25,7 @@ conversation.store.subscribe(({ draft }, before) => {
 })
 
 appStore.subscribe((state, before) => {
+  if (state.vaultPath !== before.vaultPath) conversation.clear()
   if (state.unlockedProtectedRoots !== before.unlockedProtectedRoots) conversation.refresh()
 })
 
