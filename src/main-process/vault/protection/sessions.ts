@@ -97,8 +97,8 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
             await withKeyCopy(session, (key) => writeEncrypted(guarded, key, path, new TextEncoder().encode(text)))
             return { handled: true, ok: true }
           } catch (error) {
-            // Thrown only by file access that never replaces a file: its caller handles it.
-            if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
+            // The caller knows what to do when the disk is full or another program was quicker.
+            if ((error as NodeJS.ErrnoException).code) throw error
             console.error('[protected-files] encrypt failed:', error)
             return refused
           }

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi, onTestFinished } from 'vitest'
 import type { AudioRecording } from '#shared/channels/attachments.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
@@ -81,6 +81,9 @@ test('a renamed folder takes along all that points into it', () => {
 })
 
 test('the key of a protected folder is dropped after the last text in it was saved', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
   const log: string[] = []
   vi.stubGlobal('window', {
     appBridge: { closeProtectedPath: async (path: string) => void log.push(`locked ${path}`) },
@@ -95,6 +98,7 @@ test('the key of a protected folder is dropped after the last text in it was sav
       if (!accepts('/v/Secret/a.md.yorv-lock')) return
       log.push(`saving with ${state().tabs.length} tabs`)
       await new Promise((resolve) => setTimeout(resolve, 5))
+      if (log.length === 1) throw new Error('The disk is full')
       log.push('saved')
     },
   })
@@ -106,7 +110,8 @@ test('the key of a protected folder is dropped after the last text in it was sav
   expect([state().tabs.length, state().activeTabId, state().unlockedProtectedRoots, state().notes[0]!.content]).toEqual(
     [1, state().tabs[0]!.id, [], ''],
   )
-  await vi.waitFor(() => expect(log).toEqual(['saving with 2 tabs', 'saved', 'locked /v/Secret']))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(log).toEqual(['saving with 2 tabs', 'saving with 1 tabs', 'saved', 'locked /v/Secret'])
   remove()
 })
 

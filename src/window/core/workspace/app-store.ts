@@ -91,6 +91,7 @@ interface WorkspaceActions {
 export type AppState = WorkspaceState & WorkspaceActions
 
 const MOST_RECENT_VAULTS = 5
+const SAVE_AGAIN_AFTER = 5000
 
 const uniquePaths = (paths: string[]) => [...new Set(paths.map(forwardSlashPath))]
 
@@ -139,13 +140,19 @@ export const createAppStore = () =>
   create<AppState>((set, get) => {
     /** The main process may forget the key only after the last text was encrypted with it. */
     async function closeWhenSaved(root: string) {
-      try {
-        await openEditorRegistry.flush(root)
-      } catch (error) {
-        console.error('[appStore] save before locking failed:', error)
+      const save = async () => {
+        try {
+          await openEditorRegistry.flush(root)
+          return true
+        } catch (error) {
+          console.error('[appStore] save before locking failed:', error)
+          return false
+        }
       }
-      if (get().unlockedProtectedRoots.includes(root)) return
-      await findAppBridge()?.closeProtectedPath?.(root)
+      const isOpen = () => get().unlockedProtectedRoots.includes(root)
+      // A full disk may have room again later.
+      while (!(await save()) && !isOpen()) await new Promise((resolve) => setTimeout(resolve, SAVE_AGAIN_AFTER))
+      if (!isOpen()) await findAppBridge()?.closeProtectedPath?.(root)
     }
 
     function apply(getChange: (state: WorkspaceState) => WorkspaceChange, lockedAnyway: string[] = []) {
