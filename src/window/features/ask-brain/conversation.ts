@@ -141,6 +141,12 @@ export function createConversation(options: ConversationOptions) {
     store.setState({ messages, isLoading: false, error: null })
   }
 
+  function clear(): void {
+    endRequests()
+    store.setState({ chats: [] })
+    show(null, [])
+  }
+
   async function load(): Promise<void> {
     const before = store.getState()
     try {
@@ -286,11 +292,11 @@ export function createConversation(options: ConversationOptions) {
       if (store.getState().messages.length) void load()
     },
 
-    /** Call this after all chats were deleted, or after another vault with its own chats was opened. */
-    clear(): void {
-      endRequests()
-      store.setState({ chats: [] })
-      show(null, [])
+    /** Call this after all chats were deleted. */
+    clear,
+    /** Each vault has its own chats. */
+    vaultChanged(): void {
+      clear()
       if (viewers > 0) void load()
     },
 

@@ -25,7 +25,7 @@ conversation.store.subscribe(({ draft }, before) => {
 })
 
 appStore.subscribe((state, before) => {
-  if (state.vaultPath !== before.vaultPath) conversation.clear()
+  if (state.vaultPath !== before.vaultPath) conversation.vaultChanged()
   if (state.unlockedProtectedRoots !== before.unlockedProtectedRoots) conversation.refresh()
 })
 
