@@ -157,8 +157,8 @@ test('what is typed and pasted after the name of a new note stands in its text, 
   const text = 'pasted, typed\npasted.'
   for (const [typed, file, refusal] of [
     ['Heron', 'Heron', null],
-    ['Meeting 3/4', 'Untitled', /./],
-    ['Alpha', 'Untitled (1)', /exists/],
+    ['Meeting 3/4', 'Meeting 3-4', null],
+    ['Alpha', 'Untitled', /exists/],
   ] as const) {
     await write(typed)
     await yorv.untilSaved(`${file}.md`, text)
@@ -186,6 +186,18 @@ test('what is typed and pasted after the name of a new note stands in its text, 
   })
   await yorv.untilSaved('Stork.md', 'pasted')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
+
+  // Without Enter.
+  await yorv.press('Control+n')
+  await page.locator('[aria-label="Name"]:focus').waitFor()
+  await yorv.type('Crane')
+  await yorv.press('Control+n')
+  await yorv.untilSaved('Crane.md', '')
+  await page.locator('[aria-label="Name"][value^="Untitled ("]:focus').waitFor()
+  await yorv.type('Egret')
+  await yorv.press('Tab')
+  await yorv.type('Its text')
+  await yorv.untilSaved('Egret.md', 'Its text')
 }, 300_000)
 
 test('a note of a template takes what is typed at once, and a name that is refused later is told', async () => {

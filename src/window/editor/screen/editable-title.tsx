@@ -1,5 +1,5 @@
 import { Bookmark, Check, FileX } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
@@ -95,8 +95,10 @@ export function EditableTitle(props: EditableTitleProps) {
   }
 
   /** Returns why the note could not be renamed, or null if it was. */
-  async function rename(fileName: string): Promise<string | null> {
+  async function rename(title: string): Promise<string | null> {
     try {
+      // A slash would lead into a folder. Notes that get their title elsewhere have a hyphen in its place, too.
+      const fileName = title.replace(/[/\\]/g, '-') + (noteFileSuffix(path) || '.md')
       const { success, newPath = path, error: refusal } = await notesController.rename(path, fileName)
       if (!success) return refusal || RENAME_FAILED
       void giveFirstName(path, newPath)
@@ -106,6 +108,18 @@ export function EditableTitle(props: EditableTitleProps) {
       return RENAME_FAILED
     }
   }
+
+  const tell = (refusal: string) => uiController.showToast(`"${name}" keeps its name. ${refusal}`, 'error')
+
+  /** The field goes without losing the focus if the user opens another note by a key. */
+  const leave = useEffectEvent(async () => {
+    const next = edited?.trim()
+    if (next === undefined || isCommitting.current) return
+    if (!next || next === name) return giveFirstName(path, path)
+    const refusal = error ?? (await rename(next))
+    if (refusal !== null) tell(refusal)
+  })
+  useEffect(() => () => void leave(), [])
 
   async function commit(written: string) {
     const next = written.trim()
@@ -121,12 +135,12 @@ export function EditableTitle(props: EditableTitleProps) {
       }
       // Keys that are held for a note still being read would be lost if its file were renamed now.
       await editor?.untilRead()
-      const give = () => rename(next + (noteFileSuffix(path) || '.md'))
+      const give = () => rename(next)
       const refusal = await (editor?.writeDuring(give) ?? give())
       if (refusal === null) return stop(true)
       // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)
-      else uiController.showToast(`"${name}" keeps its name. ${refusal}`, 'error')
+      else tell(refusal)
     } finally {
       isCommitting.current = false
     }
@@ -153,9 +167,11 @@ export function EditableTitle(props: EditableTitleProps) {
           onBlur={() => void (error === null ? commit(edited) : setEdited(null))}
           onKeyDown={(event) => {
             if (!isShortcutPress(event)) event.stopPropagation()
-            if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+            // Tab leads to the text, not to the buttons between, which would take what is typed next.
+            const isDone = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)
+            if (event.nativeEvent.isComposing || (!isDone && event.key !== 'Escape')) return
             event.preventDefault()
-            if (event.key === 'Enter') return void commit(edited)
+            if (isDone) return void commit(edited)
             isCommitting.current = true
             void giveFirstName(path, path)
             stop(false)
