@@ -28,3 +28,18 @@ test('thousands of replacements are one change, which can be undone', async () =
   await bench.page.keyboard.press('u')
   expect((await bench.text()).replace('|', '')).toBe(text)
 })
+
+test('the keys for a new note and the command palette stay with the window', async () => {
+  await bench.open('|a\nb', [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
+  await bench.page.evaluate(() =>
+    addEventListener('keydown', (event) => {
+      if (!event.ctrlKey || event.key === 'Control') return
+      event.preventDefault()
+      document.title += event.key
+    }),
+  )
+  await bench.page.keyboard.press('Control+n')
+  await bench.page.keyboard.press('Control+p')
+  expect(await bench.page.title()).toMatch(/np$/)
+  expect(await bench.text()).toBe('|a\nb')
+})
