@@ -22,9 +22,13 @@ function insertBlock(
   select: number | [number, number] = block.length,
   breaks?: string,
 ): boolean {
+  const { doc } = context.view.state
   const { from, above } = placeOfBlock(context, breaks)
   const [start, end] = typeof select === 'object' ? select : [select, select]
-  return replaceTypedCommand({ ...context, from }, above + block, [above.length + start, above.length + end])
+  // The rest of the line would belong to a table or quote, or keep a code block from ending.
+  const hasRest = doc.sliceString(context.pos, doc.lineAt(context.pos).to).trim() !== ''
+  const below = hasRest ? '\n\n'.slice(/\n{0,2}$/.exec(block)![0].length) : ''
+  return replaceTypedCommand({ ...context, from }, above + block + below, [above.length + start, above.length + end])
 }
 
 const placeOf = (block: string, word: string): [number, number] => {
