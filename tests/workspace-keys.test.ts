@@ -22,8 +22,10 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
   await yorv.untilWritingIn('second')
   expect(await place.textContent()).toBe('Beta')
 
-  await yorv.press('Control+\\')
-  await yorv.untilWritingIn('second', 'secondary')
+  // A new pane goes on where the user was writing.
+  await yorv.press('End', 'Control+\\')
+  await yorv.type(' heron')
+  await yorv.untilWritingIn('second heron', 'secondary')
   await yorv.press('F6')
   await yorv.page.locator('[role="tree"]:focus').waitFor()
   await yorv.press('Shift+F6')

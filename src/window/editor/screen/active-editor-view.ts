@@ -12,6 +12,10 @@ export const getActiveEditorView = (): EditorView | null => active?.view ?? null
 /** The path of the note in this editor. */
 export const getActiveEditorPath = (): string | null => active?.path ?? null
 
+/** Where the user last worked in this note, if its editor still shows it. */
+export const activePlaceIn = (path: string): number | null =>
+  active?.path === path ? active.view.state.selection.main.head : null
+
 export function setActiveEditor(editor: ActiveEditor | null): void {
   active = editor
 }

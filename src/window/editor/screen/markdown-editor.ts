@@ -14,7 +14,7 @@ import { noteExtensions, noteExtensionSettings } from './note-extensions.ts'
 import type { NoteSession } from '../session/note-session.ts'
 import type { NoteViewer } from '../session/note-session-ports.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
-import { getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
+import { activePlaceIn, getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
 import { editorTheme } from './editor-theme.ts'
 import { opensAsBoard } from './opens-as-board.ts'
 import { createState, keepState } from './editor-state-json.ts'
@@ -148,6 +148,8 @@ export class MarkdownEditor {
 
   async #open(tabId: string | null, path: string | null): Promise<void> {
     const request = ++this.#requests
+    // A pane that opens beside the same note goes on where the user is writing.
+    const placeBeside = path !== null && this.tabId === null ? activePlaceIn(path) : null
     this.#leave()
     this.tabId = tabId
     this.wantedPath = path
@@ -186,7 +188,8 @@ export class MarkdownEditor {
     this.view.setState(state)
     this.#hold()
     if (hadFocus) this.view.focus()
-    if (scrollTo) this.view.dispatch({ effects: scrollTo })
+    if (placeBeside !== null) this.#goTo(placeBeside)
+    else if (scrollTo) this.view.dispatch({ effects: scrollTo })
     else this.#scrollToTop()
     // The words of a very long note are counted after it is shown.
     const isShort = restingTime(session.text.length) < 1000
@@ -202,6 +205,11 @@ export class MarkdownEditor {
     // The tab's new path is shown next. It is still the old one if the rename has failed.
     const isSame = request === this.#requests && findTab(appStore.getState(), tabId)?.path === path
     if (isSame) await this.#open(tabId, path)
+  }
+
+  #goTo(place: number) {
+    const anchor = Math.min(place, this.view.state.doc.length)
+    this.view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
   }
 
   #scrollToTop() {
