@@ -4,6 +4,7 @@ import { noteRecords } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore, createAppStore } from './app-store.ts'
 import { recordingStatusStore } from './recording-status-store.ts'
+import { shownTabOf } from './tab-changes.ts'
 import { readDroppedNotePath } from './tab-drag.ts'
 import { setUnsaved } from './unsaved-notes.ts'
 
@@ -34,6 +35,16 @@ test('returning never shows a tab that was closed meanwhile', () => {
   state().closeTab(state().tabs[1]!.id)
   state().returnToPrevious()
   expect([state().currentView, state().activeTabId]).toEqual(['files', state().tabs[0]!.id])
+})
+
+test('the tab of a board on the screen is the one that is closed, and the next tab is shown', () => {
+  const state = createAppStore().getState
+  state().openNote('/v/a.md')
+  state().openNote('/v/board.md', true)
+  state().openKanbanBoard('/v/board.md')
+  expect(shownTabOf(state())?.path).toBe('/v/board.md')
+  state().closeTab(shownTabOf(state())!.id)
+  expect([state().currentView, shownTabOf(state())?.path]).toEqual(['files', '/v/a.md'])
 })
 
 test('a note that is saved after it was left no longer counts as unsaved', () => {

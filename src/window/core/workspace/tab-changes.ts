@@ -19,6 +19,13 @@ export const activeTabIdOf = (state: WorkspaceState, pane: PaneId): string | nul
 export const findTab = (state: WorkspaceState, id: string | null): WorkspaceTab | undefined =>
   state.tabs.find((tab) => tab.id === id)
 
+/** Returns the tab whose contents are shown. A board has a screen of its own, for which no tab is active. */
+export function shownTabOf(state: WorkspaceState): WorkspaceTab | undefined {
+  const { currentView, tabs, activeKanbanBoardPath: board } = state
+  if (currentView === 'kanban-board') return tabs.find(({ path }) => path !== null && path === board)
+  return findTab(state, activeTabIdOf(state, focusedPaneOf(state)))
+}
+
 export function createTab(path: string | null, pane: PaneId): WorkspaceTab {
   const history = path === null ? [] : [path]
   return {
@@ -117,7 +124,7 @@ export function closeTab(state: WorkspaceState, id: string): WorkspaceChange {
       activeTabId: active?.id ?? null,
       splitView: withoutSplit(splitView),
     })
-  } else if (state.activeTabId === id) {
+  } else if (state.activeTabId === id || shownTabOf(state) === tab) {
     change.activeTabId = (left.find(({ pinned }) => pinned) ?? left[0])?.id ?? null
   }
   const active = change.activeTabId === undefined ? state.activeTabId : change.activeTabId

@@ -2,7 +2,7 @@ import { analyticsBootstrap } from '#core/telemetry/index.ts'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
-import { uiController, activeTabIdOf, appStore, findTab, focusedPaneOf, uiStore } from '#core/workspace/index.ts'
+import { uiController, appStore, shownTabOf, uiStore } from '#core/workspace/index.ts'
 import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController } from '#core/tasks/index.ts'
 import { newNote, openDailyNote } from '../actions.ts'
@@ -14,7 +14,7 @@ type Subscription = () => (() => void) | undefined
 /** Closes the window instead if the tab is pinned. */
 function closeActiveTab() {
   const state = appStore.getState()
-  const tab = findTab(state, activeTabIdOf(state, focusedPaneOf(state)))
+  const tab = shownTabOf(state)
   if (tab && !tab.pinned) state.closeTab(tab.id)
   else void shellController.close()
 }

@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, shownTabOf } from '#core/workspace/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
 import { openToWrite } from '#core/notes/index.ts'
@@ -20,7 +20,7 @@ const openNote = (path: string) => openToWrite(path, true, 'tab')
 /** The open notes of a window with one pane, in its title bar. */
 export function TabBar() {
   const tabs = appStore((state) => state.tabs)
-  const activeTabId = appStore((state) => state.activeTabId)
+  const activeTabId = appStore((state) => shownTabOf(state)?.id ?? null)
   const hasVault = appStore((state) => state.vaultPath !== null)
   return (
     <div className="tab-bar" data-testid="desktop-tab-bar" data-drag-region>
