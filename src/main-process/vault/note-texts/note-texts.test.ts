@@ -322,7 +322,11 @@ test('a note that another program has moved and then written in has moved, but n
   await writeNoteText(note, 'new', { expected: [device, number, size, lastChange, 'other'].join(':') })
   expect(noteMoved).not.toHaveBeenCalled()
   await writeNoteText(note, 'new', { expected: version })
-  expect(noteMoved.mock.calls).toEqual([[note, place]])
+  expect(await readNoteText(note, version)).toBe(null)
+  expect(noteMoved.mock.calls).toEqual([
+    [note, place],
+    [note, place],
+  ])
 })
 
 test('a note that was only put aside while its new version came has not moved', async () => {

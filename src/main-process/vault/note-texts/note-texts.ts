@@ -127,11 +127,19 @@ async function readInsteadHeld(path: string, expected: string | null): Promise<N
   return null
 }
 
-/** Returns null if there is no note, or if it still has the known version. Rejects if the note is locked. */
+/**
+ * Returns null if there is no note, or if it still has the known version. If another program has moved the file of that
+ * version, the editors are told. Rejects if the note is locked.
+ */
 export const readNoteText = (path: string, known?: string): Promise<NoteText | null> =>
-  withLockedFileAccess([path], () => (known && fileVersion(path) === known ? null : readHeld(path)), {
-    exclusive: false,
-  })
+  withLockedFileAccess(
+    [path],
+    () => {
+      if (!known) return readHeld(path)
+      return fileVersion(path) === known ? null : readInsteadHeld(path, known)
+    },
+    { exclusive: false },
+  )
 
 export interface NoteWrite {
   /** The version that the caller has read. Null if the file must not exist yet. */

@@ -6,6 +6,7 @@ import { appStore, isUnlocked, setUnsaved, uiController } from '#core/workspace/
 import { notSaved, onNoteChanged, registerSession, tellFailure, tellOtherKept } from '#core/open-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { vaultFileEvents } from '#core/vault/index.ts'
 import type { NoteText } from '#shared/notes/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { NoteSession } from './note-session.ts'
@@ -154,6 +155,8 @@ function followFiles() {
   if (isFollowing) return
   isFollowing = true
   onNoteChanged(({ path, version }) => void find(path)?.fileChanged(version))
+  // Another program may have moved the note.
+  vaultFileEvents.onFileDeleted(({ path }) => void find(path)?.fileChanged())
   appStore.subscribe(({ unlockedProtectedRoots: roots }, before) => {
     if (roots !== before.unlockedProtectedRoots) [...sessions.keys()].forEach(forgetIfDone)
   })
