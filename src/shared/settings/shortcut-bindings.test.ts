@@ -49,6 +49,7 @@ test.each([
   ['mod+shift+f', { key: ']', code: 'KeyF', keyCode: 70, shiftKey: true }],
   ['mod+,', { key: 'و', code: 'Comma', keyCode: 188 }],
   ['mod+z', { key: 'z', code: 'KeyY', keyCode: 90 }],
+  ['mod+/', { key: '/', code: 'Digit7', keyCode: 55, shiftKey: true }],
   ['mod+ü', { key: 'ü', code: 'BracketLeft', keyCode: 186 }],
 ])('%s is pressed on any keyboard', (binding, keys) => {
   expect(matchesShortcut({ ...press('ctrl '), ...keys }, binding, false)).toBe(true)

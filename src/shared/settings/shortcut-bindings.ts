@@ -71,13 +71,17 @@ function parseShortcut(binding: string): ParsedShortcut {
   return parsed
 }
 
+/** Whether Shift may only be held to type the key's sign: German keyboards have "/" above the 7. */
+const isShiftedSign = ({ key, shiftKey }: KeyPress): boolean => shiftKey && /^[^\p{L}\s]$/u.test(key)
+
 export function matchesShortcut(press: KeyPress, binding: string, mac: boolean): boolean {
   const { mod, ctrl, shift, alt, key } = parseShortcut(binding)
   const modPressed = mac ? press.metaKey : press.ctrlKey
   if (mod && !modPressed) return false
   if (!mod && !ctrl && modPressed) return false
   if (ctrl && !press.ctrlKey) return false
-  if (shift !== press.shiftKey || alt !== press.altKey) return false
+  if (alt !== press.altKey) return false
+  if (shift !== press.shiftKey && !isShiftedSign(press)) return false
   return key !== '' && shortcutKeyOf(press) === (EVENT_KEYS[key] ?? key)
 }
 
