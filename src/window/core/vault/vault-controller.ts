@@ -36,8 +36,14 @@ export const vaultPreferencesAccessor: VaultPreferencesAccessor = {
   set: (key, value) => getRuntime().preferences.update(key, value),
 }
 
-/** The vault of the latest switch. The workspace still names the old vault until the index has forgotten it. */
-export const vaultSwitch = create<{ to: string | null }>(() => ({ to: null }))
+interface VaultSwitch {
+  to: string | null
+  /** Whether the vault was open before. */
+  isKnown: boolean
+}
+
+/** The latest switch. The workspace still names the old vault until the index has forgotten it. */
+export const vaultSwitch = create<VaultSwitch>(() => ({ to: null, isKnown: false }))
 
 /** Whether sync is working on the open vault, which the user can't leave meanwhile. Only sync sets this. */
 export const vaultInSync = create<{ isBusy: boolean }>(() => ({ isBusy: false }))
@@ -160,7 +166,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         },
         showMissingVault: () => uiController.showToast('That vault folder no longer exists', 'error'),
         beginSetup() {
-          vaultSwitch.setState({ to: path })
+          vaultSwitch.setState({ to: path, isKnown: state().recentVaults.includes(path) })
           if (!isFirstRun) state().setVaultSetupInProgress(true)
         },
         stopWatching: operations.stopWatching,

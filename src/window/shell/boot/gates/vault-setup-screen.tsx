@@ -11,7 +11,7 @@ import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import './gates.css'
 
 const SHOWN_AT_LEAST = 1500
-/** In milliseconds, long enough to read that some files aren't shown. */
+/** In milliseconds, long enough to read that some files aren't shown. Once is enough. */
 const READING_LASTS = 4000
 const LEAVES_AFTER = 500
 /** With fewer files than this, the user may look around while they are read. */
@@ -30,7 +30,7 @@ function listedFilesText(entries: readonly NoteRecord[]): string {
 }
 
 export function VaultSetupScreen() {
-  const { to } = vaultSwitch()
+  const { to, isKnown } = vaultSwitch()
   const name = to?.split(/[\\/]/).findLast(Boolean) ?? 'vault'
   const notes = appStore((state) => (state.vaultPath === to ? state.notes : null))
   const listed = useMemo(() => (notes?.length ? listedFilesText(notes) : null), [notes])
@@ -40,10 +40,11 @@ export function VaultSetupScreen() {
   const [hasBeenSeen, setSeen] = useState(false)
   const isDone = hasBeenSeen && remaining < FEW
 
+  const shownFor = unlisted && !isKnown ? READING_LASTS : SHOWN_AT_LEAST
   useEffect(() => {
-    const timer = setTimeout(setSeen, unlisted ? READING_LASTS : SHOWN_AT_LEAST, true)
+    const timer = setTimeout(setSeen, shownFor, true)
     return () => clearTimeout(timer)
-  }, [unlisted])
+  }, [shownFor])
   useEffect(() => {
     if (!isDone) return
     const timer = setTimeout(() => appStore.getState().setVaultSetupInProgress(false), LEAVES_AFTER)
@@ -60,7 +61,7 @@ export function VaultSetupScreen() {
       <p className="number" role="status">
         {isIndexing ? total > 50 && `Indexing for search... ${total - remaining}/${total}` : 'Almost ready...'}
       </p>
-      <small>This only happens once per vault</small>
+      {!isKnown && <small>This only happens once per vault</small>}
     </div>
   )
 }
