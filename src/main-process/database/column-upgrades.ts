@@ -62,8 +62,6 @@ export function upgradeLegacyColumns(connection: Connection): void {
   addColumns(connection, 'audio_recordings', AUDIO_RECORDINGS_COLUMNS)
   addColumns(connection, 'sync_deletion_decisions', DELETION_EVIDENCE_COLUMNS)
   addColumns(connection, 'ask_brain_messages', [['cut', 'TEXT']])
-  for (const table of ['ask_brain_chats', 'scratchpad_entries', 'inbox_captures'])
-    addColumns(connection, table, [['vault', 'TEXT']])
   addColumns(connection, 'foundation_note_projection', [['archived_json', 'TEXT']])
 }
 

@@ -83,8 +83,7 @@ const COLUMNS = {
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     content TEXT NOT NULL,
     created_at INTEGER NOT NULL,
-    promoted_to TEXT DEFAULT NULL,
-    vault TEXT`,
+    promoted_to TEXT DEFAULT NULL`,
   inbox_captures: `
     id TEXT PRIMARY KEY,
     kind TEXT NOT NULL,
@@ -108,8 +107,7 @@ const COLUMNS = {
     promoted_task_id TEXT,
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL,
-    synced_at INTEGER DEFAULT NULL,
-    vault TEXT`,
+    synced_at INTEGER DEFAULT NULL`,
   inbox_capture_blobs: `
     id TEXT PRIMARY KEY,
     capture_id TEXT NOT NULL,
@@ -173,8 +171,7 @@ const COLUMNS = {
     title TEXT NOT NULL,
     folder_scope TEXT,
     created_at INTEGER NOT NULL,
-    updated_at INTEGER NOT NULL,
-    vault TEXT`,
+    updated_at INTEGER NOT NULL`,
   ask_brain_messages: `
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     chat_id TEXT NOT NULL,

@@ -23,4 +23,3 @@ export type { AutoTagCount, AutoTagRow, ManualTagCount, ResurfacingTag, TagSugge
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
 export type { Scope, Statement, Transaction } from './types.ts'
 export { LONG_READ } from './long-read.ts'
-export { IS_OF_OPEN_VAULT, OPEN_VAULT } from './vault-rows.ts'

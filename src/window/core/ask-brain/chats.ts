@@ -1,5 +1,4 @@
 import type { AskBrainRole, AskBrainSource } from '#shared/channels/ask-brain.ts'
-import { IS_OF_OPEN_VAULT, OPEN_VAULT } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface AskBrainChat {
@@ -72,7 +71,7 @@ export const askBrainChatRepository = {
       `SELECT c.*,
         (SELECT COUNT(*) FROM ask_brain_messages WHERE chat_id = c.id) AS message_count,
         (SELECT content FROM ask_brain_messages WHERE chat_id = c.id AND role = 'user' ORDER BY created_at, id LIMIT 1) AS preview
-      FROM ask_brain_chats c WHERE ${IS_OF_OPEN_VAULT} ORDER BY c.updated_at DESC LIMIT ?`,
+      FROM ask_brain_chats c ORDER BY c.updated_at DESC LIMIT ?`,
       [limit],
     ),
 
@@ -93,8 +92,7 @@ export const askBrainChatRepository = {
     const now = Date.now()
     const chat = { id: crypto.randomUUID(), title, folder_scope: folderScope, created_at: now, updated_at: now }
     await db.run(
-      `INSERT INTO ask_brain_chats (id, title, folder_scope, created_at, updated_at, vault)
-      VALUES (?, ?, ?, ?, ?, ${OPEN_VAULT})`,
+      'INSERT INTO ask_brain_chats (id, title, folder_scope, created_at, updated_at) VALUES (?, ?, ?, ?, ?)',
       [chat.id, title, folderScope, now, now],
     )
     return chat

@@ -95,15 +95,13 @@ const SAVE_AGAIN_AFTER = 5000
 
 const uniquePaths = (paths: string[]) => [...new Set(paths.map(forwardSlashPath))]
 
-function enterVault(state: WorkspaceState, path: string): WorkspaceChange {
-  const { recentVaults, vaultPath, askBrainFolderScope, askBrainCurrentChatId } = state
+function enterVault({ recentVaults, vaultPath, askBrainFolderScope }: WorkspaceState, path: string): WorkspaceChange {
   const recent = [path, ...recentVaults.filter((other) => other !== path)].slice(0, MOST_RECENT_VAULTS)
   return {
     vaultPath: path,
     recentVaults: recent,
     unlockedProtectedRoots: [],
     askBrainFolderScope: vaultPath === path ? askBrainFolderScope : null,
-    askBrainCurrentChatId: vaultPath === path ? askBrainCurrentChatId : null,
   }
 }
 

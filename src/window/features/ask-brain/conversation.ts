@@ -141,12 +141,6 @@ export function createConversation(options: ConversationOptions) {
     store.setState({ messages, isLoading: false, error: null })
   }
 
-  function clear(): void {
-    endRequests()
-    store.setState({ chats: [] })
-    show(null, [])
-  }
-
   async function load(): Promise<void> {
     const before = store.getState()
     try {
@@ -293,11 +287,10 @@ export function createConversation(options: ConversationOptions) {
     },
 
     /** Call this after all chats were deleted. */
-    clear,
-    /** Each vault has its own chats. */
-    vaultChanged(): void {
-      clear()
-      if (viewers > 0) void load()
+    clear(): void {
+      endRequests()
+      store.setState({ chats: [] })
+      show(null, [])
     },
 
     /** Stores unfinished answers. Call this before the window closes, which ends them. */

@@ -25,7 +25,6 @@ conversation.store.subscribe(({ draft }, before) => {
 })
 
 appStore.subscribe((state, before) => {
-  if (state.vaultPath !== before.vaultPath) conversation.vaultChanged()
   if (state.unlockedProtectedRoots !== before.unlockedProtectedRoots) conversation.refresh()
 })
 

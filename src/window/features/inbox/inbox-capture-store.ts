@@ -5,7 +5,6 @@ import {
   notifyInboxCapturesChanged,
   type RuntimeDatabase,
 } from '#core/runtime/index.ts'
-import { IS_OF_OPEN_VAULT, OPEN_VAULT } from '#shared/database/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { captureFromRow, sourceReference, type CaptureRow } from './capture-from-row.ts'
 import type { CapturePreview, ClassifiedCapture, InboxCapture } from './capture-types.ts'
@@ -35,12 +34,11 @@ const SHORTENED = `id, kind, source, substr(raw_input, 1, 1000) AS raw_input, ca
   captured_at, last_seen_at, promoted_note_path, promoted_task_id, updated_at`
 
 const RECENT = `SELECT ${SHORTENED} FROM inbox_captures WHERE state = 'active' AND last_seen_at >= ?
-  AND ${IS_OF_OPEN_VAULT}
   ORDER BY last_seen_at DESC LIMIT 80`
 
 /** Sorts by an index first, as the rows may be long and many. */
 const NEWEST = `SELECT ${SHORTENED} FROM inbox_captures WHERE rowid IN
-  (SELECT rowid FROM inbox_captures WHERE ${IS_OF_OPEN_VAULT} ORDER BY last_seen_at DESC LIMIT 200) ORDER BY last_seen_at DESC`
+  (SELECT rowid FROM inbox_captures ORDER BY last_seen_at DESC LIMIT 200) ORDER BY last_seen_at DESC`
 
 export async function listRecentActiveCaptures(db = database()): Promise<InboxCapture[]> {
   const since = new Date(Date.now() - RECENT_DAYS * DAY_MS).toISOString()
@@ -84,19 +82,14 @@ export async function replaceCapturePreview(id: string, preview: CapturePreview,
   await db.run(NEW_PREVIEW, [title, subtitle, detail, description, ...json, Date.now(), id])
 }
 
-/**
- * What was captured before keeps its row, comes back from the background and is counted once more. After a capture in a
- * second vault it belongs to none.
- */
+/** What was captured before keeps its row, comes back from the background and is counted once more. */
 const AGAIN = `UPDATE inbox_captures SET kind = ?, source = ?, raw_input = ?, title = ?, subtitle = ?, detail = ?,
   description = ?, source_url = ?, preview_json = ?, actions_json = ?, object_json = ?, state = 'active',
-  last_seen_at = ?, capture_count = capture_count + 1,
-  vault = iif(vault = ${OPEN_VAULT}, vault, NULL), updated_at = ? WHERE canonical_id = ?`
+  last_seen_at = ?, capture_count = capture_count + 1, updated_at = ? WHERE canonical_id = ?`
 
 const FIRST = `INSERT INTO inbox_captures (id, kind, source, raw_input, title, subtitle, detail, description, source_url,
   preview_json, actions_json, object_json, canonical_id, captured_at, last_seen_at, created_at, updated_at,
-  metadata_json, state, capture_count, vault)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '{}', 'active', 1, ${OPEN_VAULT})`
+  metadata_json, state, capture_count) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '{}', 'active', 1)`
 
 export async function storeInboxCapture(
   { object, preview, actions, title }: ClassifiedCapture,

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createAskBrainController } from '#core/ask-brain/index.ts'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
 import { createRuntimeDatabase } from '#core/runtime/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
@@ -49,30 +48,6 @@ async function stored(capture: ClassifiedCapture, daysAgo = 0) {
   return (await listAllCaptures()).find(({ object }) => object.canonicalId === capture.canonicalId)!
 }
 const titles = async (list = listRecentActiveCaptures) => (await list()).map(({ title }) => title)
-
-test('captures and chats stay in their vault, unless it is no longer in the menu of vaults', async () => {
-  const brain = createAskBrainController({ db })
-  const openVault = (path: string, recent = ['/private', '/work']) => {
-    index.setPreference('vaultPath', path)
-    index.setPreference('recentVaults', JSON.stringify(recent))
-  }
-  const shown = async () => [...(await titles()), ...(await brain.listChats()).map(({ title }) => title)]
-  openVault('/private')
-  await stored(classify('A long letter to the lawyer'), 1)
-  await stored(classify('Copied in both of the vaults'), 2)
-  await brain.createChat('About the divorce')
-  const all = await shown()
-  expect(all).toEqual(['A long letter to the lawyer', 'Copied in both of the vaults', 'About the divorce'])
-
-  openVault('/work')
-  expect([await shown(), await titles(listAllCaptures)]).toEqual([[], []])
-  await stored(classify('Copied in both of the vaults'), 2)
-  expect(await shown()).toEqual(['Copied in both of the vaults'])
-  openVault('/private')
-  expect(await shown()).toEqual(all)
-  openVault('/moved', ['/moved', '/work'])
-  expect(await shown()).toEqual(all)
-})
 
 test('recent captures leave out old ones and those in the background; a damaged record is shown as far as it can be', async () => {
   const long = await stored(classify(`First line of many\n${'words '.repeat(2000)}`))

@@ -1,5 +1,4 @@
 import type { SqlValue } from '#shared/channels/index.ts'
-import { IS_OF_OPEN_VAULT, OPEN_VAULT } from '#shared/database/index.ts'
 import type { RuntimeDatabase } from '#core/runtime/database.ts'
 
 /** A short text that lives in the index, not in the vault. */
@@ -16,16 +15,13 @@ const changed = async (db: RuntimeDatabase, sql: string, params: SqlValue[]) => 
 export const scratchpadRepository = {
   async create(db: RuntimeDatabase, entry: { content: string; createdAt?: number }): Promise<ScratchpadEntry> {
     const { content, createdAt = Date.now() } = entry
-    const sql = `INSERT INTO scratchpad_entries (content, created_at, vault) VALUES (?, ?, ${OPEN_VAULT})`
+    const sql = 'INSERT INTO scratchpad_entries (content, created_at) VALUES (?, ?)'
     const { lastInsertRowid } = await db.run(sql, [content, createdAt])
     return { id: lastInsertRowid, content, created_at: createdAt, promoted_to: null }
   },
 
   list: (db: RuntimeDatabase, { limit = 100, offset = 0 } = {}): Promise<ScratchpadEntry[]> =>
-    db.query(`SELECT * FROM scratchpad_entries WHERE ${IS_OF_OPEN_VAULT} ORDER BY created_at DESC LIMIT ? OFFSET ?`, [
-      limit,
-      offset,
-    ]),
+    db.query('SELECT * FROM scratchpad_entries ORDER BY created_at DESC LIMIT ? OFFSET ?', [limit, offset]),
 
   async find(db: RuntimeDatabase, id: number): Promise<ScratchpadEntry | null> {
     const [entry] = await db.query<ScratchpadEntry>('SELECT * FROM scratchpad_entries WHERE id = ?', [id])
@@ -39,9 +35,7 @@ export const scratchpadRepository = {
     changed(db, 'UPDATE scratchpad_entries SET promoted_to = ? WHERE id = ?', [path, id]),
 
   async count(db: RuntimeDatabase): Promise<number> {
-    const [row] = await db.query<{ count: number }>(
-      `SELECT COUNT(*) as count FROM scratchpad_entries WHERE ${IS_OF_OPEN_VAULT}`,
-    )
+    const [row] = await db.query<{ count: number }>('SELECT COUNT(*) as count FROM scratchpad_entries')
     return Number(row?.count ?? 0)
   },
 }

@@ -49,20 +49,6 @@ test('entries are kept, paged and deleted', async () => {
   ])
 })
 
-test('entries stay in their vault', async () => {
-  const { controller, scratchpad } = openScratchpad()
-  const openVault = (path: string) => index.setPreference('vaultPath', path)
-  index.setPreference('recentVaults', '["/private","/work"]')
-  openVault('/private')
-  await controller.create('a secret')
-  openVault('/work')
-  await controller.load()
-  expect([scratchpad().entries, scratchpad().totalCount]).toEqual([[], 0])
-  openVault('/private')
-  await controller.load()
-  expect([scratchpad().entries.length, scratchpad().totalCount]).toEqual([1, 1])
-})
-
 test('a jot that could not be stored is told', async () => {
   const { controller, told } = openScratchpad()
   index.getDb().exec('DROP TABLE scratchpad_entries')
