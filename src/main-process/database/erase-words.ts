@@ -14,19 +14,26 @@ const WORD_INDEXES = ['notes_fts', 'note_chunks_fts']
 /** In milliseconds. While a folder is being encrypted, one note after the other asks for this. */
 const UNTIL_QUIET = 200
 
-const working = new WeakSet<Connection>()
+const running = new WeakMap<Connection, Promise<void>>()
 
 /** Part of the transaction that deletes the text. */
 export function wantWordsErased(connection: Connection): void {
   connection.prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, hex(randomblob(8)))').run(PENDING)
 }
 
-export async function eraseDeletedWords(connection: Connection): Promise<void> {
-  if (working.has(connection)) return
-  working.add(connection)
+/** Resolves once no deleted word is left, also if an earlier call has begun the work. */
+export function eraseDeletedWords(connection: Connection): Promise<void> {
+  const work = running.get(connection) ?? eraseAll(connection)
+  running.set(connection, work)
+  return work
+}
+
+async function eraseAll(connection: Connection): Promise<void> {
+  // The caller notes first that this is running.
+  await nextTurn()
   try {
-    const wish = connection.prepare<[string], string>('SELECT value FROM preferences WHERE key = ?').pluck()
     while (connection.open) {
+      const wish = connection.prepare<[string], string>('SELECT value FROM preferences WHERE key = ?').pluck()
       const current = wish.get(PENDING)
       if (current === undefined) return
       await delay(UNTIL_QUIET)
@@ -42,7 +49,7 @@ export async function eraseDeletedWords(connection: Connection): Promise<void> {
       })
     }
   } finally {
-    working.delete(connection)
+    running.delete(connection)
   }
 }
 

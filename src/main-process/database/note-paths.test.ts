@@ -1,7 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { anyPath, PARKED_COLUMNS, type ParkedColumn, parkStatements, unparkStatements } from '#shared/database/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { eraseDeletedWords } from './erase-words.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { openIndexDatabase, type IndexDatabase } from './index.ts'
 import type { Connection } from './types.ts'
@@ -133,6 +135,26 @@ test('the database forgets the text of a note that is being encrypted, but not i
   expect(database.getAudioRecordingsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
 })
 
+test('what waits for the notes of an excluded folder moves with them, and forgets the text of an encrypted one', async () => {
+  for (const name of ['a', 'b']) addNote(`/v/Old/${name}.md`, name)
+  const columns = connection.prepare<[], ParkedColumn>(PARKED_COLUMNS).all()
+  const run = (statements: ReturnType<typeof parkStatements>) => {
+    for (const { sql, params = [] } of statements) connection.prepare(sql).run(...params)
+  }
+  run(parkStatements(columns, anyPath))
+  connection.exec('DELETE FROM notes; DELETE FROM kanban_boards; DELETE FROM auto_tags')
+  await database.moveNotePaths('/v/Old', '/v/New')
+  await database.moveNotePaths('/v/New/a.md', '/v/New/a.md.yorv-lock', { keepText: false })
+  const texts = connection.prepare("SELECT path FROM parked_rows WHERE instr(row, 'secret') GROUP BY path").pluck()
+  expect(texts.all()).toEqual(['/v/New/b.md'])
+
+  run(unparkStatements(columns, anyPath))
+  expect(database.getNote('/v/New/a.md.yorv-lock')).toMatchObject({ lifecycle_override: 'idle' })
+  for (const name of ['a.md.yorv-lock', 'b.md'])
+    expect(database.getAudioRecordingsForNote(`/v/New/${name}`)).toMatchObject([{ file_path: '/v/New/files/a.webm' }])
+  expect(database.getKanbanBoardByPath('/v/New/b.md')).toMatchObject({ name: 'secret plan' })
+})
+
 test('the file keeps no word of an encrypted note, nor of what it said before', async () => {
   const folder = tempFolder()
   const onDisk = openIndexDatabase(join(folder, 'yorv.db'))
@@ -145,7 +167,9 @@ test('the file keeps no word of an encrypted note, nor of what it said before', 
     }
     insert.run('/v/b.md', 'b', 'voyage')
     await onDisk.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
-    await vi.waitFor(() => expect(onDisk.getPreference('eraseDeletedWords')).toBeNull())
+    // Joins the work that the move has begun.
+    await eraseDeletedWords(onDisk.getDb())
+    expect(onDisk.getPreference('eraseDeletedWords')).toBeNull()
     const bytes = ['yorv.db', 'yorv.db-wal'].map((name) => readFileSync(join(folder, name), 'latin1')).join('')
     // The word index doesn't store letters that a word shares with the previous one.
     const found = ['ylophon', 'uagmir', 'ukebox', 'oyag'].filter((word) => bytes.includes(word))

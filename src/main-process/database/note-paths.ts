@@ -3,6 +3,7 @@ import { forgetAnswersFrom, moveAnswerSources } from './answer-sources.ts'
 import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
 import { beginFullTextMove, deleteFullTextWithin, finishFullTextMove, nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
+import { forgetParkedText, moveParkedRows } from './parked-paths.ts'
 import { moved, within } from './path-ranges.ts'
 import { columnExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
@@ -78,6 +79,7 @@ export async function moveNotePaths(
     if (!keepText) {
       forgetAuditDetails(connection, oldPath)
       forgetAnswersFrom(connection, oldPath)
+      forgetParkedText(connection, oldPath)
       deleteFullTextWithin(connection, oldPath)
       for (const [table, column] of existing([
         ...DERIVED,
@@ -110,6 +112,7 @@ export async function moveNotePaths(
       await nextTurn()
     }
     moveAnswerSources(connection, oldPath, newPath)
+    moveParkedRows(connection, oldPath, newPath)
     run(`DELETE FROM notes WHERE ${within('path')}`, { old: oldPath })
     return beginFullTextMove(connection, oldPath, newPath)
   })
