@@ -153,6 +153,7 @@ export function registerVaultFileHandlers(context: Context) {
     },
   )
 
+  const refuse = (error: unknown): MoveResult => ({ success: false, error: errorText(error) })
   async function moveFile(source: string, targetDir: string): Promise<MoveResult> {
     context.pendingRenames.add(source)
     const moved = await moveAcrossProtection(
@@ -178,7 +179,8 @@ export function registerVaultFileHandlers(context: Context) {
       const tell = tellProgress(page)
       const results: MoveResult[] = []
       for (const path of paths) {
-        results.push(await moveFile(forwardSlashPath(path), targetDir))
+        // The pages have to hear of the files that were moved before.
+        results.push(await moveFile(forwardSlashPath(path), targetDir).catch(refuse))
         tell(results.length, paths.length)
       }
       // The page that asked gets its response first, and then has nothing left to change.

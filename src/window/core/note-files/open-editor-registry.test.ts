@@ -28,7 +28,7 @@ test('a renamed folder keeps its editors locked until all is done, and the next 
   const { registry, log } = openEditors('/v/A/one.md', '/v/A B/two.md')
   const rename = registry.run(async () => {
     log.push('rename')
-    registry.rename('/v/A', '/v/Z')
+    registry.rename([{ from: '/v/A', to: '/v/Z' }])
     await new Promise((resolve) => setTimeout(resolve, 5))
     log.push(`locked ${registry.isLocked('/v/Z/one.md')} ${registry.isLocked('/v/A B/two.md')}`)
     return 'done'

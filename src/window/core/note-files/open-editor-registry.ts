@@ -18,6 +18,11 @@ export interface OpenEditorEntry {
   keepCopy?(): Promise<boolean>
 }
 
+export interface PathMove {
+  from: string
+  to: string
+}
+
 /**
  * One path, several paths (each with everything below it), or a function that accepts paths. Without a filter,
  * everything is meant.
@@ -120,14 +125,15 @@ export function createOpenEditorRegistry() {
      */
     run: <Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> =>
       inTurn(() => runLocked(operation, filter)),
-    rename(oldPath: string, newPath: string): void {
+    /** Takes all moves of an operation at once, which may be thousands. */
+    rename(moves: readonly PathMove[]): void {
+      const oldPathOf = (path: string) => moves.reduceRight((at, { from, to }) => pathAfterMove(at, to, from), path)
       // Files that were locked under their old path stay locked until the operation ends.
       for (const held of locks) {
         const { concerns } = held
-        held.concerns = (path) =>
-          concerns(path) || (isAtOrBelow(path, newPath) && concerns(pathAfterMove(path, newPath, oldPath)))
+        held.concerns = (path) => concerns(path) || concerns(oldPathOf(path))
       }
-      for (const editor of editors.keys()) editor.rename(oldPath, newPath)
+      for (const editor of editors.keys()) for (const { from, to } of moves) editor.rename(from, to)
       refresh()
     },
   }

@@ -14,21 +14,14 @@ import { lifecycleBuckets } from '../note-files/lifecycle-buckets.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
 import { openDailyNoteInWorkspace } from './open-daily-note-in-workspace.ts'
-import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
-import {
-  appendNotes,
-  findNote,
-  keepKnownFields,
-  removeNotes,
-  withSamePlaces,
-  type PathMove,
-} from '../workspace/note-list.ts'
+import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import { uiStore } from '../workspace/ui-store.ts'
 import type { PaneId } from '../workspace/tab-list.ts'

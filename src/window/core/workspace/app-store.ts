@@ -2,10 +2,10 @@ import { create } from 'zustand'
 import { forwardSlashPath, isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
-import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { editorPanelsStore } from './editor-panels-store.ts'
 import { keepEditorStates, renameEditorStates } from './editor-states.ts'
-import { appendNotes, changeNote, withSamePlaces, type PathMove } from './note-list.ts'
+import { appendNotes, changeNote, withSamePlaces } from './note-list.ts'
 import * as panes from './pane-changes.ts'
 import { recordingStatusStore } from './recording-status-store.ts'
 import { renamePaths } from './rename-paths.ts'
@@ -247,8 +247,8 @@ export const createAppStore = () =>
       swapPanes: () => apply(panes.swapPanes),
       closePane: (pane) => apply((state) => panes.closePane(state, pane)),
       renameOpenNotes(moves) {
+        openEditorRegistry.rename(moves)
         for (const { from, to } of moves) {
-          openEditorRegistry.rename(from, to)
           renameEditorStates(from, to)
           recordingStatusStore.getState().followMove(from, to)
           editorPanelsStore.getState().followMove(from, to)

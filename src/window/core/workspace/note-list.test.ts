@@ -57,6 +57,23 @@ test('every note is found after any row of changes', () => {
   }
 })
 
+test('many moves at once do what each of them would do alone', () => {
+  const old = ['/a', '/b', '/F/b', '/G/x', '/G/y', '/c'].map((path) => note(path))
+  old.push(note('/F', { isDirectory: true }), note('/G', { isDirectory: true }))
+  const moves = [
+    { from: '/b', to: '/F/b' },
+    { from: '/a', to: '/b' },
+    { from: '/G/x', to: '/c' },
+    { from: '/G', to: '/F/G' },
+    { from: '/F', to: '/H' },
+    { from: '/missing.md', to: '/F/missing.md' },
+  ]
+  const renamed = renameNotes(old.slice(), moves)
+  expect(paths(renamed)).toBe('/b /H/b /c /H/G/y /H /H/G')
+  expect(paths(moves.reduce((notes, move) => renameNotes(notes, [move]), old.slice()))).toBe(paths(renamed))
+  expect(renamed.filter((record) => findNote(renamed, record.path) !== record)).toEqual([])
+})
+
 test('a new listing in another order is no other list', () => {
   const old = [note('/a', { content: 'words', lifecycle_override: 'inbox' }), note('/b')]
   expect(keepKnownFields(old, [note('/b'), note('/a')])).toBe(old)

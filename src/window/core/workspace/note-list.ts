@@ -1,11 +1,7 @@
-import { isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isBelow, isVaultContentFile, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
+import type { PathMove } from '../note-files/open-editor-registry.ts'
 import { TextMap } from '../lib/text-map.ts'
-
-export interface PathMove {
-  from: string
-  to: string
-}
 
 /** How a list differs from the previous one, for callers that keep data about the whole list. */
 export type NoteListChange =
@@ -129,10 +125,11 @@ export function appendNotes(notes: NoteRecord[], records: readonly NoteRecord[])
     : notes
 }
 
-/** Returns the indexes of a path and everything below it. Only a folder needs a loop over all notes. */
-function placesFrom(notes: readonly NoteRecord[], path: string): number[] {
-  const own = placeOf(notes, path)
+/** Returns the indexes of a path, which itself is at `own`, and everything below it. Only a folder needs a loop. */
+function placesFrom(notes: readonly NoteRecord[], path: string, own: number): number[] {
   if (notes[own]?.isDirectory === false) return [own]
+  // A file that the list lacks has usually just been moved: each of many moves is reported once more.
+  if (own < 0 && isVaultContentFile(path)) return []
   const found: number[] = []
   notes.forEach((note, at) => {
     if (at === own || isBelow(note.path, path)) found.push(at)
@@ -167,34 +164,43 @@ export function removeNotes(notes: NoteRecord[], paths: readonly string[]): Note
 
 const SHOWN_WITHOUT = /(?!^)(?:\.excalidraw\.md|\.excalidraw|\.md|\.markdown)$/i
 
-function renameOne(notes: NoteRecord[], { from, to }: PathMove): NoteRecord[] {
-  const moved = from === to ? [] : placesFrom(notes, from)
-  if (!moved.length) return notes
-  const replaced: number[] = []
-  const next = notes.slice()
-  for (const at of moved) {
-    const note = notes[at]!
-    const path = to + note.path.slice(from.length)
-    const name = pathBaseName(path)
-    next[at] = { ...note, path, name: note.isDirectory ? name : name.replace(SHOWN_WITHOUT, '') }
-    // The watcher may have reported the new file before the rename was known.
-    const known = placeOf(notes, path)
-    if (known >= 0) replaced.push(known)
-  }
-  const gone = replaced.filter((at) => next[at] === notes[at]).sort((one, other) => one - other)
-  let before = 0
-  const fresh = moved.map((at) => {
-    while (before < gone.length && gone[before]! < at) before++
-    return at - before
-  })
-  return derive(notes, without(next, gone), { renamed: [{ from, to }] }, fresh)
-}
-
-/** However many files were moved, the new list differs by one change. */
+/** However many files were moved, the list is copied once, and the new one differs by one change. */
 export function renameNotes(notes: NoteRecord[], moves: readonly PathMove[]): NoteRecord[] {
-  const renamed = moves.reduce(renameOne, notes)
-  if (renamed !== notes) layoutOf(renamed).since = { id: layoutOf(notes).id, change: { renamed: moves } }
-  return renamed
+  let next = notes
+  /** By the new path, since a later move may begin there. */
+  const moved = new Map<string, number>()
+  const gone = new Set<number>()
+  const placeNow = (path: string) => {
+    const at = moved.get(path) ?? placeOf(notes, path)
+    return next[at]?.path === path && !gone.has(at) ? at : -1
+  }
+  for (const { from, to } of moves) {
+    if (from === to) continue
+    const places = placesFrom(next, from, placeNow(from)).filter((at) => !gone.has(at))
+    if (places.length > 0 && next === notes) next = notes.slice()
+    const own = new Set(places)
+    // The watcher may have reported the new file before the rename was known.
+    const replaced = places.map((at) => placeNow(to + next[at]!.path.slice(from.length)))
+    for (const at of places) {
+      const note = next[at]!
+      const path = to + note.path.slice(from.length)
+      const name = pathBaseName(path)
+      next[at] = { ...note, path, name: note.isDirectory ? name : name.replace(SHOWN_WITHOUT, '') }
+      moved.set(path, at)
+    }
+    for (const at of replaced) if (at >= 0 && !own.has(at)) gone.add(at)
+  }
+  if (!moved.size) return notes
+  const left = [...gone].sort((one, other) => one - other)
+  let before = 0
+  const fresh = [...new Set(moved.values())]
+    .filter((at) => !gone.has(at))
+    .sort((one, other) => one - other)
+    .map((at) => {
+      while (before < left.length && left[before]! < at) before++
+      return at - before
+    })
+  return derive(notes, without(next, left), { renamed: moves }, fresh)
 }
 
 /**

@@ -1,5 +1,6 @@
 import { pathAfterMove } from '#shared/paths/index.ts'
-import { renameNotes, type PathMove } from './note-list.ts'
+import type { PathMove } from '../note-files/open-editor-registry.ts'
+import { renameNotes } from './note-list.ts'
 import type { WorkspaceState } from './workspace-state.ts'
 
 /** Rewrites every path that the workspace remembers after files or folders have moved. */
