@@ -27,6 +27,7 @@ test('waits for every page, but not for one that hangs', async () => {
   expect(log).toEqual(['saves all', 'saves all'])
   expect(await savePages({ all: () => [page('hangs')] }, 20)).toBe('no answer')
   expect(await savePages({ all: () => [page('saves'), page('fails')] }, 60_000)).toBe('not saved')
+  expect(await savePages({ all: () => [page('hangs'), page('fails')] }, 100)).toBe('not saved')
 })
 
 test('waits as long as a page goes on changing notes, and then for what was typed meanwhile', async () => {

@@ -53,7 +53,9 @@ export async function savePages(
   pages: Pick<Pages, 'all'>,
   longestSilence = LONGEST_SILENCE,
 ): Promise<'saved' | 'not saved' | 'no answer'> {
-  const saving = Promise.all(pages.all().map((page) => savePage(page)))
+  let isFailed = false
+  const save = async (page: Page) => void ((await savePage(page)) || (isFailed = true))
+  const saving = Promise.all(pages.all().map(save))
   let isFirstWait = true
   for (;;) {
     const writtenBefore = writtenNotes
@@ -61,7 +63,9 @@ export async function savePages(
     const saved = await within(isFirstWait ? longestSilence : 3 * longestSilence, saving)
     // After a long wait the user may have typed again.
     if (saved && !isFirstWait) return savePages(pages, longestSilence)
-    if (saved) return saved.includes(false) ? 'not saved' : 'saved'
+    // One page may have failed while another one hangs.
+    if (isFailed && (saved || writtenNotes === writtenBefore)) return 'not saved'
+    if (saved) return 'saved'
     if (writtenNotes === writtenBefore) return 'no answer'
     isFirstWait = false
   }

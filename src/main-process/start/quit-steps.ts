@@ -19,19 +19,26 @@ const answers = (window: DesktopWindow) =>
     delay(3000, false),
   ])
 
+/** Notes a main window that hangs for the next start. */
+async function isMainWindowHung({ shell, hungWindow }: Program): Promise<boolean> {
+  const window = shell.windows.getMainWindow()
+  const isHung = Boolean(window && !(await answers(window)))
+  if (isHung) hungWindow.set(true)
+  return isHung
+}
+
 /** Runs first, while everything that a save needs still works. Returns false if words of the user would be lost. */
-export async function saveTexts({ context, shell, hungWindow }: Program): Promise<boolean> {
-  const outcome = await savePages(context.pages)
-  if (outcome === 'no answer') {
-    const window = shell.windows.getMainWindow()
-    if (window && !(await answers(window))) hungWindow.set(true)
-  }
+export async function saveTexts(program: Program): Promise<boolean> {
+  const outcome = await savePages(program.context.pages)
+  if (outcome === 'no answer') await isMainWindowHung(program)
   return outcome !== 'not saved'
 }
 
-export async function mayLoseTexts({ context, shell }: Program): Promise<boolean> {
+export async function mayLoseTexts(program: Program): Promise<boolean> {
+  const { context, shell } = program
   const page = context.pages.main()
-  if (!page) return true
+  // A window that hangs would never answer the question, and the program could not be ended any more.
+  if (!page || (await isMainWindowHung(program))) return true
   shell.windows.showMainWindow()
   const button = await askInPage(page, {
     title: 'Your text could not be saved',

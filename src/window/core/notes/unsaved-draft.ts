@@ -16,7 +16,8 @@ export class UnsavedDraft {
   /** What is being saved, the oldest first. */
   readonly #sent = new Set<{ text: string }>()
   #name: string | null = null
-  #stored: { path: string; text: string } | null = null
+  /** The text is null once storing it has failed. */
+  #stored: { path: string; text: string | null; done: Promise<void> } | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #loading: Promise<void> | undefined
 
@@ -88,7 +89,7 @@ export class UnsavedDraft {
     // The user may have begun to type meanwhile.
     if (!found || this.#text) return
     this.#text = found
-    this.#stored = { path, text: found }
+    this.#stored = { path, text: found, done: Promise.resolve() }
   }
 
   /** The text is stored like the unsaved text of a note, outside the vault and the index. */
@@ -102,13 +103,28 @@ export class UnsavedDraft {
     this.#timer = undefined
     const [path, before] = [this.#path, this.#stored]
     const text = this.#joined([...Array.from(this.#sent, (sent) => sent.text), this.#text])
-    if (!path || (before?.path === path && before.text === text)) return
-    const bridge = requireAppBridge()
-    this.#stored = { path, text }
-    // The user has switched to another vault meanwhile.
-    if (before && before.path !== path) await bridge.forgetUnsavedText(before.path)
-    await (text.trim() ? bridge.keepUnsavedText(path, text) : bridge.forgetUnsavedText(path))
+    if (!path) return
+    // The call before the page closes has to know whether this succeeds.
+    if (before?.path === path && before.text === text) return before.done
+    if (!before && !text.trim()) return
+    const stored: typeof before = { path, text, done: replaceStored(before?.path, path, text) }
+    this.#stored = stored
+    try {
+      await stored.done
+    } catch (error) {
+      stored.text = null
+      // An empty field loses nothing.
+      if (text.trim()) throw error
+      warn(error)
+    }
   }
+}
+
+async function replaceStored(oldPath: string | undefined, path: string, text: string): Promise<void> {
+  const bridge = requireAppBridge()
+  // The user has switched to another vault meanwhile.
+  if (oldPath !== undefined && oldPath !== path) await bridge.forgetUnsavedText(oldPath)
+  await (text.trim() ? bridge.keepUnsavedText(path, text) : bridge.forgetUnsavedText(path))
 }
 
 const warn = (error: unknown) => console.warn('[UnsavedDraft] The text was not kept:', error)

@@ -97,4 +97,12 @@ test('what is not stored yet goes along to another vault, and stays in none that
     await vi.advanceTimersByTimeAsync(1000)
     expect([...kept]).toEqual([[expect.stringContaining(vaultPath), draft.text]])
   }
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(bridge, 'keepUnsavedText').mockRejectedValueOnce(new Error('disk full'))
+  for (let attempt = 0; attempt < 2; attempt++) {
+    draft.write('typed on a full disk')
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  expect([...kept.values()]).toEqual([draft.text])
 })
