@@ -231,7 +231,7 @@ export function TaskList(props: TaskListProps) {
           {items.length > 0 && (
             <ul>
               {items.map((info) => (
-                <li key={info.task.id}>
+                <li key={info.task.id} style={{ height: still.heightOf(info) }}>
                   <TaskRow
                     info={still.shown(info)}
                     showNote={view === 'today' || view === 'upcoming' || view === 'done' || section.key === 'older'}

@@ -7,14 +7,16 @@ import { isFinishedStatus, taskStatusKey } from '../pickers/task-choices.ts'
 interface HeldTasks<Rows> {
   list: string
   rows: Rows
-  /** As they look since they were changed, by id. */
-  changed: ReadonlyMap<string, TaskInfo>
+  /** What the rows show since they were changed, by the tasks' ids, and how high they were before. */
+  changed: ReadonlyMap<string, { info: TaskInfo; height: number | undefined }>
   ticked: ReadonlySet<string>
 }
 
 export interface StillTasks<Rows> {
   rows: Rows
   shown(info: TaskInfo): TaskInfo
+  /** For rows whose height depends on their words and buttons; undefined for rows that were not changed. */
+  heightOf(info: TaskInfo): number | undefined
   /** Returns false if the task must not be changed now. */
   tick(info: TaskInfo, click: MouseEvent): boolean
   moveToToday(info: TaskInfo, click: MouseEvent): void
@@ -24,24 +26,28 @@ export interface StillTasks<Rows> {
 export function useStillTasks<Rows>(rows: Rows, list: string): StillTasks<Rows> {
   const [held, hold] = useHeldRows<HeldTasks<Rows>>()
   const still: HeldTasks<Rows> = held?.list === list ? held : { list, rows, changed: new Map(), ticked: new Set() }
-  const withChanged = (info: TaskInfo) => ({ ...still, changed: new Map(still.changed).set(info.task.id, info) })
+  function withChanged(info: TaskInfo, { currentTarget }: MouseEvent) {
+    const height = currentTarget.closest('li')?.offsetHeight
+    return { ...still, changed: new Map(still.changed).set(info.task.id, { info, height }) }
+  }
   return {
     rows: still.rows,
-    shown: (info) => still.changed.get(info.task.id) ?? info,
+    shown: (info) => still.changed.get(info.task.id)?.info ?? info,
+    heightOf: (info) => still.changed.get(info.task.id)?.height,
     tick(info, click) {
       const { id } = info.task
       // By now, the id of a repeating task is that of its next occurrence. A key that is pressed again is meant for the
       // next row.
       const isDone = still.ticked.has(id) && Boolean(info.fields.recurrence || !click.detail)
       const type = isFinishedStatus(taskStatusKey(info)) ? 'TODO' : 'DONE'
-      hold(isDone ? still : { ...withChanged({ ...info, type }), ticked: new Set(still.ticked).add(id) }, click)
+      hold(isDone ? still : { ...withChanged({ ...info, type }, click), ticked: new Set(still.ticked).add(id) }, click)
       return !isDone
     },
     moveToToday(info, click) {
       const today = todayDateString()
       const { due } = info.fields
       const fields = { ...info.fields, ...(due && due < today ? { due: today } : { scheduled: today }) }
-      hold(withChanged({ ...info, fields, overdue: false, slipped: false }), click)
+      hold(withChanged({ ...info, fields, overdue: false, slipped: false }, click), click)
     },
   }
 }
