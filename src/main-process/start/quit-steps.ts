@@ -10,19 +10,19 @@ import type { Steps } from './subject.ts'
  * Whether the window still answers. On a slow disk or machine, a page may not save in time, but still answers. A window
  * that can't be asked, such as a tab in the user's own browser, counts as one that answers.
  */
-const answers = (window: DesktopWindow) =>
+const answers = (window: DesktopWindow, longestWait: number) =>
   Promise.race([
     window
       .evaluate('0')
       .catch(() => null)
       .then(() => true),
-    delay(3000, false),
+    delay(longestWait, false),
   ])
 
 /** Notes a main window that hangs for the next start. */
-async function isMainWindowHung({ shell, hungWindow }: Program): Promise<boolean> {
+async function isMainWindowHung({ shell, hungWindow }: Program, longestWait = 3000): Promise<boolean> {
   const window = shell.windows.getMainWindow()
-  const isHung = Boolean(window && !(await answers(window)))
+  const isHung = Boolean(window && !(await answers(window, longestWait)))
   if (isHung) hungWindow.set(true)
   return isHung
 }
@@ -37,8 +37,9 @@ export async function saveTexts(program: Program): Promise<boolean> {
 export async function mayLoseTexts(program: Program): Promise<boolean> {
   const { context, shell } = program
   const page = context.pages.main()
-  // A window that hangs would never answer the question, and the program could not be ended any more.
-  if (!page || (await isMainWindowHung(program))) return true
+  // A window that hangs would never answer the question, and the program could not be ended any more. One that is only
+  // slow has to ask, since words are at stake.
+  if (!page || (await isMainWindowHung(program, 20_000))) return true
   shell.windows.showMainWindow()
   const button = await askInPage(page, {
     title: 'Your text could not be saved',
