@@ -30,14 +30,16 @@ async function extract(editor: MarkdownEditor, source: ExtractSource): Promise<b
   const { from, to } = view.state.selection.main
   const content = view.state.sliceDoc(from, to)
   if (!vaultPath || !path || view.state.readOnly || !notesController.canAccessFiles() || !content.trim()) return false
+  const isProtected = isLockedFilePath(path)
   // In a protected folder the new note is encrypted, too.
-  if (isLockedFilePath(path) && !unlockedProtectedRoots.some((root) => isBelow(path, root))) {
+  if (isProtected && !unlockedProtectedRoots.some((root) => isBelow(path, root))) {
     uiController.showToast('This note is protected, and the new one would not be. Nothing was extracted.', 'error')
     return false
   }
   const made = await notesController.create({
     vaultPath,
-    title: deriveExtractedNoteTitle(content),
+    // Anybody can read the names of protected files.
+    title: deriveExtractedNoteTitle(isProtected ? '' : content),
     content,
     isQuickCapture: false,
     defaultLocation: 'root',
