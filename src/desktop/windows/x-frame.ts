@@ -50,6 +50,8 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
   const asked: Partial<typeof wish> = {}
   let settling: NodeJS.Timeout | undefined
   let placed = false
+  /** The screens changed while the window was maximised. The window manager will take it back to its old place. */
+  let isPlaceOld = false
   let wishes: (() => void)[] = []
   let stopFollowing = () => {}
   let stopListening = () => {}
@@ -181,10 +183,18 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     clearTimeout(settling)
     if (!state.maximized && !state.fullScreen) normal = { ...state.bounds }
   }
+  const settle = async () => {
+    await readStates()
+    if (isPlaceOld && !state.maximized && !state.fullScreen) {
+      isPlaceOld = false
+      configure(display.screens.fit(state.bounds, true))
+    }
+    keepNormal()
+  }
   const readPlace = () => {
     // The news of being maximised may come after that of the new size: the size is kept once the state is sure.
     clearTimeout(settling)
-    settling = setTimeout(() => void readStates().then(keepNormal), 200)
+    settling = setTimeout(() => void settle(), 200)
     X.TranslateCoordinates(id, root, 0, 0, (error, at) => {
       if (error || !state.shown) return
       state.bounds.x = Math.round(at.destX / scale)
@@ -255,6 +265,7 @@ export function createXFrame(options: WindowOptions, emit: (event: FrameEvent) =
     placed = true
     fit()
     writeHints()
+    isPlaceOld = state.maximized || state.fullScreen
     if (state.fullScreen) return
     if (!state.maximized) return configure(normal)
     // Window managers give a maximised window its new size only when it is maximised anew.
