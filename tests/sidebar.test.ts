@@ -141,11 +141,16 @@ test('among hundreds of folders a note finds its new one by the typed name', asy
   // The pointer rests on another entry, which must not close the folders again.
   await yorv.row('Boat').click({ button: 'right' })
   await page.getByRole('menu').waitFor()
+  // Enter runs nothing for a name that no entry has, although its first letters have reached one.
+  await page.keyboard.type('delx')
+  await yorv.press('Enter', 'ArrowDown')
   await page.keyboard.type('move to.')
   await yorv.press('Enter')
   const menu = page.locator('[role=menu]:focus[aria-activedescendant]')
   await menu.waitFor()
   expect(await menu.getByRole('menuitem').count()).toBeLessThan(100)
+  await page.keyboard.type('sea/x')
+  await yorv.press('Enter', 'ArrowDown')
   await page.keyboard.type('zeta')
   // Returns the row that a screen reader reads, even if the list has scrolled far.
   const reached = () =>

@@ -234,10 +234,9 @@ function LongPanel({ entries, onDone, onBack, className, ref }: LongPanelProps) 
   const onKeyDown = (event: React.KeyboardEvent) => {
     const { length } = entries
     const typed = typedName(event)
-    if (typed) {
-      const found = findTypedName(entries, ({ label }) => label, typed, reached)
-      if (found >= 0) setReached(found)
-    } else if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
+    // If no entry has this name, none is reached: Enter must not run one that was reached by the first letters.
+    if (typed) setReached(findTypedName(entries, ({ label }) => label, typed, reached))
+    else if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
     else if (isBackKey(event) && onBack) onBack()
     else if (event.key === 'ArrowDown') setReached((reached + 1) % length)
     else if (event.key === 'ArrowUp') setReached(reached > 0 ? reached - 1 : length - 1)
@@ -315,7 +314,9 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
     const typed = typedName(event)
     if (typed) {
       const items = [...event.currentTarget.querySelectorAll<HTMLElement>(':scope > .menu-item:not(:disabled)')]
-      items[findTypedName(items, ({ textContent }) => textContent, typed, items.indexOf(reached))]?.focus()
+      const found = items[findTypedName(items, ({ textContent }) => textContent, typed, items.indexOf(reached))]
+      // As in a long menu, a name that no entry has reaches none.
+      ;(found ?? event.currentTarget).focus()
     } else if (event.key === 'Escape' || event.key === 'Tab') onDone(null)
     else if (isBackKey(event) && onBack) onBack()
     else if (event.key === forward && reached.ariaHasPopup === 'menu') reached.click()
