@@ -30,7 +30,7 @@ export interface EditorFocusOptions {
 }
 
 /** Asks the editor of one tab for the focus; it answers once its note is loaded. */
-interface EditorFocusRequest extends EditorFocusOptions {
+export interface EditorFocusRequest extends EditorFocusOptions {
   path: string
   tabId: string
   requestId: number

@@ -7,6 +7,7 @@ export {
   editorPanelsStore,
   type BacklinksPanelState,
   type EditorFocusOptions,
+  type EditorFocusRequest,
   type EditorPanelsStore,
   type OutlineHeading,
 } from './editor-panels-store.ts'

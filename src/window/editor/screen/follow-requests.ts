@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view'
-import { holdKeysIn } from '#core/registry/typed-ahead.ts'
-import { editorPanelsStore, type EditorFocusOptions } from '#core/workspace/index.ts'
+import { holdKeysIn, leaveField } from '#core/registry/typed-ahead.ts'
+import { editorPanelsStore, type EditorFocusOptions, type EditorFocusRequest } from '#core/workspace/index.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
@@ -24,17 +24,28 @@ export function followRequests(editor: MarkdownEditor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
   let endHold = () => {}
+  function giveFocus(asked: EditorFocusRequest, isText: boolean) {
+    // A dialog that is closing gives the focus back to what had it before, and only then the note can take it.
+    frame = requestAnimationFrame(() => {
+      const dialog = document.activeElement?.closest('[role="dialog"]')
+      if (isText) placeCursor(editor, asked)
+      if (!dialog || asked.dialogs?.includes(dialog)) {
+        if (isText) editor.view.focus()
+        else leaveField()
+      }
+      editorPanelsStore.getState().consumeEditorFocus(asked.requestId)
+    })
+  }
   function answer() {
-    const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine, consumeEditorFocus } =
-      editorPanelsStore.getState()
+    const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine } = editorPanelsStore.getState()
     const { state, path } = editor.shown.getState()
     clearTimeout(timer)
     cancelAnimationFrame(frame)
     endHold()
     const isAsked = pendingEditorFocus?.tabId === editor.tabId && pendingEditorFocus.path === editor.wantedPath
     const asked = isAsked ? pendingEditorFocus : null
-    // These notes have no text to wait for.
-    if (asked && (state === 'locked' || state === 'unreadable')) consumeEditorFocus(asked.requestId)
+    // These notes have no text, and what is typed for them must not end in the list or field from which they were opened.
+    if (asked && (state === 'locked' || state === 'unreadable')) giveFocus(asked, false)
     if (state !== 'loaded') return
     const { place } = awaitedPlace.getState()
     if (place?.path === path) {
@@ -50,14 +61,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
         setPendingScrollLine(null)
       }, 100)
     }
-    if (!asked) return
-    // A dialog that is closing gives the focus back to what had it before, and only then the note can take it.
-    frame = requestAnimationFrame(() => {
-      const dialog = document.activeElement?.closest('[role="dialog"]')
-      placeCursor(editor, asked)
-      if (!dialog || asked.dialogs?.includes(dialog)) editor.view.focus()
-      consumeEditorFocus(asked.requestId)
-    })
+    if (asked) giveFocus(asked, true)
   }
   const removers = [editorPanelsStore.subscribe(answer), awaitedPlace.subscribe(answer), editor.shown.subscribe(answer)]
   answer()
