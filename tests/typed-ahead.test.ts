@@ -1,5 +1,3 @@
-import { rename } from 'node:fs/promises'
-import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
@@ -322,27 +320,44 @@ test('what is typed right after a click in the tree stands in that note, and a s
   await yorv.untilSaved('Alpha.md', 'ibis crane first\n')
 })
 
+test('what is typed for a locked note does not end in the field that had the focus', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Diary.md': 'second\n' } })
+  const { page } = yorv
+  await yorv.row('Diary').waitFor()
+  await yorv.protect(yorv.row('Diary'))
+  await yorv.press('Control+Shift+F')
+  const field = page.getByRole('textbox', { name: 'Search vault' })
+  await field.fill('first')
+  await yorv.press('Control+o')
+  await yorv.type('Diary')
+  await yorv.press('Enter')
+  await yorv.type('heron')
+  await page.getByText('This protected item is locked.').waitFor()
+  await page.locator('body:focus, body:not(:has(:focus))').waitFor()
+  expect(await field.inputValue()).toBe('first')
+})
+
 test('what is typed into a note whose folder is still being renamed stands in it', async () => {
-  // The watcher must not report what this test does to the folder.
-  yorv = await Driver.start({
-    notes: { 'Alpha.md': 'first\n', 'Sea/Beta.md': 'second\n' },
-    settings: { 'advanced.fileWatcherDelay': 60_000 },
-  })
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Sea/Beta.md': 'second\n' } })
+  const { page } = yorv
   await yorv.openNote('Alpha', 'first')
-  const [sea, away] = [join(yorv.vault, 'Sea'), join(yorv.folder, 'Sea')]
+  // As with a large folder, whose notes leave their old paths long before the window hears of it.
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = function (data) {
+      const isRead = String(data).includes('"runtime:notes:read"') && String(data).includes('/Sea/')
+      if (isRead) document.body.dataset.missing = 'Beta'
+      send.call(this, isRead ? String(data).replace('/Sea/', '/Gone/') : data)
+    }
+  })
   await yorv.whileStalled(async () => {
     await yorv.chooseFor('Sea, folder, expanded', 'Rename')
-    await yorv.page.getByRole('tree').getByRole('textbox', { name: 'Name' }).fill('Lake')
-    await yorv.press('Enter')
-    // As with a large folder, whose notes leave their old paths long before the window hears of it.
-    await rename(sea, away)
-    await yorv.press('Control+o')
+    await page.getByRole('tree').getByRole('textbox', { name: 'Name' }).fill('Lake')
+    await yorv.press('Enter', 'Control+o')
     await yorv.type('Beta')
     await yorv.press('Enter')
-    await yorv.page.getByRole('tab', { name: 'Beta' }).waitFor()
     await yorv.type('heron ')
-    await yorv.query('SELECT 1')
-    await rename(away, sea)
+    await page.locator('body[data-missing]').waitFor()
   }, 'runtime:fs:rename')
   await yorv.untilSaved('Lake/Beta.md', 'heron second\n')
 })
