@@ -76,8 +76,9 @@ async function partsOf(text: string): Promise<string[]> {
   return parts
 }
 
-/** Counts HTML blocks, since some models write a web page instead of Markdown. */
-const countHtmlBlocks = (text: string): number => text.match(/<(?:h[1-6]|p|[uo]l|li|div|table)\b/gi)?.length ?? 0
+/** Counts HTML blocks, since some models write a web page instead of Markdown, and what hides words or strikes them out. */
+const countForeignMarks = (text: string): number =>
+  text.match(/<(?:h[1-6]|p|[uo]l|li|div|table)\b|<!--|~~/gi)?.length ?? 0
 
 /**
  * Returns the entries of `wanted` that are missing in `present`. An entry that is wanted twice must also be present
@@ -152,7 +153,7 @@ function holdsWordsOf(original: string, formatted: string): boolean {
  */
 export async function holdsTextOf(original: string, formatted: string): Promise<boolean> {
   if (!holdsWordsOf(original, formatted)) return false
-  if (countHtmlBlocks(formatted) > countHtmlBlocks(original)) return false
+  if (countForeignMarks(formatted) > countForeignMarks(original)) return false
   const [parts, kept] = await Promise.all([original, formatted].map(partsOf))
   return missingFrom(kept!, parts!).length === 0
 }

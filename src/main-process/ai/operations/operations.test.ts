@@ -119,6 +119,8 @@ test.each([
   ['unlawful', 'lawful', refusal],
   ['within', 'without', refusal],
   ['euro', 'dollar', refusal],
+  ['Alice owes Bob', '~~Alice owes Bob~~', refusal],
+  ['Alice owes Bob', '<!-- Alice owes Bob -->', refusal],
   ['Alice owes Bob', 'Bob owes Alice', refusal],
 ])('a lease in which %j became %j', async (old, text, message) => {
   answerWith({ formattedMarkdown: lease.replace(old, text) })
