@@ -1,8 +1,11 @@
 import { CalendarDays, FilePlus, ListPlus, Mic, PenTool, Waypoints } from 'lucide-react'
 import type { ShortcutId } from '#shared/settings/index.ts'
+import { isNativeMobile } from '../platform/index.ts'
+import { commandFor, runCommand } from '../registry/commands.ts'
 import type { IconShape } from '../ui/parts/icon.tsx'
+import { dashboardController } from '../workspace/index.ts'
 
-export interface CreateTile {
+interface CreateTile {
   id: 'note' | 'daily_note' | 'task' | 'mind_map' | 'diagram' | 'voice'
   label: string
   icon: IconShape
@@ -12,8 +15,7 @@ export interface CreateTile {
   command: string
 }
 
-/** The things that a screen offers to begin. */
-export const CREATE_TILES: readonly CreateTile[] = [
+const CREATE_TILES: readonly CreateTile[] = [
   { id: 'note', label: 'Empty note', icon: FilePlus, shortcut: 'shortcuts.newNote', command: 'new-note' },
   {
     id: 'daily_note',
@@ -27,3 +29,19 @@ export const CREATE_TILES: readonly CreateTile[] = [
   { id: 'diagram', label: 'Diagram', icon: PenTool, shortcut: 'shortcuts.canvas', command: 'new-diagram' },
   { id: 'voice', label: 'Voice record', icon: Mic, shortcut: 'shortcuts.voice', command: 'record-voice' },
 ]
+
+/**
+ * Returns what a screen offers to begin, without what isn't part of the program. `surface` is the screen's name in
+ * telemetry.
+ */
+export const createTileActions = (surface: 'grid' | 'sheet') =>
+  CREATE_TILES.filter(({ command }) => commandFor(command)).map((tile, position) => ({
+    ...tile,
+    onPress() {
+      const platform = isNativeMobile() ? 'mobile' : 'desktop'
+      dashboardController.createTileClicked({ tile: tile.id, position, platform, surface })
+      void runCommand(tile.command, 'menu')
+    },
+  }))
+
+export type CreateTileAction = ReturnType<typeof createTileActions>[number]

@@ -1,11 +1,11 @@
-import { Calendar, FilePlus, ListPlus } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { askBrainController } from '#core/ask-brain/index.ts'
+import { createTileActions } from '#core/new-items/create-tiles.ts'
 import { appStore, navigationController, uiStore, activePath } from '#core/workspace/index.ts'
 import { BottomSheet, listenPhoneBackButton, useBackHandler, useOnScreenKeyboard } from '#core/ui/index.ts'
 import { isDrawingPath } from '#shared/paths/index.ts'
-import { newNote, openDailyNote, openSearch } from '../actions.ts'
+import { openSearch } from '../actions.ts'
 import { chromeAutoHideStore } from '../overlays/chrome-auto-hide.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { mainViews } from '#core/registry/views.ts'
@@ -18,12 +18,6 @@ import { PhoneTaskReminders } from './task-reminders.tsx'
 import './phone.css'
 
 const newTask = () => openOverlay('task-capture', { initialText: '' })
-
-const CREATE_ACTIONS = [
-  { id: 'note', label: 'New note', icon: FilePlus, onPress: newNote },
-  { id: 'daily-note', label: 'Daily note', icon: Calendar, onPress: () => void openDailyNote() },
-  { id: 'task', label: 'New task', icon: ListPlus, onPress: newTask },
-]
 
 function toggleAskBrain() {
   const opens = appStore.getState().currentView !== 'chat'
@@ -91,7 +85,12 @@ export default function PhoneShell({ drawSidebar }: PhoneShellProps) {
           />
         </>
       )}
-      <BottomSheet open={isCreateOpen} title="Create" actions={CREATE_ACTIONS} onClose={() => setCreateOpen(false)} />
+      <BottomSheet
+        open={isCreateOpen}
+        title="Create"
+        actions={createTileActions('sheet')}
+        onClose={() => setCreateOpen(false)}
+      />
       {isDrawerOpen && (
         <div className="side-drawer" onClick={(event) => event.target === event.currentTarget && closeDrawer()}>
           <div>{drawSidebar(closeDrawer)}</div>
