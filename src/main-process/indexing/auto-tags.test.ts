@@ -23,7 +23,7 @@ const brief = (suggestions: { tag: string; source: string; confidence: number }[
 
 test('a title, headings and names suggest tags', () => {
   const { suggestTags, runHeuristicTagging } = tagger()
-  expect(suggestTags('', '2026-12-27')).toEqual([])
+  expect([suggestTags('', '2026-12-27'), suggestTags('', 'Untitled (2)')]).toEqual([[], []])
   expect(brief(suggestTags('', 'The Project Alpha Plan'))).toEqual([
     ['project', 'heading', 0.7],
     ['alpha', 'heading', 0.7],

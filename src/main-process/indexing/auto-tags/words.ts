@@ -12,9 +12,9 @@ const STOP_WORDS = new Set(
   only onto or other others otherwise ought our ours ourselves out over own per perhaps please quite rather re really
   same see seem seems several shall she should shouldn since so some someone something sometimes still such take than
   that the their theirs them themselves then there therefore these they thing things this those though through thus to
-  together too toward towards two under unless until up upon us use used uses using ve very via want was wasn way we
-  well were weren what whatever when where whether which while who whoever whole whom whose why will with within
-  without won would wouldn yes yet you your yours yourself yourselves`.split(/\s+/),
+  together too toward towards two under unless until untitled up upon us use used uses using ve very via want was wasn
+  way we well were weren what whatever when where whether which while who whoever whole whom whose why will with
+  within without won would wouldn yes yet you your yours yourself yourselves`.split(/\s+/),
 )
 
 /**
