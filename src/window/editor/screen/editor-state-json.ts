@@ -5,7 +5,7 @@ import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
 import { findPlace } from './kept-places.ts'
-import { changesBetween } from '#shared/notes/index.ts'
+import { changesBetween, type TextChange } from '#shared/notes/index.ts'
 
 const fields = { history: historyField, folds: foldState }
 registerEditorStateFields(fields)
@@ -26,6 +26,18 @@ export function keepState(tabId: string, view: EditorView, path: string, isScrol
   saveEditorState(tabId, path, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), scrollTo }) })
 }
 
+/**
+ * Widens a change of a link's name to the whole link. Undoing what had inserted the link then leaves either all of it or
+ * nothing, and no name without its brackets.
+ */
+function withWholeLink(text: string, change: TextChange): TextChange {
+  const { from, to, insert } = change
+  const start = from < 2 ? -1 : text.lastIndexOf('[[', from - 2)
+  const end = text.indexOf(']]', to)
+  if (start < 0 || end < 0 || /[[\]\n]/.test(text.slice(start + 2, end) + insert)) return change
+  return { from: start, to: end + 2, insert: text.slice(start, from) + insert + text.slice(to, end + 2) }
+}
+
 function restoreState(tabId: string, path: string, text: string, extensions: Extension): ShownState | null {
   const kept = restoreEditorState(tabId, path)?.json as KeptState | undefined
   if (!kept) {
@@ -39,7 +51,7 @@ function restoreState(tabId: string, path: string, text: string, extensions: Ext
   const { scrollTo } = kept
   if (kept.doc === text) return { state, scrollTo }
   const since = state.update({
-    changes: changesBetween(kept.doc, text),
+    changes: changesBetween(kept.doc, text).map((change) => withWholeLink(kept.doc, change)),
     annotations: Transaction.addToHistory.of(false),
   })
   return { state: since.state, scrollTo: scrollTo?.map(since.changes) }
