@@ -434,7 +434,9 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   async function followRename(oldPath: string, newPath: string): Promise<void> {
     const note = findNote(getNotes(), newPath)
     if (!note || note.isDirectory) return
-    await events.removeNoteMetadata(oldPath)
+    // The main process has usually moved the rows, and after many moves, a new note may be at the old path by now.
+    const isLeft = (await events.findNotes([oldPath])).length > 0 && !findNote(getNotes(), oldPath)
+    if (isLeft) await events.removeNoteMetadata(oldPath)
     await events.bulkUpsertNotes([upsertOf(note)])
     if (isMarkdownNotePath(newPath)) await index(newPath)
   }
