@@ -114,8 +114,7 @@ export function EditableTitle(props: EditableTitleProps) {
   /** The field goes without losing the focus if the user opens another note by a key. */
   const leave = useEffectEvent(async () => {
     const next = edited?.trim()
-    if (next === undefined || isCommitting.current) return
-    if (!next || next === name) return giveFirstName(path, path)
+    if (!next || next === name || isCommitting.current) return
     const refusal = error ?? (await rename(next))
     if (refusal !== null) tell(refusal)
   })
