@@ -152,6 +152,9 @@ test('what is typed and pasted after the name of a new note stands in its text, 
     await yorv.press('Control+Backspace', 'Backspace', 'Enter', 'Control+v')
     await yorv.type('.')
   }
+  /** The name of the note before may still be free, or not yet. */
+  const nextNote = () =>
+    expect.poll(() => page.locator('[aria-label="Name"]:focus').inputValue()).toMatch(/^Untitled( \(\d+\))?$/)
   const text = 'pasted, typed\npasted.'
   for (const [typed, file, refusal] of [
     ['Heron', 'Heron', null],
@@ -176,7 +179,7 @@ test('what is typed and pasted after the name of a new note stands in its text, 
     await yorv.press('Control+n')
   })
   await yorv.untilSaved('Ibis.md', text)
-  await page.locator('[aria-label="Name"][value^="Untitled ("]:focus').waitFor()
+  await nextNote()
   await yorv.whileStalled(async () => {
     await yorv.type('Stork')
     await yorv.press('Enter', 'Control+v')
@@ -191,7 +194,7 @@ test('what is typed and pasted after the name of a new note stands in its text, 
   await yorv.type('Crane')
   await yorv.press('Control+n')
   await yorv.untilSaved('Crane.md', '')
-  await page.locator('[aria-label="Name"][value^="Untitled ("]:focus').waitFor()
+  await nextNote()
   await yorv.type('Egret')
   await yorv.press('Tab')
   await yorv.type('Its text')
