@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import { type AddressInfo, isIP } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import { normalizeUrl } from '#shared/urls/index.ts'
+import { normalizeUrl, withoutTracking } from '#shared/urls/index.ts'
 import { assertPublicUrlTarget, createPublicFetch, sendRequest, type Send } from './public-fetch.ts'
 import { fetchUrlMetadata } from './url-metadata.ts'
 
@@ -17,6 +17,15 @@ test.each([
   ['words', null],
 ])('%s is %s', (given, normal) => {
   expect(normalizeUrl(given)).toBe(normal)
+})
+
+test.each([
+  ['https://youtu.be/abc?t=5', `${video}&t=5`],
+  ['https://m.youtube.com/watch?list=x&v=abc&utm_source=y', `${video}&list=x`],
+  ['https://youtu.be/abc', video],
+  ['https://example.org/?flag&fbclid=1#/room', 'https://example.org/?flag#/room'],
+])('%s leads to the same place as %s', (given, clean) => {
+  expect(withoutTracking(given)).toBe(clean)
 })
 
 const ADDRESSES: Record<string, string[]> = {

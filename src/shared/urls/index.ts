@@ -1,2 +1,2 @@
-export { normalizeUrl, parseVideoLink, VIDEO_SITE, videoPlayerUrl } from './normalize-url.ts'
+export { normalizeUrl, parseVideoLink, VIDEO_SITE, videoPlayerUrl, withoutTracking } from './normalize-url.ts'
 export { hasRandomWord } from './random-word.ts'

@@ -27,8 +27,7 @@ export function hostLabelOf(url: string): string {
 
 /** Null for links with a password or key, too: they are not filed. */
 export function detectUrl(text: string, source: CaptureSource = 'clipboard'): UrlCapture | null {
-  // A sentence that begins with a link would parse as one, too.
-  const url = /\s/.test(text.trim()) ? null : normalizeUrl(text)
+  const url = normalizeUrl(text)
   if (!url || containsSecret(text)) return null
   return { kind: 'url', source, rawInput: text, canonicalId: url, sourceUrl: url, capturedAt: new Date().toISOString() }
 }

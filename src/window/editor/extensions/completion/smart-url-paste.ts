@@ -8,7 +8,8 @@ import { Prec, StateEffect, StateField, type Extension } from '@codemirror/state
 import { EditorView } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { normalizeUrl } from '#shared/urls/index.ts'
+import { withoutTracking } from '#shared/urls/index.ts'
+import { isCursorInCode } from '../setup/code-position.ts'
 
 interface PendingUrlPaste {
   from: number
@@ -55,9 +56,9 @@ function handleSmartUrlPaste(event: ClipboardEvent, view: EditorView, lookup: Lo
   const { state } = view
   if (state.readOnly || !clipboardData || [...clipboardData.items].some(({ type }) => type.startsWith('image/')))
     return false
-  const url = normalizeUrl(clipboardData.getData('text/plain'))
+  const url = withoutTracking(clipboardData.getData('text/plain'))
   const { ranges, main } = state.selection
-  if (!url || ranges.length > 1 || !main.empty) return false
+  if (!url || ranges.length > 1 || !main.empty || isCursorInCode(view)) return false
   event.preventDefault()
   const { from } = main
   const to = from + url.length
@@ -73,7 +74,7 @@ function handleSmartUrlPaste(event: ClipboardEvent, view: EditorView, lookup: Lo
   return true
 }
 
-/** Pastes an address in its plain form, and offers to make a link of it. */
+/** Pastes an address without its tracking parameters, and offers to make a link of it. */
 export const smartUrlPaste = (lookup: LookupTitle = lookupUrlTitle): Extension => [
   pendingUrlPasteField,
   Prec.highest(EditorView.domEventHandlers({ paste: (event, view) => handleSmartUrlPaste(event, view, lookup) })),
