@@ -109,19 +109,25 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await yorv.press('Enter')
   await yorv.untilWritingIn('2.Rome and Paris')
   await yorv.type('!')
-  const written = '"plan <% 1+1 %>."2.Rome and Paris!'
-  await yorv.untilSaved('Plan.md', written)
+  await yorv.untilSaved('Plan.md', '"plan <% 1+1 %>."2.Rome and Paris!')
 
   await insert('Broken')
   await page.getByRole('alert').filter({ hasText: 'no such city' }).waitFor()
   await yorv.press('Escape')
   await page.clock.install()
+  await insert('City')
+  await page.getByRole('dialog', { name: 'Which city?' }).waitFor()
+  // Users may take their time to answer.
+  await page.clock.fastForward(60_000)
+  await yorv.press('Enter')
+  const written = '"plan <% 1+1 %>."2.Rome and Paris!Rome'
+  await yorv.untilSaved('Plan.md', written)
   await insert('Endless')
   await page.getByRole('button', { name: 'Endless', disabled: true }).waitFor()
   await page.clock.fastForward(30_000)
   await page.getByRole('alert').filter({ hasText: 'idle 30000ms' }).waitFor()
   await yorv.press('Escape')
-  await yorv.untilWritingIn('and Paris!')
+  await yorv.untilWritingIn('and Paris!Rome')
   expect(await yorv.read('Plan.md')).toBe(written)
 
   await createNote('Trip', 'Trip')

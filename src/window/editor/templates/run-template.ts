@@ -91,6 +91,7 @@ export async function runTemplate(
     const tell = (message: TemplateWindowMessage) => worker.postMessage(message)
     let isOver = false
     let messages = 0
+    let unanswered = 0
     let idle: ReturnType<typeof setTimeout> | undefined
 
     const finish = (output = '', cursors: TemplateCursor[] = []) => {
@@ -105,6 +106,8 @@ export async function runTemplate(
     }
     const waitForMessage = () => {
       clearTimeout(idle)
+      // A script that waits for an answer is not idle, however long the user thinks about it.
+      if (unanswered) return
       idle = setTimeout(() => fail(`idle ${TEMPLATE_WORKER_IDLE_MS}ms - terminated`), TEMPLATE_WORKER_IDLE_MS)
     }
     const include = (included: string) => runTemplate(included, context, { depth: depth + 1 })
@@ -112,16 +115,19 @@ export async function runTemplate(
     worker.onerror = ({ message }) => !isOver && fail(`worker error: ${message || 'The worker could not be loaded'}`)
     worker.onmessage = ({ data }) => {
       if (isOver) return
-      waitForMessage()
       const message = readWorkerMessage(data)
       if (!message) return fail('runtime error: A script sent what nobody can read')
       if (++messages > MOST_MESSAGES) return fail('runtime error: The template asks for too much')
+      if (message.type === 'host_request') unanswered++
+      waitForMessage()
       switch (message.type) {
         case 'host_request':
           return void serveTemplateHostRequest(message, context, include).then(({ answer, included }) => {
             if (isOver) return
             if (included) addIncluded(result, included)
             tell({ type: 'host_response', id: message.id, ...answer })
+            unanswered--
+            waitForMessage()
           })
         case 'side_effect':
           return recordSideEffect(result, message)
