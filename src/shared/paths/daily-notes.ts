@@ -48,7 +48,8 @@ export function parseDailyNoteName(fileName: string, format: string): Date | nul
   return date.getFullYear() === year && date.getMonth() === month - 1 && date.getDate() === day ? date : null
 }
 
-const CONFLICT_COPY = / \(sync conflict[^)]*\)\.md$/
+/** Yorv keeps such a copy of a note if sync or another program has changed it meanwhile. It belongs to no day. */
+const CONFLICT_COPY = / \((?:sync conflict|other program)[^)]*\)\.md$/
 
 /** Returns the date key of the daily note at a path; null for any other path. */
 export function dailyNoteDateResolver(

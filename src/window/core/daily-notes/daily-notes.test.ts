@@ -45,6 +45,7 @@ test('the list, the neighbours and the calendar each have their own idea of a da
     '2026-01-27.md': 'a',
     '2026-01-27 standup.md': 'b',
     '2026-01-28.MD': 'c',
+    '2026-01-27 (other program 2).md': '---\nmood: 1\n---\na',
     '2026-02-30.md': 'no such day',
     'old/2026-01-01.md': 'elsewhere',
   })

@@ -1,6 +1,6 @@
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { countWords } from '#shared/notes/index.ts'
-import { localDateKey, parseDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
+import { dailyNoteDateResolver, parseLocalDate } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileInfo } from '#shared/channels/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -111,11 +111,11 @@ export const ListDailyNotesService = {
     const folder = dailyNotesFolderOf(vaultPath, settings.folder)
     try {
       if (!(await fs.exists(folder))) return { success: true, entries: [] }
+      const dateOf = dailyNoteDateResolver(vaultPath, settings.folder, settings.dateFormat)
       const dated = (await fs.readdir(folder)).flatMap((file): DatedFile[] => {
-        const isNote = file.name.endsWith('.md') && !file.isDirectory
-        const day = isNote ? parseDailyNoteName(file.name, settings.dateFormat) : null
-        const date = day && localDateKey(day)
-        return date && (!onlyDate || date === onlyDate) ? [{ path: `${folder}/${file.name}`, file, date }] : []
+        const path = `${folder}/${file.name}`
+        const date = file.isDirectory ? null : dateOf(path)
+        return date && (!onlyDate || date === onlyDate) ? [{ path, file, date }] : []
       })
       const entries: DailyNoteEntry[] = []
       for (let at = 0; at < dated.length; at += READ_AT_ONCE)
