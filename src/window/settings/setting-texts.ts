@@ -14,6 +14,7 @@ const SETTING_OPTION_LABEL_KEYS: Readonly<Record<string, string>> = {
   dark: 'dark',
   system: 'system',
   small: 'small',
+  default: 'default',
   large: 'large',
   root: 'root',
   inbox: 'inbox',
