@@ -34,6 +34,7 @@ export {
   matchesRecurrenceRule,
   parseRecurrenceRule,
   suggestRecurrenceRules,
+  weekdayName,
 } from './recurrence-rules.ts'
 export { endsBy, occurrenceOf, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'
 export {

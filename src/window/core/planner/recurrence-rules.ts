@@ -76,7 +76,7 @@ export function matchesRecurrenceRule(rule: RecurrenceRule, date: string): boole
   }
 }
 
-const dayName = (day: number) => WEEKDAY_NAMES[day]![0]!.toUpperCase() + WEEKDAY_NAMES[day]!.slice(1)
+export const weekdayName = (day: number) => WEEKDAY_NAMES[day]![0]!.toUpperCase() + WEEKDAY_NAMES[day]!.slice(1)
 
 export function describeRecurrenceRule(rule: RecurrenceRule): string {
   switch (rule.kind) {
@@ -85,11 +85,11 @@ export function describeRecurrenceRule(rule: RecurrenceRule): string {
     case 'weekdays':
       return 'Every weekday (Monday to Friday)'
     case 'weekly': {
-      const names = rule.days.map(dayName)
+      const names = rule.days.map(weekdayName)
       return `Weekly on ${names.length === 1 ? names[0] : names.map((name) => name.slice(0, 3)).join(', ')}`
     }
     case 'monthly':
-      return `Monthly on the ${rule.nth === 'last' ? 'last' : ORDINALS[rule.nth - 1]} ${dayName(rule.day)}`
+      return `Monthly on the ${rule.nth === 'last' ? 'last' : ORDINALS[rule.nth - 1]} ${weekdayName(rule.day)}`
     case 'yearly': {
       // A leap year, so that February 29 has a name.
       const date = new Date(2000, rule.month - 1, rule.day)

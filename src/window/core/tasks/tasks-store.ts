@@ -33,7 +33,9 @@ const createTasksStore = () =>
     function show() {
       clearTimeout(timer)
       timer = undefined
-      if (waiting.size) set(({ tasks }) => ({ tasks: withTaskChanges(tasks, waiting) }))
+      const { tasks } = get()
+      const changed = withTaskChanges(tasks, waiting)
+      if (changed !== tasks) set({ tasks: changed })
       waiting.clear()
     }
 

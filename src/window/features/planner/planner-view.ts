@@ -78,11 +78,12 @@ export const formatMinutesShort = (minutes: number): string =>
   minutes < 60 ? `${Math.round(minutes)}m` : `${Math.round(minutes / 6) / 10}h`
 
 export function formatMinutesAgo(time: number): string {
-  const minutes = (Date.now() - time) / 60_000
+  const minutes = Math.round((Date.now() - time) / 60_000)
   if (minutes < 1) return 'just now'
-  if (minutes < 60) return `${Math.round(minutes)} min ago`
-  if (minutes < 24 * 60) return `${Math.round(minutes / 60)} h ago`
-  const days = Math.round(minutes / (24 * 60))
+  if (minutes < 60) return `${minutes} min ago`
+  const hours = Math.round(minutes / 60)
+  if (hours < 24) return `${hours} h ago`
+  const days = Math.round(hours / 24)
   return days === 1 ? '1 day ago' : `${days} days ago`
 }
 

@@ -4,9 +4,10 @@ import {
   formatRecurrenceRule,
   parseRecurrenceRule,
   suggestRecurrenceRules,
+  weekdayName,
 } from '#core/planner/index.ts'
 import { Select } from '#core/ui/index.ts'
-import { parseLocalDate, WEEKDAY_NAMES } from '#shared/paths/index.ts'
+import { parseLocalDate } from '#shared/paths/index.ts'
 import { WEEKDAY_LETTERS } from '../planner-view.ts'
 import styles from './cards.module.css'
 
@@ -59,9 +60,9 @@ export function RepeatPicker({ date, value, disabled, onChange }: RepeatPickerPr
         <div className={styles.days} role="group" aria-label="Repeat on">
           {WEEKDAY_LETTERS.map((letter, day) => (
             <button
-              key={WEEKDAY_NAMES[day]}
+              key={day}
               type="button"
-              aria-label={WEEKDAY_NAMES[day]}
+              aria-label={weekdayName(day)}
               aria-pressed={days.includes(day)}
               disabled={disabled}
               onClick={() => toggle(day)}

@@ -21,7 +21,7 @@ test.each([
   ['Run every Monday and Thursday at 7am', '- [ ] 07:00 Run 🔁 every Monday and Thursday'],
   ['Think about every', '- [ ] Think about every'],
   ['- [ ] Sweep ⏫ 🔁 every week 📅 2025-04-01', '- [ ] Sweep ⏫ 🔁 every week 📅 2025-04-01'],
-  ['* [ ] Sweep ⏳ 2025-04-01', '- [ ] Sweep ⏳ 2025-04-01'],
+  ['2. [x] Sweep ⏳ 2025-04-01', '- [ ] Sweep ⏳ 2025-04-01'],
   ['Every so often, look up', '- [ ] Every so often, look up'],
   ['Read later', '- [ ] Read'],
   ['#reading', '- [ ] #reading'],

@@ -34,7 +34,7 @@ const ASIDES = new RegExp(`${LITERAL_SPANS.source}|${ASIDE}`, LITERAL_SPANS.flag
 const LONGEST_RULE = 16
 
 /** The start of a task's line that was copied from a note. The signs for its dates and rules are understood, too. */
-const CHECKBOX = /^\s*[-*+]\s+\[ \]\s/
+const CHECKBOX = /^\s*(?:[-*+]|\d+[.)])\s+\[.\]\s/u
 
 /**
  * Finds "every second week" in a text. The reader of rules passes over words that it doesn't know, so the run of words
