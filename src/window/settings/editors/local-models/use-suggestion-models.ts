@@ -8,6 +8,8 @@ import { LOCAL_SUGGESTION_MODELS } from './model-tiers.ts'
 
 const paused = 'Download paused. Choose Download to resume from the cached file.'
 
+const pollMs = 2000
+
 interface Progress {
   tier: SuggestionTier
   file: string
@@ -56,6 +58,16 @@ export function useSuggestionModels(onEnabledChange: (enabled: boolean) => void)
     ]
     return () => removers.forEach((remove) => remove?.())
   }, [refresh])
+
+  // With a status, only that counts: the last event of a download that was started elsewhere may stay in `progress`.
+  const downloadingTier = status ? status.downloadingTier : (progress?.tier ?? null)
+  /** It was started before the settings were opened, so no answer tells when it ends. */
+  const isStartedElsewhere = downloadingTier !== null && busyTier === null
+  useEffect(() => {
+    if (!isStartedElsewhere) return
+    const poll = setInterval(refresh, pollMs)
+    return () => clearInterval(poll)
+  }, [isStartedElsewhere, refresh])
 
   async function download(tier: SuggestionTier) {
     const { telemetryId: model, sizeBytes } = LOCAL_SUGGESTION_MODELS[tier]
@@ -166,7 +178,7 @@ export function useSuggestionModels(onEnabledChange: (enabled: boolean) => void)
     isRemoving,
     hardwarePercent: hardwarePercent ?? 0,
     isHardwareBusy: hardwarePercent !== null || status?.runtime?.state === 'downloading',
-    downloadingTier: status?.downloadingTier ?? progress?.tier ?? null,
+    downloadingTier,
     download,
     pause,
     select,
