@@ -65,6 +65,8 @@ test('new keys wait for "Update", and leaving the category forgets them', async 
   await screen.locator('nav button', { hasText: 'Editor' }).click()
   await screen.locator('nav button', { hasText: 'Keyboard Shortcuts' }).click()
   await screen.getByText('Click a shortcut to rebind it').waitFor()
+  await screen.getByPlaceholder('Search...').fill('shortcuts.dailyNote')
+  await screen.getByText('Found 1 setting').waitFor()
   await record()
   await screen.getByRole('button', { name: 'Update' }).click()
   await untilStored('shortcuts.dailyNote', 'mod+shift+k')
@@ -94,6 +96,8 @@ test('template scripts run only after a warning, and a key that cannot be sealed
   await untilStored('ai.customModel', 'gemini-9')
   await screen.getByLabel('AI Provider', { exact: true }).selectOption('anthropic')
   await untilStored('ai.customModel', '')
+  await rowOf(screen, 'AI Provider').getByRole('button', { name: 'Reset to default' }).click()
+  await untilStored('ai.model', 'gemini-2.0-flash')
 })
 
 test('search by meaning tells that its model is on the way, and why it did not come', async () => {

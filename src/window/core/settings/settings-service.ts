@@ -52,9 +52,9 @@ export interface SettingsServiceOptions {
 }
 
 const ANALYTICS = 'privacy.analyticsEnabled'
-/** The main process takes them from the settings file when a window begins to watch the vault. */
 /** Settings that name folders whose notes have no tasks. */
 const WITHOUT_TASKS = ['files.taskExcludedFolders', 'files.templatesFolder'] as const
+/** The main process takes them from the settings file when a window begins to watch the vault. */
 const WATCHED_BY = ['files.excludedFolders', 'advanced.fileWatcherDelay'] as const
 
 const beginWatchAnew = (saved: Promise<unknown>) => void saved.then(() => featureService('vault-watch')?.beginAnew())

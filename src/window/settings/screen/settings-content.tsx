@@ -50,6 +50,8 @@ export function SettingsContent({ category, group, query, changes, onGoToAccount
         <p className="about" role="status">
           {t('foundSettings', { count: candidates.length, query: searched })}
         </p>
+        {/* Keys can be changed here, too, and would be lost without the bar. */}
+        {(changes.pendingBindings.size > 0 || changes.isUpdated) && <ShortcutsBar changes={changes} />}
         {rows}
       </main>
     )

@@ -84,19 +84,19 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
   }
   return (
     <footer>
+      {(reddit || discord) && (
+        <div className="community">
+          <span>{t('joinCommunity', 'Join the community')}</span>
+          {reddit && <IconButton small icon={MessageCircle} label="Reddit" onClick={() => open(reddit)} />}
+          {discord && <IconButton small icon={MessagesSquare} label="Discord" onClick={() => open(discord)} />}
+        </div>
+      )}
       {update?.status === 'downloaded' && (
         <div className="update">
           New version {update.newVersion && `v${update.newVersion.replace(/^v/, '')}`} ready
           <Button kind="main" onClick={() => void settingsService.installUpdate()}>
             Restart to Update
           </Button>
-        </div>
-      )}
-      {(reddit || discord) && (
-        <div className="community">
-          <span>{t('joinCommunity', 'Join the community')}</span>
-          {reddit && <IconButton small icon={MessageCircle} label="Reddit" onClick={() => open(reddit)} />}
-          {discord && <IconButton small icon={MessagesSquare} label="Discord" onClick={() => open(discord)} />}
         </div>
       )}
       <div className="version">

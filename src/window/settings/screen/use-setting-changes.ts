@@ -15,6 +15,14 @@ const updatedMs = 2000
 
 const save = (key: SettingKey, value: SettingValue) => settingsService.setSetting(key, value as SettingsMap[SettingKey])
 
+function followProvider(): void {
+  const model = firstModels[settingsService.get('ai.provider')]
+  if (!model) return
+  settingsService.setSetting('ai.model', model)
+  // No other provider knows it.
+  if (settingsService.get('ai.customModel')) settingsService.resetSetting('ai.customModel')
+}
+
 /** What a change in a row does: most are stored at once, shortcuts wait, and script templates ask first. */
 export function useSettingChanges() {
   const [pendingBindings, setPendingBindings] = useState<ReadonlyMap<SettingKey, string>>(new Map())
@@ -40,11 +48,7 @@ export function useSettingChanges() {
     if (key === 'voice.insightsEnabled' && value === false && settingsService.get(key) !== false)
       trackEvent('voice_insights_disabled')
     save(key, value)
-    const model = key === 'ai.provider' && firstModels[String(value)]
-    if (!model) return
-    settingsService.setSetting('ai.model', model)
-    // No other provider knows it.
-    if (settingsService.get('ai.customModel')) settingsService.resetSetting('ai.customModel')
+    if (key === 'ai.provider') followProvider()
   }
 
   function reset({ key }: RegisteredSetting) {
@@ -54,6 +58,7 @@ export function useSettingChanges() {
       setPendingBindings(others)
     }
     settingsService.resetSetting(key)
+    if (key === 'ai.provider') followProvider()
   }
 
   function updateBindings() {
