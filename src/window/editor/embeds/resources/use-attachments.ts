@@ -17,7 +17,8 @@ const FAILED = 'Attachment failed'
 /** The attachments of one note, and what can be done with them. */
 export function useAttachments(notePath: string, onFeedback?: () => void, onChange?: () => void) {
   const [attachments, setAttachments] = useState<NoteAttachment[] | null>(null)
-  const [isBusy, setBusy] = useState(false)
+  /** The number of choices and drops whose files are being copied. */
+  const [running, setRunning] = useState(0)
   const [feedback, setFeedback] = useState<Feedback | null>(null)
 
   const tellAdded = useEffectEvent((message: string) => tell('success', message))
@@ -67,8 +68,8 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
   }
 
   async function choose() {
-    if (isBusy) return
-    setBusy(true)
+    if (running) return
+    setRunning((count) => count + 1)
     try {
       const answer = await attachmentsService.chooseAndAdd(notePath)
       if (answer.success) {
@@ -78,16 +79,16 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
     } catch (error) {
       tell('error', errorText(error) || FAILED)
     }
-    setBusy(false)
+    setRunning((count) => count - 1)
   }
 
   /** Pictures belong into the text. */
   async function drop(files: readonly File[]) {
     const others = files.filter(({ type }) => !type.startsWith('image/'))
-    if (!others.length || isBusy) return
-    setBusy(true)
+    if (!others.length) return
+    setRunning((before) => before + 1)
     let count = 0
-    let problem = ''
+    let failed: { name: string; error: string } | undefined
     for (const file of others) {
       const answer = await attachmentsService
         .addDroppedFile(notePath, file)
@@ -95,11 +96,12 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
       if (answer.success) {
         added(answer.attachment)
         count++
-      } else problem = answer.error || FAILED
+      } else failed = { name: file.name, error: answer.error || FAILED }
     }
-    if (count) tell('success', count === 1 ? 'Attached 1 file' : `Attached ${count} files`)
-    else tell('error', problem)
-    setBusy(false)
+    const done = count === 1 ? 'Attached 1 file' : `Attached ${count} files`
+    if (!failed) tell('success', done)
+    else tell('error', count ? `${done}, but not ${failed.name}: ${failed.error}` : failed.error)
+    setRunning((before) => before - 1)
   }
 
   async function remove(attachment: NoteAttachment) {
@@ -111,5 +113,5 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
     }
   }
 
-  return { attachments, isBusy, feedback, choose, drop, remove }
+  return { attachments, isBusy: running > 0, feedback, choose, drop, remove }
 }
