@@ -7,6 +7,8 @@ import { registerWindowService } from '#core/registry/window-services.ts'
 interface Presentation {
   /** The text of the note. */
   content: string
+  /** The note's path, from which its pictures are found. */
+  path: string | null
   source: string
 }
 
@@ -17,14 +19,14 @@ declare module '#core/registry/overlays.ts' {
 }
 declare module '#core/registry/window-events.ts' {
   interface WindowEvents {
-    'presentation-open': { content: string; source?: string }
+    'presentation-open': Pick<Presentation, 'content' | 'path'> & { source?: string }
   }
 }
 
 overlays.add({ id: 'presentation', load: () => import('./slide-show.tsx') })
 registerWindowService(() =>
   onWindowEvent('presentation-open', (detail) => {
-    if (detail?.content) openOverlay('presentation', { content: detail.content, source: detail.source || 'unknown' })
+    if (detail?.content) openOverlay('presentation', { ...detail, source: detail.source || 'unknown' })
   }),
 )
 

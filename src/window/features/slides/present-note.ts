@@ -10,7 +10,7 @@ import { renderSlideDeck } from './render-slide-deck.ts'
 export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {
   const path = activePath()
   const content = path && (await readCurrentText(path))
-  if (content) sendWindowEvent('presentation-open', { content, source })
+  if (content) sendWindowEvent('presentation-open', { content, path, source })
 }
 
 export const presentationFileName = (title: string): string => `${title.replace(/[/\\?%*:|"<>]/g, '-')}.pdf`

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { activePath, uiController } from '#core/workspace/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { exportController } from '#core/export/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { ModalLayer } from '#core/ui/parts/modal-layer.tsx'
@@ -122,16 +122,17 @@ function Show({ deck, source, onClose }: ShowProps) {
 interface SlideShowProps {
   /** The text of the note. */
   content: string
+  path: string | null
   source: string
   onClose(): void
 }
 
-export default function SlideShow({ content, source, onClose }: SlideShowProps) {
+export default function SlideShow({ content, path, source, onClose }: SlideShowProps) {
   const [deck, setDeck] = useState<SlideDeck | null>(null)
   const giveUp = useEffectEvent(onClose)
   useEffect(() => {
     let isCurrent = true
-    renderSlideDeck(content, activePath()).then(
+    renderSlideDeck(content, path).then(
       (made) => isCurrent && setDeck(made),
       (error) => {
         if (!isCurrent) return
@@ -141,6 +142,6 @@ export default function SlideShow({ content, source, onClose }: SlideShowProps) 
       },
     )
     return () => void (isCurrent = false)
-  }, [content])
+  }, [content, path])
   return deck && <Show deck={deck} source={source} onClose={onClose} />
 }

@@ -117,8 +117,8 @@ const insertions: ToolbarEntry[] = [
   callout('Error', CircleX, 'var(--danger)'),
 ]
 
-function present({ text }: MarkdownEditor) {
-  if (text) sendWindowEvent('presentation-open', { content: text, source: 'toolbar' })
+function present({ text, path }: MarkdownEditor) {
+  if (text) sendWindowEvent('presentation-open', { content: text, path, source: 'toolbar' })
 }
 
 /** Formats what is selected, and inserts blocks. A press leaves the focus and the selection in the text. */
