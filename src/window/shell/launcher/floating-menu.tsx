@@ -61,7 +61,14 @@ export function FloatingMenu() {
   const menu = useRef<HTMLDivElement>(null)
   const before = useRef<HTMLElement>(null)
 
-  useEffect(() => onWindowEvent('toggle-yorv-menu', () => setOpen((open) => !open)), [])
+  useEffect(
+    () =>
+      onWindowEvent('toggle-yorv-menu', () => {
+        setOpen((open) => !open)
+        setToolboxOpen(false)
+      }),
+    [],
+  )
   useEffect(
     () =>
       onWindowEvent('yorv:open-toolbox', () => {
