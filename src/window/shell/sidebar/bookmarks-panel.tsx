@@ -5,6 +5,7 @@ import { openToWrite } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
+import { protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { folderInVault, shortName } from './tagged-notes.tsx'
 
 export function BookmarksPanel() {
@@ -54,7 +55,7 @@ export function BookmarksPanel() {
               onClick={() => openToWrite(path, false, 'sidebar')}
               onContextMenu={(event) => {
                 event.preventDefault()
-                shellController.showContextMenu(path, false)
+                shellController.showContextMenu(path, false, protectionOf(path))
               }}
             >
               {shortName(path)}

@@ -18,7 +18,7 @@ export function VaultSwitcher() {
     const vaults = recent.map((path): MenuEntry => {
       const isCurrent = path === current
       const run = () => void (isCurrent || vaultController.switchToVault(path))
-      return { label: pathBaseName(path) || path, icon: Folder, checked: isCurrent || undefined, run }
+      return { label: pathBaseName(path) || path, tip: path, icon: Folder, checked: isCurrent || undefined, run }
     })
     const another = { label: t('openAnotherVault'), icon: FolderOpen, run: () => void vaultController.openNewVault() }
     void showMenu(vaults.length ? [...vaults, 'line', another] : [another], button)

@@ -273,6 +273,7 @@ function LongPanel({ entries, onDone, onBack, className, ref }: LongPanelProps) 
             aria-posinset={index + 1}
             className={`menu-item ${entry.danger ? 'danger' : ''} ${index === reached ? 'is-hover' : ''}`}
             data-tip={entry.tip}
+            data-tip-side="beside"
             tabIndex={-1}
             onClick={() => onDone(entry)}
           >
@@ -346,6 +347,7 @@ export function MenuPanel({ entries, onDone, onBack, className = '', ref }: Menu
               aria-expanded={entry.entries && open?.action === entry}
               className={`menu-item ${entry.danger ? 'danger' : ''}`}
               data-tip={entry.tip}
+              data-tip-side="beside"
               disabled={entry.disabled}
               onClick={(event) => choose(entry, event.currentTarget)}
               onPointerEnter={(event) => {
