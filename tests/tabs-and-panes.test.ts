@@ -45,6 +45,11 @@ test('a dragged tab goes where it is dropped, splits the page at its edge, and l
   await tab('Beta').press('Delete')
   await tab('Gamma').and(yorv.page.locator(':focus')).waitFor()
   await expect.poll(() => namesIn('[data-pane="secondary"]')).toEqual(['Gamma'])
+
+  // A note from the tree goes into the pane that is there.
+  await yorv.chooseFor('Beta', 'Split Right')
+  await yorv.untilWritingIn('second', 'secondary')
+  expect(await namesIn('[data-pane="primary"]')).toEqual(['Alpha'])
 })
 
 test('tabs, pin and split are there after a restart, and writing goes on in the first pane', async () => {

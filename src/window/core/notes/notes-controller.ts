@@ -25,6 +25,7 @@ import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } f
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import { uiStore } from '../workspace/ui-store.ts'
 import type { PaneId } from '../workspace/tab-list.ts'
+import type { SplitViewState } from '../workspace/workspace-state.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { dailyNoteSettings } from './daily-note-settings.ts'
@@ -198,6 +199,12 @@ function createNotesController(options: NotesControllerOptions) {
     openInPane(path: string, pane: PaneId, source?: string): void {
       reportOpen(path, source)
       state().openNoteInPane(path, pane, tabOptions())
+    },
+    /** Opens a note in the second pane, which appears if there is only one. The tabs of both panes stay. */
+    openInSplit(path: string, orientation: SplitViewState['orientation'], source?: string): void {
+      const { splitView, toggleSplitView } = state()
+      if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
+      controller.openInPane(path, 'secondary', source)
     },
     confirmUserOpen,
 

@@ -81,9 +81,7 @@ export default function Search({ onClose }: SearchProps) {
   function open({ kind, path, snippet }: SearchResult, orientation?: SplitViewState['orientation']) {
     onClose()
     if (orientation) {
-      const { splitView, toggleSplitView } = appStore.getState()
-      if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
-      notesController.openInPane(path, 'secondary', 'search')
+      notesController.openInSplit(path, orientation, 'search')
       searchController.openSplit(orientation)
     } else notesController.open(path, false, 'search')
     // What is typed at once is for the place that was found, and not for where the cursor was.

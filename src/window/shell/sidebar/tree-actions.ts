@@ -106,6 +106,9 @@ export async function deleteEntry(path: string): Promise<void> {
   if (!(await mayDelete('item', pathBaseName(path), foldersAmong([path])))) return
   leaveEntries([path])
   await removeEntry(path, findNote(appStore.getState().notes, path)?.isDirectory)
+  sidebarStore.setState(({ selected }) => ({
+    selected: new Set([...selected].filter((other) => !isAtOrBelow(other, path))),
+  }))
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {

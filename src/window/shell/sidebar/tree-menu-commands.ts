@@ -1,6 +1,6 @@
 import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
 import { localTextStorage, shellController } from '#core/platform/index.ts'
-import { chooseBucket, notesController, protectedFilesService, openToWrite } from '#core/notes/index.ts'
+import { chooseBucket, notesController, protectedFilesService, openToWrite, writeIn } from '#core/notes/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { pathAfterMove } from '#shared/paths/index.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
@@ -11,8 +11,8 @@ import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
 import { createFolder, createFolderWith, createNote, deleteEntries, deleteEntry, moveEntries } from './tree-actions.ts'
 
 function split(path: string, orientation: 'horizontal' | 'vertical'): void {
-  appStore.getState().toggleSplitView(orientation)
-  setTimeout(() => notesController.openInPane(path, 'secondary', 'sidebar'))
+  notesController.openInSplit(path, orientation, 'sidebar')
+  writeIn(path)
 }
 
 /** Asks for the password first if the folder is locked. */
@@ -74,7 +74,11 @@ function followRename({ oldPath, newPath }: { oldPath: string; newPath: string }
   if (folderIcons !== stored) writeFolderIcons(localTextStorage, folderIcons)
   const follow = (path: string) => pathAfterMove(path, oldPath, newPath)
   useShell.setState(({ expanded }) => ({ expanded: new Set([...expanded].map(follow)) }))
-  sidebarStore.setState(({ reached }) => ({ reached: reached && follow(reached) }))
+  sidebarStore.setState(({ reached, anchor, selected }) => ({
+    reached: reached && follow(reached),
+    anchor: anchor && follow(anchor),
+    selected: new Set([...selected].map(follow)),
+  }))
 }
 
 /** Runs the commands that the main process sends from the tree's context menus. Returns a function that stops it. */
