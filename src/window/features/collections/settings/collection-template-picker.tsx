@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { COLLECTION_TEMPLATES, collectionsController, type CollectionTemplate } from '#core/collections/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
+import { freeName } from '#shared/paths/index.ts'
 import { collectionLook } from '../parts/collection-look.ts'
 import { showErrorToast } from '../parts/show-error-toast.ts'
 import styles from './settings.module.css'
@@ -17,13 +18,14 @@ export function CollectionTemplatePicker({ takenNames, onCreated }: CollectionTe
   const [isBusy, setBusy] = useState(false)
 
   async function create({ id, name }: CollectionTemplate) {
-    const isTaken = takenNames.some((taken) => taken.toLowerCase() === name.toLowerCase())
+    const free = freeName(
+      name,
+      (count) => `${name} ${takenNames.length + count}`,
+      (wanted) => takenNames.some((taken) => taken.toLowerCase() === wanted.toLowerCase()),
+    )
     setBusy(true)
     try {
-      const created = await collectionsController.createCollection(
-        id,
-        isTaken ? `${name} ${takenNames.length + 1}` : name,
-      )
+      const created = await collectionsController.createCollection(id, free)
       uiController.showToast(`${created.name} is ready`, 'success')
       onCreated()
     } catch (error) {

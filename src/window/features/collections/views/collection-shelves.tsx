@@ -43,6 +43,10 @@ export function CollectionShelves({ where, only }: CollectionShelvesProps) {
   if (!isLens && !shown.length) return null
   const names = defs.map(({ name }) => name)
   const entriesOf = ({ id }: CollectionDefinition) => entries[id] ?? []
+  const open = (definition: CollectionDefinition, entry: CollectionEntry) => {
+    collectionsController.shelfEntryOpened(definition, where)
+    setOpened({ definition, entry })
+  }
 
   return (
     <div className={styles.lens}>
@@ -74,10 +78,7 @@ export function CollectionShelves({ where, only }: CollectionShelvesProps) {
             collectionsController.quickAddOpened(definition, isLens ? 'lens' : 'shelf')
             setAdding(definition)
           }}
-          onOpen={(entry) => {
-            collectionsController.shelfEntryOpened(definition, where)
-            setOpened({ definition, entry })
-          }}
+          onOpen={(entry) => open(definition, entry)}
           onSettings={() => setChanging(definition)}
         />
       ))}
@@ -87,7 +88,7 @@ export function CollectionShelves({ where, only }: CollectionShelvesProps) {
           definition={adding}
           onClose={() => setAdding(null)}
           onAdded={() => void reloadEntries()}
-          onOpenEntry={(entry) => setOpened({ definition: adding, entry })}
+          onOpenEntry={(entry) => open(adding, entry)}
         />
       )}
       {opened && (
