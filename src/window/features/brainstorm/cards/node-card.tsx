@@ -5,7 +5,7 @@ import { displayName } from '#core/note-files/note-titles.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
 import { nodeVaultPath } from '../links/file-cards.ts'
-import { extractUrls } from '../links/link-cards.ts'
+import { linkAddressOf } from '../links/link-cards.ts'
 import { CardBody, GreyLines } from './card-body.tsx'
 import styles from './cards.module.css'
 
@@ -67,7 +67,7 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
   const file = nodeVaultPath(node)
   const title = node.title || (file && displayName(file)) || node.ref?.url || ''
   const isFrame = node.type === 'group'
-  const address = node.type === 'link' ? node.ref?.url || extractUrls(node.text ?? '')[0] : undefined
+  const address = linkAddressOf(node)
   // Frames and pictures tell even from afar where things are.
   const isDrawn = isReadable || isFrame || node.type === 'image'
   const open = () => actions.onOpen(node)

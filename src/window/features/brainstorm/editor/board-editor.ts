@@ -18,7 +18,7 @@ import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
 import type { SnapGuide } from '../geometry/snapping.ts'
 import { nodeFromPath } from '../links/file-cards.ts'
-import { extractUrls, linkNodeFromUrl } from '../links/link-cards.ts'
+import { extractUrls, linkAddressOf, linkNodeFromUrl } from '../links/link-cards.ts'
 import type { BoardTool } from '../tools.ts'
 import { BoardCamera } from './board-camera.ts'
 import {
@@ -194,7 +194,9 @@ export class BoardEditor implements EdgeHost {
   }
 
   askForLink = async (): Promise<void> => {
-    const [address] = extractUrls((await askText({ title: 'Paste a link' })) ?? '')
+    const check = (text: string) =>
+      extractUrls(text).length ? undefined : 'An address begins with https:// or http://'
+    const [address] = extractUrls((await askText({ title: 'Paste a link', check })) ?? '')
     if (address) this.addCard(linkNodeFromUrl(address, 160, 160), 'tray')
   }
 
@@ -211,7 +213,7 @@ export class BoardEditor implements EdgeHost {
 
   openCard = (card: BrainstormNode): void => {
     brainstormController.cardOpened(card.type)
-    const address = card.type === 'link' && card.ref?.url
+    const address = linkAddressOf(card)
     if (address) {
       if (/^https?:/i.test(address)) shellController.openExternal(address)
       return

@@ -1,4 +1,4 @@
-import type { BrainstormCardInput } from '#core/brainstorm/index.ts'
+import type { BrainstormCardInput, BrainstormNode } from '#core/brainstorm/index.ts'
 import { parseVideoLink, videoPlayerUrl } from '#shared/urls/index.ts'
 
 const ADDRESS = /https?:\/\/[^\s<>"']+/gi
@@ -11,6 +11,10 @@ export function extractUrls(text: string): string[] {
   const found = text.match(ADDRESS) ?? []
   return [...new Set(found.map((address) => address.replace(/(?<![),.;!?])[),.;!?]+$/, '')))]
 }
+
+/** Where a link card leads; undefined for all other cards. Some boards have the address in the card's text. */
+export const linkAddressOf = ({ type, ref, text = '' }: BrainstormNode): string | undefined =>
+  type === 'link' ? ref?.url || extractUrls(text)[0] : undefined
 
 /** "90", "90s" and "1m30s" in seconds. */
 function parseYoutubeStartTime(value: string | null): number | null {
