@@ -8,5 +8,7 @@ import { UpNext } from './up-next.tsx'
 export default function PlannerWidget({ widget }: DashboardWidgetProps) {
   const { defs } = useCollections()
   if (isNativeMobile()) return <UpNext />
-  return <Planner onRemoveFromDashboard={() => dashboardWidgets.remove(defs, widget.id, 'planner_settings')} />
+  // Before the collections are known, the list that is stored would lack their shelves.
+  const remove = defs ? () => dashboardWidgets.remove(defs, widget.id, 'planner_settings') : undefined
+  return <Planner onRemoveFromDashboard={remove} />
 }
