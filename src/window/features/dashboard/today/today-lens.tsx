@@ -28,7 +28,7 @@ export default function TodayLens() {
       {!isPhone && <CreateGrid />}
       {beside && <WidgetView key={beside.id} widget={beside} isBesideCreate />}
       {others.length > 0 && (
-        <div className={styles.widgets}>
+        <div className={`${styles.widgets} ${isPhone ? styles.phone : ''}`}>
           {others.map((widget) => (
             <WidgetView key={widget.id} widget={widget} />
           ))}

@@ -8,6 +8,7 @@ import { Button, Card, fileKindStyle, Icon, SectionHead } from '#core/ui/index.t
 import { dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import styles from './recent-activity.module.css'
+import { usePhoneRowActions } from './phone-row-actions.tsx'
 import { changeTimeOf, useRecentNotes } from './recent-notes.ts'
 
 const RECENT_ACTIVITY_LIMIT = isNativeMobile() ? 3 : 6
@@ -64,12 +65,15 @@ export default function RecentActivity() {
   const notes = useRecentNotes(RECENT_ACTIVITY_LIMIT)
   const progress = useTaskProgress(notes)
   const activePath = useActivePath()
+  const { rowProps, sheet, fact, tools } = usePhoneRowActions((notes ?? []).map(({ path }) => path))
   return (
     <section aria-label="Recently open">
-      <SectionHead title="Recently open">
-        <Button kind="plain" onClick={openActiveNotes}>
-          Go to active notes <span className="arrow">→</span>
-        </Button>
+      <SectionHead title="Recently open" fact={fact}>
+        {tools ?? (
+          <Button kind="plain" onClick={openActiveNotes}>
+            Go to active notes <span className="arrow">→</span>
+          </Button>
+        )}
       </SectionHead>
       <Card className={styles.card}>
         {notes?.length === 0 && <p>No notes yet. Create one to get started.</p>}
@@ -83,7 +87,7 @@ export default function RecentActivity() {
               type="button"
               className="row"
               aria-current={path === activePath || undefined}
-              onClick={() => openNote(path)}
+              {...rowProps(path, () => openNote(path))}
               onContextMenu={(event) => event.preventDefault()}
             >
               <Icon of={fileKindStyle(path).Icon} />
@@ -94,6 +98,7 @@ export default function RecentActivity() {
           )
         })}
       </Card>
+      {sheet}
     </section>
   )
 }
