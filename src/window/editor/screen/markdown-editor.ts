@@ -3,6 +3,7 @@ import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
 import { endOfRename } from '#core/note-files/new-files.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
+import { getNativePlatformName, hapticLight } from '#core/platform/index.ts'
 import { afterKeysIn, holdKeysIn } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findTab, isUnlocked, uiStore, vaultTree } from '#core/workspace/index.ts'
@@ -39,6 +40,9 @@ export interface ShownNote {
 }
 
 const watchedSettings = [...noteExtensionSettings, 'editor.highlightActiveLine'] as const
+
+// The browser's newer way of text input is still unreliable with the keyboards of Android phones.
+if (getNativePlatformName() === 'android') Object.assign(EditorView, { EDIT_CONTEXT: false })
 
 const asLocked = (locked: boolean): Extension => [EditorState.readOnly.of(locked), EditorView.editable.of(!locked)]
 
@@ -275,7 +279,9 @@ export class MarkdownEditor {
 
   /** Saves now. Returns false if that fails, or if no note is open. */
   async handleSave(): Promise<boolean> {
-    return (await this.#session?.save('manual')) ?? false
+    const isSaved = (await this.#session?.save('manual')) ?? false
+    if (isSaved) void hapticLight()
+    return isSaved
   }
 
   /** Applies changes that were made in another editor or in the file. */

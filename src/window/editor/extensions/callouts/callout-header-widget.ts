@@ -1,5 +1,5 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
-import { analyzeBlocks } from '../live-preview/index.ts'
+import { analyzeBlocks, isForControl } from '../live-preview/index.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { renderTableCellHtml } from '../tables/cell-html.ts'
 import { toggleCalloutFold } from './callout-folds.ts'
@@ -71,7 +71,7 @@ export class CalloutHeaderWidget extends WidgetType {
     return button
   }
 
-  override ignoreEvent() {
-    return true
+  override ignoreEvent(event: Event) {
+    return isForControl(event)
   }
 }

@@ -2,6 +2,7 @@ import { WidgetType, type EditorView } from '@codemirror/view'
 import { copyToClipboard } from '#core/platform/clipboard.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
 import { element } from '../element.ts'
+import { isForControl } from '../live-preview/index.ts'
 import type { CodeFenceInfo } from './fence-info.ts'
 
 const messageTime = 2400
@@ -102,8 +103,8 @@ export class CodeBlockHeaderWidget extends WidgetType {
     return button
   }
 
-  override ignoreEvent() {
-    return true
+  override ignoreEvent(event: Event) {
+    return isForControl(event)
   }
 }
 

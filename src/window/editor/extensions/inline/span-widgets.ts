@@ -1,9 +1,9 @@
 import { EditorView } from '@codemirror/view'
-import { PlainWidget } from '../live-preview/index.ts'
+import { PlainWidget, TextWidget } from '../live-preview/index.ts'
 import { renderFragmentInto, showHtml } from '../math/markdown-fragment.ts'
 import { mathFailure, showMath } from '../math/typeset-math.ts'
 
-export class MathWidget extends PlainWidget {
+export class MathWidget extends TextWidget {
   readonly source: string
   readonly display: boolean
   constructor(source: string, display: boolean) {
@@ -20,7 +20,7 @@ export class MathWidget extends PlainWidget {
   }
 }
 
-export class InlineHtmlWidget extends PlainWidget {
+export class InlineHtmlWidget extends TextWidget {
   readonly source: string
   readonly block: boolean
   /** Whether Markdown and formulas inside are drawn, too. */

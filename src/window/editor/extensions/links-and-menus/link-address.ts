@@ -18,6 +18,12 @@ export function linkAddress(
   return linkReference(key || normalizeLinkLabel(textOf({ from: open.to, to: close.from })))
 }
 
+/** Adds the scheme to an address as people write it, such as "www.example.com" or "ann@example.com". */
+export function withScheme(address: string): string {
+  if (/^www\./i.test(address)) return `http://${address}`
+  return /^[\w.+-]+@/.test(address) ? `mailto:${address}` : address
+}
+
 const links = new Set(['Link', 'Autolink', 'LinkReference'])
 
 /** The address of the Markdown link at a position. */

@@ -3,13 +3,13 @@ import {
   dimmedSyntax,
   hiddenRange,
   isLineRangeRevealed,
-  PlainWidget,
+  TextWidget,
   type LineDecorator,
 } from '../live-preview/index.ts'
 import { hangWrappedLines } from './hanging-lines.ts'
 import './lists.css'
 
-class BulletWidget extends PlainWidget {
+class BulletWidget extends TextWidget {
   override toDOM() {
     const bullet = document.createElement('span')
     bullet.className = 'cm-md-bullet'

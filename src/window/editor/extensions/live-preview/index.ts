@@ -31,5 +31,5 @@ export {
   type PendingDecoration,
 } from './line-context.ts'
 export { withoutOverfull } from './overfull-lines.ts'
-export { PlainWidget } from './plain-widget.ts'
+export { isForControl, PlainWidget, TextWidget } from './plain-widget.ts'
 export { forceLivePreviewRefresh, previewModeFacet, strictLineBreaksFacet } from './preview-state.ts'

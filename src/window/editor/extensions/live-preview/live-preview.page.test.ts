@@ -116,6 +116,18 @@ describe('syntax', () => {
   })
 
   test.each([
+    ['.cm-math', 'a $x$ b'],
+    ['.cm-markdown-html', '<kbd>K</kbd> c'],
+    ['.cm-callout-label', '> [!tip] title'],
+    ['.cm-code-fence-label', '```js'],
+    ['.cm-md-bullet', '- item'],
+  ])('a click on %s puts the cursor there, so that nothing is typed elsewhere', async (selector, line) => {
+    await bench.open('top|\n\na $x$ b\n\n<kbd>K</kbd> c\n\n> [!tip] title\n\n```js\n```\n\n- item', live)
+    await bench.page.locator(selector).click()
+    await eventually(() => bench.run(({ state }) => state.doc.lineAt(state.selection.main.head).text)).toBe(line)
+  })
+
+  test.each([
     ['see [words](https://a.b/c)|', 'Backspace', 'see [word](https://a.b/c)|'],
     ['see [two words](u)|', 'Control+Backspace', 'see [two ](u)|'],
     ['a **[[x]]**|', 'Backspace', 'a |'],

@@ -7,3 +7,16 @@ export abstract class PlainWidget extends WidgetType {
     return true
   }
 }
+
+const CONTROLS = 'a, button, summary, audio, video'
+
+/** Whether an event in a widget is for one of its links or controls. */
+export const isForControl = ({ target }: Event): boolean =>
+  target instanceof Element && target.closest(CONTROLS) !== null
+
+/** A widget that shows a piece of text in another form. A click puts the cursor there, as in the text around it. */
+export abstract class TextWidget extends PlainWidget {
+  override ignoreEvent(event: Event): boolean {
+    return isForControl(event)
+  }
+}

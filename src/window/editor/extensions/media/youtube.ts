@@ -35,6 +35,7 @@ export class YouTubeThumbnailWidget extends WidgetType {
     play.innerHTML = playBadge
     container.append(image, play)
     container.addEventListener('mousedown', (event) => {
+      if (event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
       void shellController.openExternal(this.link)

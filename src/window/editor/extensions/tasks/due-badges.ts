@@ -2,7 +2,7 @@ import { RangeSet, type Extension, type Range } from '@codemirror/state'
 import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { closingFieldsStart } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
-import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold } from '../live-preview/index.ts'
+import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold, TextWidget } from '../live-preview/index.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
 import { canEditTasks } from './edit-task-line.ts'
 import { filledDueDate } from './filled-due-date.ts'
@@ -112,7 +112,7 @@ export class DueBadgeWidget extends PlainWidget {
 const openBadgePicker = (input: HTMLInputElement) =>
   openDatePicker(input, (error) => console.warn('[taskMarkerHide] showPicker not supported', error))
 
-export class PriorityBadgeWidget extends PlainWidget {
+export class PriorityBadgeWidget extends TextWidget {
   readonly level: Level
 
   constructor(level: Level) {
@@ -129,7 +129,7 @@ export class PriorityBadgeWidget extends PlainWidget {
 }
 
 /** Dates other than the due date keep their sign, which tells what they mean. */
-class DayBadgeWidget extends PlainWidget {
+class DayBadgeWidget extends TextWidget {
   readonly label: string
 
   constructor(token: string) {
