@@ -53,17 +53,18 @@ test('after the terms a new user writes, and the guide notices', async () => {
 
   await yorv.page.keyboard.type('A heron came by.')
   await yorv.page.keyboard.press('Control+s')
-  await tabs().getByText('Get started').click()
-  const first = () => yorv.page.getByRole('button', { name: 'Write your first note' })
-  await first().getByRole('img', { name: 'Completed', exact: true }).waitFor()
-  expect(await readFile(join(documents(), folder!, 'Untitled.md'), 'utf8')).toBe('A heron came by.')
+  const note = join(documents(), folder!, 'Untitled.md')
+  await yorv.until('the saved note', async () => (await readFile(note, 'utf8')) === 'A heron came by.')
   expect(await settings()).toMatchObject({ 'advanced.termsAcceptedVersion': '1.0' })
   expect((await settings())['privacy.analyticsEnabled']).not.toBe(true)
 
   const tree = () => yorv.page.getByRole('tree')
+  // The tab that was chosen last is open again, even if the program was ended in the same moment.
+  await tabs().getByText('Get started').click()
   await yorv.quit()
   await yorv.launch()
-  await first().waitFor()
+  const first = yorv.page.getByRole('button', { name: 'Write your first note' })
+  await first.getByRole('img', { name: 'Completed', exact: true }).waitFor()
   expect(await tabs().allInnerTexts()).toEqual(['Untitled', 'Get started', 'Markdown showcase'])
   // The sidebar stays closed until a new user opens it.
   expect(await tree().count()).toBe(0)

@@ -1,6 +1,8 @@
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { appStore, hasSessionChanged, workspaceSessionWriter } from '#core/workspace/index.ts'
 import { persistPreference } from '#core/runtime/index.ts'
 import { type VaultPreferencesAccessor } from '#core/vault/index.ts'
+import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 
 interface SessionSaveOptions {
   store: Pick<typeof appStore, 'getState' | 'subscribe'>
@@ -16,9 +18,14 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
   const scheduler = {
     saveNow(): void {
       clearTimeout(timer)
-      workspaceSessionWriter
-        .save(preferences, store.getState())
-        .catch((error: unknown) => console.warn('[sessionAutosave] save failed:', error))
+      timer = undefined
+      finishBeforeLeaving(workspaceSessionWriter.save(preferences, store.getState())).catch((error: unknown) =>
+        console.warn('[sessionAutosave] save failed:', error),
+      )
+    },
+    /** Doesn't wait for the timer. */
+    savePending(): void {
+      if (timer !== undefined) scheduler.saveNow()
     },
     scheduleSave(): void {
       clearTimeout(timer)
@@ -32,6 +39,7 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
     },
     stop(): void {
       clearTimeout(timer)
+      timer = undefined
       remove?.()
       remove = undefined
     },
@@ -42,12 +50,20 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
 /** The scheduler over the window's own store and preferences. */
 function createWorkspaceSessionAutosave(options: Partial<SessionSaveOptions> = {}) {
   const preferences = { set: persistPreference }
-  const { start, stop, saveNow, scheduleSave } = createSessionSaveScheduler({
+  const { start, stop, saveNow, savePending, scheduleSave } = createSessionSaveScheduler({
     store: appStore,
     preferences,
     ...options,
   })
-  return { saveNow, scheduleSave, startAutosave: start, stopAutosave: stop }
+  const saveBeforeLeaving = (event: Event) => {
+    if ((event as CustomEvent<SaveRequest>).detail.path === undefined) savePending()
+  }
+  const startAutosave = () => {
+    // Captures the event, so that the page waits for this save too.
+    addEventListener(SAVE_EVENT, saveBeforeLeaving, true)
+    return start()
+  }
+  return { saveNow, scheduleSave, startAutosave, stopAutosave: stop }
 }
 
 export const workspaceSessionAutosave = createWorkspaceSessionAutosave()
