@@ -83,6 +83,8 @@ test('a tag that is chosen in the search shows its notes, also the second time',
     await page.getByRole('complementary').getByText('Boat', { exact: true }).waitFor()
     expect(await page.getByRole('treeitem', { name: 'House', exact: true }).count()).toBe(0)
   }
+  await yorv.write('House.md', 'Lamps at the #harbour\n')
+  await page.getByRole('complementary').getByText('House', { exact: true }).waitFor()
 })
 
 test('the search finds what was typed a moment ago, and its line after others came above it', async () => {

@@ -5,7 +5,10 @@ import { createTagsController, type TagsState } from './tags-controller.ts'
 /** Answers the lookups of a tag's notes only when the test says so. */
 function tagSearch() {
   const waiting: { tag: string; answer(rows: object[]): void }[] = []
-  const state: Partial<TagsState> = {}
+  const state: Partial<TagsState> & Pick<TagsState, 'activeTag' | 'tagNotePaths'> = {
+    activeTag: null,
+    tagNotePaths: [],
+  }
   let reloads = 0
   const db = {
     query: (_sql: string, params?: string[]) =>
@@ -16,7 +19,7 @@ function tagSearch() {
   } as unknown as RuntimeDatabase
   const controller = createTagsController({
     db,
-    store: { setState: (changed) => void Object.assign(state, changed) },
+    store: { getState: () => state, setState: (changed) => void Object.assign(state, changed) },
     setSidebarCollapsed: () => {},
   })
   return { controller, state, waiting, reloads: () => reloads }

@@ -22,7 +22,7 @@ export interface TagsState {
 
 export interface TagsControllerOptions {
   db: RuntimeDatabase
-  store: { setState(changed: Partial<TagsState>): void }
+  store: { getState(): Pick<TagsState, 'activeTag' | 'tagNotePaths'>; setState(changed: Partial<TagsState>): void }
   setSidebarCollapsed(collapsed: boolean): unknown
   track?: TrackEvent
 }
@@ -43,6 +43,26 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     }
   }
 
+  async function listTaggedNotes(tag: string): Promise<void> {
+    const isCurrent = startTagLookup()
+    await logged(
+      'setActiveTag',
+      async () => {
+        const { manual, auto } = await controller.notePathsForTag(tag)
+        const paths = [...new Set([...manual, ...auto])]
+        const { activeTag, tagNotePaths } = store.getState()
+        const isSame = paths.length === tagNotePaths.length && paths.every((path, at) => path === tagNotePaths[at])
+        if (isCurrent() && activeTag === tag && !isSame) store.setState({ tagNotePaths: paths })
+      },
+      isCurrent,
+    )
+  }
+
+  async function followActiveTag(): Promise<void> {
+    const { activeTag } = store.getState()
+    if (activeTag) await listTaggedNotes(activeTag)
+  }
+
   const controller = {
     loadTags: () => logged('loadTags', async () => store.setState({ tags: await tagService.loadManualTags(db) })),
     loadAllAutoTags: () =>
@@ -54,19 +74,13 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     notePathsForTag: (tag: string) => tagService.notePathsForTag(db, tag),
 
     async setActiveTag(tag: string | null): Promise<void> {
-      const isCurrent = startTagLookup()
       if (!tag) return store.setState({ activeTag: null, tagNotePaths: [] })
       track('tag_clicked')
       setSidebarCollapsed(false)
+      // The sidebar follows the change, so the same tag chosen again has to be one, too.
+      store.setState({ activeTag: null })
       store.setState({ activeTag: tag, currentView: 'files' })
-      await logged(
-        'setActiveTag',
-        async () => {
-          const { manual, auto } = await controller.notePathsForTag(tag)
-          if (isCurrent()) store.setState({ tagNotePaths: [...new Set([...manual, ...auto])] })
-        },
-        isCurrent,
-      )
+      await listTaggedNotes(tag)
     },
 
     async loadAutoTagsForNote(path: string): Promise<void> {
@@ -101,9 +115,12 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
       tagService.getResurfacingTags(db, recentSince, pastBefore),
     removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path),
   }
-  const reload = throttledReload(() => Promise.all([controller.loadTags(), controller.loadAllAutoTags()]), {
-    every: RELOAD_INTERVAL_MS,
-  })
+  const reload = throttledReload(
+    () => Promise.all([controller.loadTags(), controller.loadAllAutoTags(), followActiveTag()]),
+    {
+      every: RELOAD_INTERVAL_MS,
+    },
+  )
   return controller
 }
 

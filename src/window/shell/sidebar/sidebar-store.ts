@@ -117,7 +117,7 @@ appStore.subscribe((state, before) => {
 
 vaultTree.subscribe(({ index }) => index && openTopFolders(index))
 
-// The files section shows the notes of the chosen tag. Choosing the same tag again creates a new list, too.
-appStore.subscribe(({ activeTag, tagNotePaths }, before) => {
-  if (activeTag && (activeTag !== before.activeTag || tagNotePaths !== before.tagNotePaths)) showSection('files')
+// The files section shows the notes of the chosen tag.
+appStore.subscribe(({ activeTag }, before) => {
+  if (activeTag && activeTag !== before.activeTag) showSection('files')
 })
