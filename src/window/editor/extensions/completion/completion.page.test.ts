@@ -172,6 +172,9 @@ test('an address is pasted in its plain form, and can become a link', async () =
     await paste(text)
     expect(await bench.text()).toBe(`${before}${text}|`)
   }
+  await type('[word](|)', '')
+  await paste('https://example.com/')
+  expect([await bench.text(), await shown()]).toEqual(['[word](https://example.com/|)', []])
   await type('|', '')
   await paste('https://example.com/')
   await shown()

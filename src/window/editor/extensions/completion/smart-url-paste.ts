@@ -62,13 +62,17 @@ function handleSmartUrlPaste(event: ClipboardEvent, view: EditorView, lookup: Lo
   event.preventDefault()
   const { from } = main
   const to = from + url.length
+  // Within a link's brackets, another link would break it.
+  const isInLink = state.sliceDoc(Math.max(0, from - 2), from) === ']('
+  const pending = isInLink ? null : { from, to, url, domain: domainOf(url), title: null }
   view.dispatch({
     changes: { from, insert: url },
     selection: { anchor: to },
-    effects: setPendingUrlPaste.of({ from, to, url, domain: domainOf(url), title: null }),
+    effects: setPendingUrlPaste.of(pending),
     scrollIntoView: true,
     userEvent: 'input.paste',
   })
+  if (!pending) return true
   startCompletion(view)
   void addTitle(view, url, lookup)
   return true

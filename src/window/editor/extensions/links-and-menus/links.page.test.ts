@@ -43,6 +43,9 @@ const text = `|first
 [[Plan|my plan]] [[missing]] [site](https://x.org/a_(b) "T") [down](#the-end) see https://y.org/z.
 
 # The End
+
+> [!tip] with [[Plan|the plan]] or <ann@x.org>
+> <bob@x.org>
 `
 
 test.each<[string, Click, unknown[][]]>([
@@ -55,6 +58,10 @@ test.each<[string, Click, unknown[][]]>([
   ['site', { modifiers: ['Control'] }, [['openExternal', 'https://x.org/a_(b)']]],
   ['down', { modifiers: ['Control'] }, [['scroll', 5]]],
   ['y.org', { modifiers: ['Control'] }, [['openExternal', 'https://y.org/z']]],
+  ['bob@x.org', { modifiers: ['Control'] }, [['openExternal', 'mailto:bob@x.org']]],
+  ['ann@x.org', {}, [['openExternal', 'mailto:ann@x.org']]],
+  ['the plan', {}, [['open', { path: 'Plan.md', anchor: '' }, false]]],
+  ['the plan', { button: 'middle' }, [['open', { path: 'Plan.md', anchor: '' }, true]]],
   [
     'my plan',
     { button: 'right' },

@@ -10,9 +10,14 @@ export abstract class PlainWidget extends WidgetType {
 
 const CONTROLS = 'a, button, summary, audio, video'
 
-/** Whether an event in a widget is for one of its links or controls. */
-export const isForControl = ({ target }: Event): boolean =>
-  target instanceof Element && target.closest(CONTROLS) !== null
+/** Whether an event in a widget is for one of its links or controls, and not for the editor. */
+export function isForControl(event: Event): boolean {
+  if (!(event.target instanceof Element)) return false
+  // The editor follows links to notes at the click. A cursor that moves there before would end the click.
+  if (event.target.closest('.cm-wikilink'))
+    return event instanceof MouseEvent && event.type === 'mousedown' && event.button === 0
+  return event.target.closest(CONTROLS) !== null
+}
 
 /** A widget that shows a piece of text in another form. A click puts the cursor there, as in the text around it. */
 export abstract class TextWidget extends PlainWidget {
