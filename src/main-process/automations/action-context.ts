@@ -8,6 +8,7 @@ import {
   formatDailyNoteName,
   forwardSlashPath,
   isLockedFilePath,
+  LOCKED_FILE_SUFFIX,
   noteBaseName,
   parseLocalDate,
   PROTECTED_FOLDER_MANIFEST_NAME,
@@ -102,7 +103,8 @@ export function createActionContext(options: ActionContextOptions): ActionContex
       return { success: false, error }
     }
     const path = forwardSlashPath(join(folder, `${name}.md`))
-    if (existsSync(path)) return { success: true, path, created: false }
+    const present = [path, path + LOCKED_FILE_SUFFIX].find((known) => existsSync(known))
+    if (present) return { success: true, path: present, created: false }
     const text = (await readTemplate(vault, given)).replaceAll('{{date}}', () => name)
     // A sync program may bring the note just now.
     const created = await unlessTaken(path, files.writeFileBytesNoReplace(path, new TextEncoder().encode(text)))

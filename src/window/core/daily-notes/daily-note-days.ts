@@ -1,4 +1,10 @@
-import { dailyNoteDateResolver, formatDailyNoteName, localDateKey, parseDailyNoteName } from '#shared/paths/index.ts'
+import {
+  dailyNoteDateResolver,
+  formatDailyNoteName,
+  localDateKey,
+  parseDailyNoteName,
+  stripLockedSuffix,
+} from '#shared/paths/index.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { dailyNotesFolderOf, type DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
@@ -57,11 +63,12 @@ export async function dailyNoteCalendarIndex(
   const folder = dailyNotesFolderOf(vaultPath, settings.folder)
   const days: Record<string, string> = {}
   if (!(await fs.exists(folder))) return days
-  for (const { name, isDirectory } of await fs.readdir(folder)) {
+  for (const { name: fileName, isDirectory } of await fs.readdir(folder)) {
+    const name = stripLockedSuffix(fileName)
     if (isDirectory || !/\.md$/i.test(name)) continue
     const day = parseDailyNoteName(name, settings.dateFormat)
     if (day && formatDailyNoteName(day, settings.dateFormat) === name.slice(0, -3))
-      days[localDateKey(day)] = `${folder}/${name}`
+      days[localDateKey(day)] = `${folder}/${fileName}`
   }
   return days
 }

@@ -64,7 +64,7 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
   const files: DailyNoteFiles = {
     index,
     async changeDay(day, vaultPath, settings, change) {
-      const daily = vaultPath ? await find({ vaultPath, settings, date: parseLocalDate(day) }) : null
+      const daily = vaultPath ? await find({ vaultPath, settings, date: parseLocalDate(day), isForLists: true }) : null
       if (!daily?.success) return null
       try {
         await notesController.rewrite(daily.path, change)
@@ -97,10 +97,10 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       trackEvent('daily_note_calendar_selected', { outcome: result.success ? 'opened' : 'failed', created })
       return result
     },
-    /** Makes the note of a day when it is missing, and shows nothing. */
-    async ensureDate(text: string): Promise<DailyNoteResult> {
+    /** Makes the note of a day when it is missing, and shows nothing. Only callers that write nothing get a protected one. */
+    async ensureDate(text: string, { isForLists = true } = {}): Promise<DailyNoteResult> {
       const date = readDate(text)
-      return date ? find({ date }) : invalidDate()
+      return date ? find({ date, isForLists }) : invalidDate()
     },
 
     index: (vaultPath?: string | null, settings?: DailyNoteSettings) => index(vaultPath ?? undefined, settings),

@@ -46,6 +46,7 @@ test('the list, the neighbours and the calendar each have their own idea of a da
     '2026-01-27 standup.md': 'b',
     '2026-01-28.MD': 'c',
     '2026-01-27 (other program 2).md': '---\nmood: 1\n---\na',
+    '2026-01-29.md.yorv-lock': 'sealed',
     '2026-02-30.md': 'no such day',
     'old/2026-01-01.md': 'elsewhere',
   })
@@ -67,6 +68,7 @@ test('the list, the neighbours and the calendar each have their own idea of a da
     '2026-01-25': `${folder}/2026-01-25.md`,
     '2026-01-27': `${folder}/2026-01-27.md`,
     '2026-01-28': `${folder}/2026-01-28.MD`,
+    '2026-01-29': `${folder}/2026-01-29.md.yorv-lock`,
   })
   appStore.getState().setNotes([...fake.files.keys()].map((path) => noteRecords.fromPath(path)))
   const { isDailyNote, previous, next } = daily.neighbors(`${folder}/2026-01-27.md`)

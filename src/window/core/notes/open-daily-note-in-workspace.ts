@@ -18,6 +18,8 @@ export interface OpenDailyNoteRequest {
   vaultPath?: string | null
   dateOffset?: number
   date?: Date
+  /** For what has to show in lists afterwards. These know nothing of protected notes. */
+  isForLists?: boolean
   /** Shows the note, in its tab or through `openNote`. */
   open?: boolean
   openNote?(path: string): void
@@ -32,7 +34,8 @@ export async function openDailyNoteInWorkspace(
   const startingVault = workspace.getState().vaultPath
   const vault = request.vaultPath ?? startingVault
   if (!vault) return { success: false, error: 'No vault selected' }
-  const result = await OpenDailyNoteService.call(db, fs, vault, request.dateOffset ?? 0, request.settings, request.date)
+  const { dateOffset = 0, settings, date, isForLists } = request
+  const result = await OpenDailyNoteService.call(db, fs, vault, dateOffset, settings, date, isForLists)
   if (!result.success) return result
 
   const state = workspace.getState()

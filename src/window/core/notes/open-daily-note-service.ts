@@ -3,12 +3,17 @@ import {
   DEFAULT_DAILY_NOTE_FORMAT,
   formatDailyNoteName,
   forwardSlashPath,
+  isLockedFilePath,
+  LOCKED_FILE_SUFFIX,
+  pathDirName,
 } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { errorText } from '#shared/result.ts'
 import { createNoteFile, indexNewNote } from '../note-files/new-files.ts'
+import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
+import { isUnlocked } from '../workspace/is-unlocked.ts'
 
 /** Empty texts stand for the defaults. */
 export interface DailyNoteSettings {
@@ -20,6 +25,8 @@ export interface DailyNoteSettings {
 export type DailyNoteResult = IpcResult<{ path: string; created: boolean }>
 
 const DEFAULT_TEMPLATE = '# {{date}}\n\n'
+const FOLDER_LOCKED = 'Unlock the folder of your daily notes first.'
+const DAY_PROTECTED = "This day's daily note is protected, and lists can't show what you add there."
 
 async function readTemplate(fs: FsDriver, path: string | null): Promise<string> {
   try {
@@ -33,8 +40,16 @@ async function readTemplate(fs: FsDriver, path: string | null): Promise<string> 
 export const dailyNotesFolderOf = (vaultPath: string, folder: string): string =>
   `${forwardSlashPath(vaultPath)}/${dailyNotesFolderName(folder)}`
 
+/** Returns the path that a day's note has or will get, which is another one if the note or its folder is protected. */
+async function findPlace(fs: FsDriver, vault: string, path: string): Promise<{ path: string; isThere: boolean }> {
+  const lockedPath = path + LOCKED_FILE_SUFFIX
+  for (const known of [path, lockedPath]) if (await fs.exists(known)) return { path: known, isThere: true }
+  const isProtected = await isInsideProtectedFolder(fs, vault, pathDirName(path))
+  return { path: isProtected ? lockedPath : path, isThere: false }
+}
+
 export const OpenDailyNoteService = {
-  /** Finds the note of a day, or makes it. */
+  /** Finds the note of a day, or makes it. With `isForLists`, a protected one is refused. */
   async call(
     db: RuntimeDatabase,
     fs: FsDriver,
@@ -42,6 +57,7 @@ export const OpenDailyNoteService = {
     dayOffset: number,
     settings: DailyNoteSettings,
     date?: Date,
+    isForLists = false,
   ): Promise<DailyNoteResult> {
     try {
       const day = new Date(date ?? Date.now())
@@ -49,10 +65,11 @@ export const OpenDailyNoteService = {
       const vault = forwardSlashPath(vaultPath)
       const name = formatDailyNoteName(day, settings.dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
       const folder = dailyNotesFolderOf(vault, settings.folder)
-      const path = `${folder}/${name}.md`
-
+      const { path, isThere } = await findPlace(fs, vault, `${folder}/${name}.md`)
       const present: DailyNoteResult = { success: true, path, created: false }
-      if (await fs.exists(path)) return present
+      if (isForLists && isLockedFilePath(path)) return { success: false, error: DAY_PROTECTED }
+      if (isThere) return present
+      if (!isUnlocked(path)) return { success: false, error: FOLDER_LOCKED }
       if (!(await fs.exists(folder))) await fs.mkdir(folder)
       const template = await readTemplate(fs, settings.templateFile && `${vault}/${settings.templateFile}`)
       const text = template.replaceAll('{{date}}', name)

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { getRuntime } from '../context/index.ts'
+import { appStore } from '../workspace/app-store.ts'
 import {
   openDailyNoteInWorkspace,
   type DailyNoteWorkspace,
@@ -19,6 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   index.getDb().close()
+  appStore.setState({ unlockedProtectedRoots: [] })
   vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
@@ -67,6 +69,25 @@ test('yesterday follows the calendar, the format and the template', async () => 
   expect(files.get('/v/Days/2026-02-28 Sat.md')).toBe('2026-02-28 Sat and 2026-02-28 Sat')
   expect(files.get('/v/Days/2026-01-05 Mon.md')).toBe('# 2026-01-05 Mon\n\n')
   expect(shown.filter((text) => text.startsWith('open'))).toHaveLength(2)
+})
+
+test.each([
+  ['the note', { '2026-03-01.md.yorv-lock': 'sealed' }, 'sealed', false],
+  ['its folder', { 'folder.yorv-keys': '' }, '# 2026-03-01\n\n', true],
+])('a day is never in plain text beside a protection of %s', async (_, protection, text, created) => {
+  const folder = 'Daily Notes - Yorv'
+  const { files, open } = openVault(
+    Object.fromEntries(Object.entries(protection).map(([name, content]) => [`${folder}/${name}`, content])),
+  )
+  const before = [...files.keys()]
+  expect(await open({ open: false, isForLists: true })).toMatchObject({ success: false })
+  expect([...files.keys()]).toEqual(before)
+  if (created) expect(await open()).toMatchObject({ error: 'Unlock the folder of your daily notes first.' })
+  appStore.setState({ unlockedProtectedRoots: [`/v/${folder}`] })
+  const path = `/v/${folder}/2026-03-01.md.yorv-lock`
+  expect(await open()).toEqual({ success: true, path, created })
+  expect(files.get(path)).toBe(text)
+  expect([...files.keys()]).not.toContain(`/v/${folder}/2026-03-01.md`)
 })
 
 test('a note of the vault that was left stays out of the new one', async () => {

@@ -2,6 +2,7 @@ import { dailyNotesController, type MoodRecord } from '#core/daily-notes/index.t
 import { uiController } from '#core/workspace/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { mergeFrontMatter } from '#shared/markdown/index.ts'
+import { errorText } from '#shared/result.ts'
 
 /** Saves a mood in the front matter of today's note. If this fails, shows a message and returns false. */
 export async function saveMoodToDailyNote(record: MoodRecord): Promise<boolean> {
@@ -15,7 +16,7 @@ export async function saveMoodToDailyNote(record: MoodRecord): Promise<boolean> 
     return true
   } catch (error) {
     console.error('[App] Mood save failed:', error)
-    uiController.showToast('Your mood could not be saved', 'error')
+    uiController.showToast(`Your mood could not be saved: ${errorText(error)}`, 'error')
     return false
   }
 }

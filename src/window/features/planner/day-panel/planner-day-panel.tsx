@@ -75,7 +75,9 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
     else if (block && day.path) props.onOpenBlock(date, day.path, block, rectOf(button))
   }
   async function openLog() {
-    const daily = day.path ? { success: true as const, path: day.path } : await dailyNotesController.ensureDate(date)
+    const daily = day.path
+      ? { success: true as const, path: day.path }
+      : await dailyNotesController.ensureDate(date, { isForLists: false })
     if (!daily.success) return showPlannerError(new Error(daily.error || 'Could not create the daily note'))
     plannerController.openDailyNote(daily.path)
     onClose()
