@@ -1,6 +1,7 @@
 import { StoredText } from '#shared/notes/index.ts'
 import { forwardSlashPath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
@@ -103,6 +104,9 @@ async function createFile(
   }
 }
 
+/** Otherwise two calls at the same time would create two home boards. */
+const inTurn = createSerialQueue()
+
 /** How boards lie on the disk. An open one is saved by its document. */
 export const brainstormBoardFile = {
   createEmpty: (cards: readonly BrainstormCardInput[] = [], vault: VaultPath = null): BrainstormBoard => ({
@@ -152,8 +156,10 @@ export const brainstormBoardFile = {
     cards: readonly BrainstormCardInput[] = [],
   ): Promise<BoardCreation> {
     if (!vault) return { success: false, error: NO_VAULT }
-    const { path, exists } = await homeBoard(fs, vault)
-    return exists ? { success: true, path, created: false } : createFile(fs, vault, HOME_NAME, cards)
+    return inTurn(async () => {
+      const { path, exists } = await homeBoard(fs, vault)
+      return exists ? { success: true, path, created: false } : createFile(fs, vault, HOME_NAME, cards)
+    })
   },
 
   async create(

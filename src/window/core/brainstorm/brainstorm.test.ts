@@ -118,6 +118,10 @@ test('the home board is created once, whatever it was called before', async () =
   ])
   expect(appStore.getState().notes.map(({ path }) => path)).toEqual([HOME])
 
+  openVault({})
+  await Promise.all([controller.ensureDefaultBoard('here'), controller.ensureDefaultBoard('here')])
+  expect([...fake.files.keys()]).toEqual([HOME])
+
   openVault({ 'Brainstorms/Brainstorm.brain': JSON.stringify(boardOf([])) })
   expect(await controller.ensureDefaultBoard('here')).toMatchObject({ path: '/v/Brainstorms/Brainstorm.brain' })
   expect([...fake.files.keys()]).toEqual(['/v/Brainstorms/Brainstorm.brain'])

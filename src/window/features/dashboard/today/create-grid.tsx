@@ -1,12 +1,18 @@
 import { createTileActions, type CreateTileAction } from '#core/new-items/create-tiles.ts'
 import { useKeysOf } from '#core/settings/index.ts'
-import { Icon, Keys, SectionHead } from '#core/ui/index.ts'
+import { Icon, isSecondPress, Keys, SectionHead } from '#core/ui/index.ts'
 import styles from './today.module.css'
 
 function CreateTile({ label, icon, shortcut, onPress }: CreateTileAction) {
   const keys = useKeysOf(shortcut)
   return (
-    <button type="button" className="row" title={keys ? `${label} (${keys})` : label} onClick={onPress}>
+    <button
+      type="button"
+      className="row"
+      title={keys ? `${label} (${keys})` : label}
+      // A double click creates one thing, not two.
+      onClick={(event) => isSecondPress(event) || onPress()}
+    >
       <span className="icon-tile">
         <Icon of={icon} />
       </span>
