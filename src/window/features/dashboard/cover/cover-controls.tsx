@@ -2,7 +2,7 @@ import { Image, Shuffle, Upload, X } from 'lucide-react'
 import { useState } from 'react'
 import { imageServiceInstance, isNativeMobile } from '#core/platform/index.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
-import { Button, IconButton } from '#core/ui/index.ts'
+import { Button, IconButton, isSecondPress } from '#core/ui/index.ts'
 import { dashboardController, uiController } from '#core/workspace/index.ts'
 import {
   coverGradientCss,
@@ -45,7 +45,7 @@ function CoverPicker({ current, onGradient, onUpload }: CoverPickerProps) {
   )
 }
 
-/** Adds, changes and removes the cover. Visible while the pointer or the focus is near. */
+/** Adds, changes and removes the cover. "Add" and "Remove" stand in the same corner. Visible while the pointer or the focus is near. */
 export function DashboardCoverControls() {
   const [setting, setSetting] = useSetting('appearance.dashboardCover')
   const [isPicking, setPicking] = useState(false)
@@ -75,7 +75,7 @@ export function DashboardCoverControls() {
       dashboardController.coverAdded({ type: 'gradient', id })
     }
     return (
-      <Button kind="plain" className={styles.add} icon={Image} onClick={add}>
+      <Button kind="plain" className={styles.add} icon={Image} onClick={(event) => isSecondPress(event) || add()}>
         Add cover
       </Button>
     )
@@ -100,7 +100,7 @@ export function DashboardCoverControls() {
           Change cover
         </Button>
         <IconButton icon={Shuffle} label="Random gradient" onClick={() => choose(randomCoverGradient(cover.id).id)} />
-        <IconButton icon={X} label="Remove cover" onClick={remove} />
+        <IconButton icon={X} label="Remove cover" onClick={(event) => isSecondPress(event) || remove()} />
       </div>
       {isPicking && (
         <CoverPicker

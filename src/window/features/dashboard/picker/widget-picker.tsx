@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, LibraryBig, Lock, Plus, Trash2, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import {
   DASHBOARD_WIDGET_LIMIT,
   dashboardWidgets,
@@ -10,7 +10,17 @@ import {
   type WidgetSize,
 } from '#core/dashboard/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { Badge, Button, Icon, IconButton, Modal, Segments, type Choice, type IconShape } from '#core/ui/index.ts'
+import {
+  Badge,
+  Button,
+  Icon,
+  IconButton,
+  isSecondPress,
+  Modal,
+  Segments,
+  type Choice,
+  type IconShape,
+} from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
 import { numberedWidgetNames, widgetPickerOptions, type Shelf, type ShelfEntries } from './widget-options.ts'
 import styles from './picker.module.css'
@@ -52,7 +62,9 @@ export interface WidgetPickerProps {
 
 function PlacedWidget({ widget, name, at, count, definitions }: PlacedWidgetProps) {
   const { id, kind } = widget
-  const move = (direction: 'up' | 'down') => dashboardWidgets.update(definitions, id, { move: direction })
+  /** Another row has moved under the pointer by the second press of a double click. */
+  const once = (change: () => void) => (event: MouseEvent) => isSecondPress(event) || change()
+  const move = (direction: 'up' | 'down') => once(() => dashboardWidgets.update(definitions, id, { move: direction }))
   return (
     <li className={styles.placed}>
       <span className="cut">{name}</span>
@@ -72,20 +84,20 @@ function PlacedWidget({ widget, name, at, count, definitions }: PlacedWidgetProp
         label="Move up"
         aria-label={`Move ${name} up`}
         disabled={at === 0}
-        onClick={() => move('up')}
+        onClick={move('up')}
       />
       <IconButton
         icon={ArrowDown}
         label="Move down"
         aria-label={`Move ${name} down`}
         disabled={at === count - 1}
-        onClick={() => move('down')}
+        onClick={move('down')}
       />
       <IconButton
         icon={Trash2}
         label="Remove from Dashboard"
         aria-label={`Remove ${name} from Dashboard`}
-        onClick={() => dashboardWidgets.remove(definitions, id, 'picker')}
+        onClick={once(() => dashboardWidgets.remove(definitions, id, 'picker'))}
       />
     </li>
   )
