@@ -56,6 +56,11 @@ test('the card of an entry saves what was changed, and nothing else', async () =
   await fourth.click({ position: { x: 4, y: 8 } })
   await untilNoteIs('year: 1815', ...mine)
 
+  // A double click asks, and does not answer itself.
+  await page.getByRole('button', { name: 'Delete' }).dblclick()
+  await page.getByRole('button', { name: 'Click again to delete' }).waitFor()
+  await untilNoteIs('year: 1815', ...mine)
+
   await page.getByLabel('Year').fill('in 1816')
   await page.getByLabel('Genres').fill('#comedy, love ,')
   await page.getByLabel('Owned').check()
@@ -120,7 +125,7 @@ test('a collection is created, renamed and deleted', async () => {
   expect(await shown.jsonValue()).toEqual([true, false])
   expect(await accessibilityFaults(page)).toEqual([])
 
-  await page.getByRole('button', { name: 'Delete collection' }).click()
+  await page.getByRole('button', { name: 'Delete collection' }).dblclick()
   await page.getByText('Delete Films? Its 0 entries are notes in your vault.').waitFor()
   await page.getByRole('button', { name: 'Keep the notes' }).click()
   await page.getByRole('region', { name: 'Films shelf' }).waitFor({ state: 'detached' })
