@@ -59,6 +59,22 @@ test('words typed right after the keys that open a field stand there, and not in
   }
 })
 
+test('the calculator takes what is typed once it opens, but nothing that is typed into the note', async () => {
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Quick actions' }).click()
+  await page.getByRole('menuitem', { name: 'Toolbox' }).click()
+  await page.getByRole('button', { name: /^Calculator/ }).click()
+  const calculator = page.getByRole('dialog', { name: 'Calculator' })
+  await calculator.waitFor()
+  await yorv.type('12*3=')
+  await calculator.getByText('36', { exact: true }).waitFor()
+  await page.locator('.cm-content', { hasText: 'second' }).click()
+  await yorv.press('Control+End')
+  await yorv.type(' of 45')
+  await yorv.untilWritingIn('second of 45')
+  await calculator.getByText('36', { exact: true }).waitFor()
+})
+
 test('the shortcuts of the window work while a name is typed, which is kept', async () => {
   await yorv.press('Control+n')
   await yorv.page.locator('[aria-label="Name"]:focus').waitFor()

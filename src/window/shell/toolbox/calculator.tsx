@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useReducer } from 'react'
+import { useEffect, useEffectEvent, useReducer, useRef } from 'react'
+import { takesText } from '#core/registry/key-defaults.ts'
 import { EMPTY_CALCULATOR, pressCalculator } from './calculate.ts'
 import { FloatingTool } from './floating-tool.tsx'
 
@@ -20,10 +21,13 @@ const kindOf = (button: string) => {
   return /^(?:AC|\+\/-|%)$/.test(button) ? 'quiet' : 'operator'
 }
 
+/** Takes the keys from the whole window, except those that are typed into a note or a field. */
 export function Calculator({ onClose }: { onClose(): void }) {
   const [state, press] = useReducer(pressCalculator, EMPTY_CALCULATOR)
   const { display, stored, operator } = state
+  const pad = useRef<HTMLDivElement>(null)
   const take = useEffectEvent((event: KeyboardEvent) => {
+    if (event.target instanceof Element && takesText(event.target)) return
     // Shortcuts keep their meaning.
     if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing || !KEYS.test(event.key)) return
     event.preventDefault()
@@ -32,14 +36,15 @@ export function Calculator({ onClose }: { onClose(): void }) {
     else press(event.key === 'Enter' ? '=' : event.key)
   })
   useEffect(() => {
-    // Listens in the capture phase, or the editor would write the digits into the note.
+    pad.current?.focus({ preventScroll: true })
+    // Listens in the capture phase, since Enter would press the button that has the focus.
     const onKeyDown = (event: KeyboardEvent) => take(event)
     addEventListener('keydown', onKeyDown, true)
     return () => removeEventListener('keydown', onKeyDown, true)
   }, [])
   return (
     <FloatingTool title="Calculator" closeLabel="Close calculator" onClose={onClose}>
-      <div className="toolbox-calculator" dir="ltr">
+      <div className="toolbox-calculator" dir="ltr" ref={pad} tabIndex={-1}>
         <small className="number">
           {stored !== null && operator ? `${stored} ${SIGNS[operator] ?? operator}` : '\u00a0'}
         </small>
