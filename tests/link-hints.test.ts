@@ -27,6 +27,14 @@ test('typing the letters on a button presses it', async () => {
     button,
   )
   await page.keyboard.type(label!.toLowerCase())
-  await page.getByRole('dialog', { name: 'Settings' }).waitFor()
+  const dialog = page.getByRole('dialog', { name: 'Settings' })
+  await dialog.waitFor()
   expect([await hints.count(), await yorv.read('Plan.md')]).toEqual([0, 'one\n'])
+
+  // What lies behind the dialog can't be pressed.
+  await page.keyboard.press('Control+.')
+  await hints.first().waitFor()
+  const { x, width } = (await dialog.boundingBox())!
+  const places = await hints.evaluateAll((all) => (all as HTMLElement[]).map(({ offsetLeft }) => offsetLeft))
+  expect(places.filter((left) => left < x - 6 || left > x + width)).toEqual([])
 })

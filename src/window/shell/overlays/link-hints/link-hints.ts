@@ -20,12 +20,18 @@ export function buildLinkHintLabels(count: number): string[] {
   return labels.slice(0, count)
 }
 
+/** The middle of the part that lies in the window. Without such a part, the result is outside of the window, too. */
+const middleInView = (start: number, end: number, size: number) =>
+  end < 0 || start > size ? -1 : (Math.max(start, 0) + Math.min(end, size)) / 2
+
 function isLinkHintVisible(element: HTMLElement): boolean {
   const { position, visibility } = getComputedStyle(element)
   if (!element.offsetParent && position !== 'fixed') return false
   const { width, height, top, bottom, left, right } = element.getBoundingClientRect()
   if (width <= 1 || height <= 1 || visibility === 'hidden') return false
-  return bottom >= 0 && top <= innerHeight && right >= 0 && left <= innerWidth
+  // A dialog may cover the element, or the list that holds it may be scrolled.
+  const [x, y] = [middleInView(left, right, innerWidth), middleInView(top, bottom, innerHeight)]
+  return element.contains(document.elementFromPoint(x, y))
 }
 
 const collectLinkHintTargets = (): HTMLElement[] =>
