@@ -1,3 +1,4 @@
+import { parseListMarker } from '../extensions/lists/index.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
 
@@ -8,14 +9,25 @@ function rewriteLine({ view, from, pos }: SlashCommandContext, write: (text: str
   return replaceTypedCommand({ view, from: line.from, pos: line.to }, write(text))
 }
 
+/** Removes the marker of a list item. A number stays if words follow it, as in "2. Method". */
+function withoutListMarker(text: string): string {
+  const marker = parseListMarker(text)
+  const words = text.slice(marker ? marker.indentLen + marker.markerFull.length : 0)
+  return marker?.isNumbered && words.trim() ? text : words
+}
+
 export const slashSetHeading = (context: SlashCommandContext, level: number): boolean =>
-  rewriteLine(context, (text) => `${'#'.repeat(level)} ${text.replace(/^#{1,6}\s/, '').trimStart()}`)
+  rewriteLine(context, (text) => `${'#'.repeat(level)} ${withoutListMarker(text.replace(/^#{1,6}\s/, '')).trimStart()}`)
 
 /** Matches the mark of a list item or task, a task's box alone, or the mark of a quote, but not the star of "*so*". */
 const LINE_MARKER = /^(?:\s*(?:[-*+]|\d+[.)])(?:\s+\[[ xX/>]\])?(?=\s|$)|\s*\[[ xX/>]\](?=\s|$)|>)/
 
+/** A list item keeps its indentation, and so its place in the list. */
 export const slashSetLinePrefix = (context: SlashCommandContext, prefix: string): boolean =>
-  rewriteLine(context, (text) => prefix + text.replace(LINE_MARKER, '').trimStart())
+  rewriteLine(
+    context,
+    (text) => (parseListMarker(text)?.indent ?? '') + prefix + text.replace(LINE_MARKER, '').trimStart(),
+  )
 
 /** Marks the selected text. If there is none, it inserts a selected placeholder, which the next letter replaces. */
 export function slashWrapInline(context: SlashCommandContext, marker: string, placeholder: string): boolean {

@@ -1,5 +1,6 @@
 import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
 import { isUnderText } from '../extensions/formatting/index.ts'
+import { parseListMarker } from '../extensions/lists/index.ts'
 import { findTableAt, focusCell, walkIntoCell } from '../extensions/tables/index.ts'
 import { setTimelineEditing, timelineBlockId } from '../extensions/timeline/timeline-state.ts'
 import type { SlashCommandContext } from './slash-command.ts'
@@ -7,11 +8,14 @@ import { replaceTypedCommand } from './replace-typed-command.ts'
 
 /**
  * Returns where a block begins, and the line breaks before it. A block stands on a line of its own: it replaces an
- * empty line with its indentation, or goes below the text of the line.
+ * empty line or list item with its indentation, or goes below the text of the line.
  */
-export function placeOfBlock({ view, from }: Pick<SlashCommandContext, 'view' | 'from'>, breaks = '\n\n') {
+export function placeOfBlock({ view, from, pos }: Pick<SlashCommandContext, 'view' | 'from' | 'pos'>, breaks = '\n\n') {
   const line = view.state.doc.lineAt(from)
-  if (view.state.sliceDoc(line.from, from).trim()) return { from, above: breaks }
+  const before = view.state.sliceDoc(line.from, from)
+  const marker = parseListMarker(before)
+  const isEmptyItem = marker?.markerFull === before.trimStart() && !view.state.sliceDoc(pos, line.to).trim()
+  if (before.trim() && !isEmptyItem) return { from, above: breaks }
   return { from: line.from, above: isUnderText(view.state, line) ? breaks.slice(1) : '' }
 }
 
