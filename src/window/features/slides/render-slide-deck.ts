@@ -43,13 +43,10 @@ async function findPictures(
   await Promise.all([...images, ...backgrounds])
 }
 
-/** Each paragraph reads in the direction of its own script; numbers go on where the note's do. */
+/** Each paragraph reads in the direction of its own script. */
 function arrangeText(slides: HTMLElement): void {
   for (const block of slides.querySelectorAll('h1, h2, h3, h4, h5, h6, p, ul, ol, blockquote, table')) {
     if (!block.hasAttribute('dir')) block.setAttribute('dir', 'auto')
-  }
-  for (const list of slides.querySelectorAll<HTMLOListElement>('ol[start]')) {
-    list.style.counterReset = `yorv-list ${list.start - 1}`
   }
   for (const input of slides.querySelectorAll('input')) {
     if (input.type !== 'checkbox' || !input.disabled) input.remove()

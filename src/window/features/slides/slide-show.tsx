@@ -19,6 +19,11 @@ const STEPS: Record<string, number> = {
   End: Infinity,
 }
 
+const FULL_SIZE = `
+.marpit { display: contents }
+.marpit > svg { width: min(100vw, 100vh * 16 / 9); height: min(100vh, 100vw * 9 / 16) }
+`
+
 const leaveFullScreen = () => document.fullscreenElement && document.exitFullscreen().catch(() => {})
 
 interface ShowProps {
@@ -79,15 +84,20 @@ function Show({ deck, source, onClose }: ShowProps) {
     }
   }, [])
   useLayoutEffect(() => {
-    const slides = [...(stage.current?.querySelectorAll('svg') ?? [])].filter(
-      (svg) => !svg.parentElement?.closest('svg'),
-    )
+    // In the page itself, the window's styles would change the slides.
+    const root = stage.current!.shadowRoot ?? stage.current!.attachShadow({ mode: 'open' })
+    root.innerHTML = html
+    const style = document.createElement('style')
+    style.textContent = css + FULL_SIZE
+    root.prepend(style)
+  }, [html, css])
+  useLayoutEffect(() => {
+    const slides = stage.current!.shadowRoot!.querySelectorAll<SVGElement>('.marpit > svg')
     for (const [index, svg] of slides.entries()) svg.style.display = index === slide ? 'block' : 'none'
-  }, [slide, html])
+  }, [slide, html, css])
 
   return (
     <ModalLayer className="slide-show" onPress={() => {}} onKeyDown={(event) => event.stopPropagation()}>
-      <style>{css}</style>
       <div
         className="stage"
         ref={stage}
@@ -98,7 +108,6 @@ function Show({ deck, source, onClose }: ShowProps) {
           event.preventDefault()
           step(1)
         }}
-        dangerouslySetInnerHTML={{ __html: html }}
       />
       <span className="name">Yorv</span>
       <div className="controls">
