@@ -44,9 +44,13 @@ export function createExportController(options: ExportControllerOptions = {}) {
 
     async printHtml(html: string): Promise<boolean> {
       const adapter = getAdapter()
-      if (adapter.printNote) return (await adapter.printNote(html)).success
-      showToast('Printing is not available here', 'error')
-      return false
+      if (!adapter.printNote) {
+        showToast('Printing is not available here', 'error')
+        return false
+      }
+      const { success, error } = await adapter.printNote(html)
+      if (error) showToast(`Export failed: ${error}`, 'error')
+      return success
     },
 
     async exportPresentationPdf(html: string, suggestedName: string): Promise<ExportResult> {

@@ -46,7 +46,8 @@ test('Markdown leaves as it is, a cancelled export says nothing, and a missing o
   expect(await controller.exportNote('html', 'x', note)).toEqual({ success: false, error: 'HTML export unavailable' })
   const failing = exporter({ success: false, error: 'Print cancelled' })
   await failing.controller.exportNote('print', 'x', note)
-  expect(failing.toasts).toEqual(['error: Export failed: Print cancelled'])
+  await failing.controller.printHtml('<p>x')
+  expect(failing.toasts).toEqual(Array(2).fill('error: Export failed: Print cancelled'))
 })
 
 test.each([
