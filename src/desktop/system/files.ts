@@ -23,11 +23,18 @@ async function open(target: string): Promise<string> {
   return 'Neither xdg-open nor gio is installed'
 }
 
-export async function openAddress(url: string): Promise<void> {
+const MAIL_FIELD = /^(?:to|cc|bcc|subject|body)=/i
+
+export async function openAddress(address: string): Promise<void> {
+  const url = new URL(address)
   // Anything else could start programs or read local files.
-  const { protocol, href } = new URL(url)
-  if (protocol !== 'http:' && protocol !== 'https:') throw new Error('Only web addresses are opened in the browser')
-  const error = await open(href)
+  if (!/^(?:https?|mailto):$/.test(url.protocol)) throw new Error('Only web addresses and mail addresses are opened')
+  if (url.protocol === 'mailto:') {
+    // Some mail programs attach the files that an address names.
+    const fields = url.search.slice(1).split('&')
+    url.search = fields.filter((field) => MAIL_FIELD.test(field)).join('&')
+  }
+  const error = await open(url.href)
   if (error) throw new Error(error)
 }
 

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -263,7 +263,14 @@ test('a link starts the registered command with its address', async () => {
   await vi.waitFor(() => expect(readFileSync(result, 'utf8')).toBe('two words|yorv-test://confirm?session=a.b-c'), 5000)
 })
 
-test('only web addresses are opened', async () => {
+test('only web and mail addresses are opened, and no mail gets a file', async () => {
   await expect(system.openAddress('file:///etc/passwd')).rejects.toThrow('web addresses')
   expect(await system.openPath(join(folder, 'missing.md'))).not.toBe('')
+  const [bin, opened] = [join(folder, 'bin'), join(folder, 'opened.txt')]
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > '${opened}'\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`)
+  await system.openAddress('mailto:ann@example.com?subject=a%20b&attach=/etc/passwd')
+  vi.unstubAllEnvs()
+  expect(readFileSync(opened, 'utf8')).toBe('mailto:ann@example.com?subject=a%20b')
 })

@@ -50,7 +50,7 @@ export function registerWindowHandlers({
   })
 }
 
-/** Web pages leave the program, and files of the vault go to their own: other schemes could start anything. */
+/** Opens web pages, mail addresses and files of the vault in their programs. Other schemes could start anything. */
 export async function openExternal(desktop: Desktop, address: unknown, vault: string | null = null): Promise<boolean> {
   try {
     const { protocol, href } = new URL(String(address))
@@ -62,7 +62,7 @@ export async function openExternal(desktop: Desktop, address: unknown, vault: st
       if (refusal) console.warn('[Main] Could not open a file of the vault:', refusal)
       return !refusal
     }
-    if (protocol !== 'http:' && protocol !== 'https:') {
+    if (!/^(?:https?|mailto):$/.test(protocol)) {
       console.warn('[Main] Blocked non-http(s) URL:', address)
       return false
     }

@@ -1,9 +1,8 @@
 import { EditorView, ViewPlugin } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
+import { outsideAddress } from '../links-and-menus/link-address.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { forceLivePreviewRefresh } from '../live-preview/index.ts'
-
-const outside = /^(?:https?|mailto|tel):/i
 
 /**
  * Links in rendered HTML, table cells and titles are real ones. Followed by the page itself, they would replace the
@@ -14,8 +13,8 @@ export const renderedLinks = ViewPlugin.define((view: EditorView) => {
     const link = event.target instanceof Element ? event.target.closest('a[href], area[href]') : null
     if (!link || !view.dom.contains(link)) return
     event.preventDefault()
-    const address = link.getAttribute('href') ?? ''
-    if (event.button <= 1 && outside.test(address)) void shellController.openExternal(address)
+    const address = outsideAddress(link.getAttribute('href') ?? '')
+    if (event.button <= 1 && address) void shellController.openExternal(address)
   }
   view.dom.addEventListener('click', follow)
   view.dom.addEventListener('auxclick', follow)

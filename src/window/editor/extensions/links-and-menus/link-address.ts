@@ -18,10 +18,14 @@ export function linkAddress(
   return linkReference(key || normalizeLinkLabel(textOf({ from: open.to, to: close.from })))
 }
 
-/** Adds the scheme to an address as people write it, such as "www.example.com" or "ann@example.com". */
-export function withScheme(address: string): string {
-  if (/^www\./i.test(address)) return `http://${address}`
-  return /^[\w.+-]+@/.test(address) ? `mailto:${address}` : address
+/**
+ * Returns the address that another program opens, or null for places in the vault. People write some addresses without
+ * their scheme, such as "www.example.com" or "ann@example.com".
+ */
+export function outsideAddress(written: string): string | null {
+  if (/^(?:https?:\/\/|mailto:|tel:)/i.test(written)) return written
+  if (/^www\./i.test(written)) return `http://${written}`
+  return /^[\w.+-]+@/.test(written) ? `mailto:${written}` : null
 }
 
 const links = new Set(['Link', 'Autolink', 'LinkReference'])

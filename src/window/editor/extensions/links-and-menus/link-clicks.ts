@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { shellController } from '#core/platform/shell-controller.ts'
 import { findAnchorLine } from './anchors.ts'
-import { bareAddressAt, linkAddressAt, withScheme } from './link-address.ts'
+import { bareAddressAt, linkAddressAt, outsideAddress } from './link-address.ts'
 import { consume, elementUnder, isModClick, positionUnder } from './pointer.ts'
 
 /** Scrolls to a place in the note or opens an address outside; false if it is neither. */
@@ -11,8 +11,8 @@ export function followAddress(view: EditorView, address: string, scrollToLine: (
     if (line !== null) scrollToLine(line)
     return true
   }
-  const outside = withScheme(address)
-  if (!/^(?:https?:\/\/|mailto:)/i.test(outside)) return false
+  const outside = outsideAddress(address)
+  if (outside === null) return false
   void shellController.openExternal(outside)
   return true
 }

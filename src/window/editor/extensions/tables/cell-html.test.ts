@@ -13,10 +13,6 @@ test.each([
     '[*l*](https://a.b/"x) <https://c.d>',
     '<a href="https://a.b/&quot;x"><em>l</em></a> <a href="https://c.d">https://c.d</a>',
   ],
-  [
-    'ann@example.com www.example.com',
-    '<a href="mailto:ann@example.com">ann@example.com</a> <a href="http://www.example.com">www.example.com</a>',
-  ],
   ['[l](javascript:alert(1)) <b onclick="x">b</b>', 'l &lt;b onclick="x"&gt;b&lt;/b&gt;'],
   [
     '![[a b.png|80x40]] ![[note]]',

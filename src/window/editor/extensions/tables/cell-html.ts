@@ -12,7 +12,6 @@ import {
 } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { withoutColorEmoji } from '../inline/highlight-colors.ts'
-import { withScheme } from '../links-and-menus/link-address.ts'
 
 const elements: Record<string, string> = {
   StrongEmphasis: 'strong',
@@ -63,7 +62,7 @@ function renderLink(text: string, node: PlainSyntaxNode): string {
   const address = unescapeMarkdownPunctuation(withoutAngleBrackets(text.slice(url.from, url.to)))
   const shown =
     node.name === 'Link' ? renderNodes(text, node.children, label!.from, label!.to) : escapeHtmlText(address)
-  return isLinkTarget(address) ? `<a href="${escapeHtmlAttribute(withScheme(address))}">${shown}</a>` : shown
+  return isLinkTarget(address) ? `<a href="${escapeHtmlAttribute(address)}">${shown}</a>` : shown
 }
 
 function renderCode(text: string, node: PlainSyntaxNode): string {
