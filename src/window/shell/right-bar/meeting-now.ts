@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { useClock } from '#core/lib/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import type { CalendarEvent } from '#shared/channels/calendar.ts'
@@ -25,7 +26,8 @@ async function loadEvents(): Promise<Meeting[]> {
 }
 
 /**
- * Returns the meeting that can be joined now. It reads the calendar when the window gets the focus, without a timer.
+ * Returns the meeting that can be joined now. The calendar is read when the window gets the focus, and the clock is
+ * looked at each minute.
  */
 export function useMeetingNow(): Meeting | undefined {
   const [events, setEvents] = useState<Meeting[]>([])
@@ -51,5 +53,6 @@ export function useMeetingNow(): Meeting | undefined {
       document.removeEventListener('visibilitychange', lookAgain)
     }
   }, [])
-  return findMeetingNow(events)
+  const place = useClock(() => events.indexOf(findMeetingNow(events)!))
+  return events[place]
 }

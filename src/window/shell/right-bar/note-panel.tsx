@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { SimilarNote } from '#shared/channels/assistant.ts'
 import type { VoiceInsightsRecord } from '#shared/channels/attachments.ts'
+import { useClock } from '#core/lib/index.ts'
 import { noteIntelligenceController } from '#core/note-intelligence/index.ts'
 import { openToWrite } from '#core/notes/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
@@ -93,12 +94,13 @@ export function ThisNotePanel({ path }: { path: string | null }) {
   const note = useNoteAt(path)
   const { notes, isLoading } = useSimilarNotes(path, note && +note.modified)
   const [isExpanded, setExpanded] = useState(true)
+  const saved = useClock(() => (note ? `saved ${formatSavedAgo(note.modified)}` : 'Open a note to see linked context.'))
   return (
     <div className="content">
       <RightBarSectionLabel>This Note</RightBarSectionLabel>
       <div className="about">
         <b className="cut">{note ? displayName(note.path) : 'No note open'}</b>
-        <small>{note ? `saved ${formatSavedAgo(note.modified)}` : 'Open a note to see linked context.'}</small>
+        <small>{saved}</small>
       </div>
       <VoiceInsightsCard path={path} />
       <RightBarSectionLabel end={isLoading ? <Spinner /> : <span className="number">{notes.length}</span>}>
