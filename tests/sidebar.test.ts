@@ -30,6 +30,14 @@ test('giving up the name of a new folder takes back an empty one, but never the 
     ['New Folder', 'c.md'],
     ['a.md', 'b.md'],
   ])
+
+  // A deleted folder takes along what is selected in it.
+  await page.getByRole('treeitem', { name: /^New Folder/ }).click({ modifiers: ['Control'] })
+  await row('a').click({ modifiers: ['Control'] })
+  await yorv.chooseFor('a', 'Delete 2 Items')
+  await page.getByRole('button', { name: 'Move to Trash' }).click()
+  await page.getByRole('button', { name: 'Clear selection' }).waitFor({ state: 'detached' })
+  expect([await inVault(), await page.getByText('Could not delete').count()]).toEqual([['c.md'], 0])
 })
 
 test('of several notes that are moved together, one that has to stay is named and keeps its text', async () => {

@@ -2,7 +2,7 @@ import { folderOfPath, mayDelete, notesController, openToWrite } from '#core/not
 import { appStore, findNote, uiController, vaultTree } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
-import { isAtOrBelow, isBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isAtOrBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { createEmptyNote } from '../actions.ts'
 import { removeEntry, renameNote } from '../note-actions.ts'
 import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
@@ -111,15 +111,24 @@ export async function deleteEntry(path: string): Promise<void> {
   }))
 }
 
+/** Returns the entries without those inside another one of them, which go with their folder. */
+function outermost(paths: readonly string[]): string[] {
+  const all = new Set(paths)
+  return paths.filter((path) => {
+    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
+      if (all.has(path.slice(0, end))) return false
+    return true
+  })
+}
+
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
   if (!(await mayDelete('items', paths.length, foldersAmong(paths)))) return
   leaveEntries(paths)
-  for (const path of paths) await removeEntry(path)
+  for (const path of outermost(paths)) await removeEntry(path)
 }
 
 export async function moveEntries(paths: readonly string[], folder: string): Promise<void> {
-  // Skip entries that are in the folder already, and those that move with a selected folder.
-  const moving = paths.filter((path) => folderOfPath(path) !== folder && !paths.some((other) => isBelow(path, other)))
+  const moving = outermost(paths).filter((path) => folderOfPath(path) !== folder)
   if (!moving.length) return
   leaveEntries(moving)
   const results = await notesController.moveAll(moving, folder)
