@@ -76,7 +76,7 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
     Broken: 'lost <%* throw new Error("no such city") %>',
     Endless: '<%* while (true); %>',
     Costs: '\n\n| Day | Cost |\n|---|---|\n| 1 | 9 |\n',
-    Trip: 'To <% tp.file.title %><%* tp.frontmatter.set("days", 3); tp.file.rename("Long trip") %>',
+    Trip: 'To {{cursor}}<% tp.file.title %><%* tp.frontmatter.set("days", 3); tp.file.rename("Long trip") %>',
   }
   const files = Object.entries(templates).map(([name, text]) => [`${FOLDER}/${name}.md`, text])
   yorv = await Driver.start({ notes: { ...Object.fromEntries(files), 'Plan.md': 'plan ' } })
@@ -133,6 +133,7 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await createNote('Trip', 'Trip')
   await yorv.untilWritingIn('To Trip')
   expect(await yorv.read('Long trip.md')).toBe('---\ndays: 3\n---\nTo Trip')
+  await yorv.type('my ')
   await insert('Look')
   await yorv.untilWritingIn('true 2.')
   await yorv.press('Control+z')
@@ -142,7 +143,7 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await insert('Costs')
   await page.getByRole('cell', { name: '9' }).waitFor()
   await yorv.type('Paid')
-  await yorv.untilSaved('Long trip.md', '---\ndays: 3\n---\nTo Trip\n\n| Day | Cost |\n|---|---|\n| 1 | 9 |\n\nPaid')
+  await yorv.untilSaved('Long trip.md', '---\ndays: 3\n---\nTo my Trip\n\n| Day | Cost |\n|---|---|\n| 1 | 9 |\n\nPaid')
 })
 
 test("a folder's template stands above what is typed at once, and has the note's first name", async () => {

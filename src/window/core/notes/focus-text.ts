@@ -51,13 +51,18 @@ function untilFocusIsTaken(): Promise<void> {
 /**
  * Gives the focus to the note that was just opened as soon as it has been read, and holds what is typed until then. The
  * cursor goes to the line that `findLine` finds in the text. Without one it stands where it was left, or at the start;
- * with `goesOn` at the end instead of the start, since words before a heading would break it.
+ * with `goesOn` at the end instead of the start, since words before a heading would break it, or where
+ * `charactersBehind` says.
  */
-export function writeIn(path: string, goesOn = false, findLine?: EditorFocusOptions['findLine']): void {
+export function writeIn(
+  path: string,
+  goesOn = false,
+  place?: Pick<EditorFocusOptions, 'findLine' | 'charactersBehind'>,
+): void {
   const state = appStore.getState()
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
-  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { goesOn, findLine, dialogs })
+  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { goesOn, ...place, dialogs })
   // Only notes have a text in which the user can write.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
   holdKeysFor(isText ? untilFocusIsTaken() : undefined)

@@ -23,6 +23,8 @@ export interface BacklinksPanelState {
 export interface EditorFocusOptions {
   /** A cursor that stands at the start goes to the end. */
   goesOn?: boolean
+  /** Instead of the end, `goesOn` leads to the place with so many characters behind it. */
+  charactersBehind?: number
   /** Returns the line, counted from 1, to which the cursor goes; null leaves it where it is. */
   findLine?(text: string): number | null
   /** The dialogs that were open already: only a newer one keeps the focus. */

@@ -7,7 +7,7 @@ import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
 import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
-function placeCursor({ view }: MarkdownEditor, { findLine, goesOn }: EditorFocusOptions) {
+function placeCursor({ view }: MarkdownEditor, { findLine, goesOn, charactersBehind = 0 }: EditorFocusOptions) {
   if (!findLine && !goesOn) return
   const { doc, selection } = view.state
   const text = getDocText(doc)
@@ -16,7 +16,7 @@ function placeCursor({ view }: MarkdownEditor, { findLine, goesOn }: EditorFocus
     const { from } = doc.line(line)
     view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
   } else if (goesOn && selection.main.head <= frontMatterOf(text).length)
-    view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true })
+    view.dispatch({ selection: { anchor: Math.max(0, doc.length - charactersBehind) }, scrollIntoView: true })
 }
 
 /** Answers other screens that ask for the focus, or for a line of the note. */

@@ -85,7 +85,7 @@ export default function Search({ onClose }: SearchProps) {
       searchController.openSplit(orientation)
     } else notesController.open(path, false, 'search')
     // What is typed at once is for the place that was found, and not for where the cursor was.
-    writeIn(path, false, kind === 'words' ? (text) => lineOfSnippet(text, snippet) : undefined)
+    writeIn(path, false, kind === 'words' ? { findLine: (text) => lineOfSnippet(text, snippet) } : undefined)
   }
   const openChosen = useEffectEvent(() => chosen && open(chosen.result, chosen.orientation))
   useEffect(() => void openChosen(), [chosen])

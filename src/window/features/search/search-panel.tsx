@@ -48,7 +48,7 @@ function openMatch(path: string, match: FindMatch): void {
   notesController.open(path, false, 'search')
   searchController.unifiedNavigate()
   // What was written since the search may have moved the line.
-  writeIn(path, false, (text) => lineOfMatch(text, match))
+  writeIn(path, false, { findLine: (text) => lineOfMatch(text, match) })
 }
 
 /** The arrow keys lead from the field through the results and back. */

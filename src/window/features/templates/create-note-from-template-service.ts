@@ -4,6 +4,7 @@ import { sanitizeNoteTitle } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
+import { StoredText } from '#shared/notes/index.ts'
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 
@@ -15,7 +16,13 @@ export interface NoteFromTemplate {
   targetFolder: string
 }
 
-async function create({ content, title, targetFolder }: NoteFromTemplate): Promise<string> {
+interface CreatedNote {
+  path: string
+  /** How many characters follow the place that the template chose for the cursor. */
+  charactersBehind?: number
+}
+
+async function create({ content, title, targetFolder }: NoteFromTemplate): Promise<CreatedNote> {
   const { fs } = getRuntime().adapters
   const { vaultPath } = appStore.getState()
   if (vaultPath === null) throw new Error('No vault selected')
@@ -36,14 +43,18 @@ async function create({ content, title, targetFolder }: NoteFromTemplate): Promi
   const request = { title, content: rendered.text, targetDirectory: folder, isQuickCapture: false }
   const { success, path, error } = await notesController.create(request)
   if (!success || !path) throw new Error(error ?? 'Failed to create note')
-  return rendered.sideEffects ? applyTemplateChanges(path, rendered.sideEffects) : path
+  const { text, cursorOffset, sideEffects } = rendered
+  return {
+    path: sideEffects ? await applyTemplateChanges(path, sideEffects) : path,
+    charactersBehind: cursorOffset === null ? undefined : new StoredText(text.slice(cursorOffset)).text.length,
+  }
 }
 
 export const CreateNoteFromTemplateService = {
   /** Returns where the note is, once everything that the template's scripts asked for is done. */
-  async call(request: NoteFromTemplate): Promise<IpcResult<{ path: string }>> {
+  async call(request: NoteFromTemplate): Promise<IpcResult<CreatedNote>> {
     try {
-      return { success: true, path: await create(request) }
+      return { success: true, ...(await create(request)) }
     } catch (error) {
       console.error('[CreateNoteFromTemplateService] failed:', error)
       return { success: false, error: errorText(error) }

@@ -14,7 +14,7 @@ interface NewNoteFormProps {
   targetFolder: string
   onTargetFolder(folder: string): void
   onError(error: string | null): void
-  onCreated(path: string): void
+  onCreated(path: string, charactersBehind?: number): void
 }
 
 const INBOX = 'Inbox'
@@ -52,7 +52,7 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
     const result = await templatesApi.create(template, { title: title.trim(), targetFolder })
     isBusy.current = false
     setCreating(false)
-    if (result.success) onCreated(result.path)
+    if (result.success) onCreated(result.path, result.charactersBehind)
     else onError(result.error || 'Failed to create note')
   }
 

@@ -108,10 +108,10 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
           targetFolder={targetFolder}
           onTargetFolder={setTargetFolder}
           onError={setError}
-          onCreated={(path) => {
+          onCreated={(path, charactersBehind) => {
             onClose()
             notesController.open(path, true, 'command_palette')
-            writeIn(path, true)
+            writeIn(path, true, { charactersBehind })
           }}
         />
       )}
