@@ -1,4 +1,4 @@
-import { Slider } from '#core/ui/index.ts'
+import { Slider, useBeforeLeaving } from '#core/ui/index.ts'
 import type { EditorProps } from './setting-editor.tsx'
 import { useWorkingValue } from './use-working-value.ts'
 
@@ -6,6 +6,7 @@ import { useWorkingValue } from './use-working-value.ts'
 export function NumberEditor({ setting: { min, max, step }, label, value, onChange }: EditorProps<number>) {
   const [working, setWorking] = useWorkingValue(value)
   const store = () => working !== value && onChange(working)
+  useBeforeLeaving(working !== value, store)
   return (
     <div className="number-editor">
       {min !== undefined && max !== undefined && (

@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { BLOCK_TYPE_PALETTE, plannerSettingsWriter, type PlannerBlockType } from '#core/planner/index.ts'
-import { IconButton, moveAlong, TextField } from '#core/ui/index.ts'
+import { IconButton, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
 import { leaveOnEnter } from '../cards/card-parts.tsx'
 import styles from './settings.module.css'
 
@@ -26,6 +26,7 @@ export function BlockTypeEditorRow({ type, types }: BlockTypeEditorRowProps) {
     setName(next || type.name)
     if (next && next !== type.name) replace({ name: next }, 'rename')
   }
+  useBeforeLeaving(name !== type.name, commitName)
 
   return (
     <li>
