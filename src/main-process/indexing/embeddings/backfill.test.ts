@@ -32,9 +32,10 @@ test('notes are embedded that never were, that changed before the end, or that l
     queue: { queueEmbeddingJob: (path, modified) => void queued.push([path, modified]) },
     reader: createIndexReader(file),
   })
+  let isWatched = true
   await backfill.backfillEmbeddings(
     (path) => !path.includes('elsewhere'),
-    () => true,
+    () => isWatched,
   )
   expect(queued).toEqual([
     ['/v/changed.md', 1],
@@ -43,4 +44,6 @@ test('notes are embedded that never were, that changed before the end, or that l
   ])
   const counts = 'SELECT (SELECT count(*) FROM note_chunks), (SELECT count(*) FROM vec_chunks)'
   expect([backfill.isBackfillDone(), db.prepare(counts).raw().get()]).toEqual([true, [2, 2]])
+  isWatched = false
+  expect(backfill.isBackfillDone()).toBe(false)
 })

@@ -34,7 +34,8 @@ export type Backfill = ReturnType<typeof createBackfill>
 
 /** Has those notes embedded that never were, or that changed shortly before Yorv ended. */
 export function createBackfill({ connection, store, queue, reader }: Options) {
-  let isDone = false
+  /** False again as soon as the vault is watched anew, since notes may have lost their embeddings. */
+  let isDone = () => false
 
   async function removeHalves(): Promise<void> {
     const [row] = await reader.query(DIFFER)
@@ -60,12 +61,12 @@ export function createBackfill({ connection, store, queue, reader }: Options) {
 
   return {
     /** Whether the queue holds all notes that are to be embedded. */
-    isBackfillDone: () => isDone,
+    isBackfillDone: () => isDone(),
     async backfillEmbeddings(isEligible: (path: string) => boolean, isCurrent: () => boolean): Promise<void> {
       try {
         await removeHalves()
         await queueDue(isEligible, isCurrent)
-        isDone = true
+        isDone = isCurrent
         await completeChunkWords({ connection, reader, isCurrent })
       } finally {
         await reader.close()

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defaultSettings, type SettingKey, type SettingsMap } from '#shared/settings/index.ts'
+import { registerFeatureService } from '../registry/feature-services.ts'
 import { createSettingsService, setLanguageChangeHandler, type SettingsState } from './settings-service.ts'
 import type { SettingsStoragePort } from './settings-ports.ts'
 
@@ -182,4 +183,12 @@ test('tasks of excluded folders are put away once the folders are stored', async
   log.length = 0
   service.setSetting('files.taskExcludedFolders', 'Work')
   await vi.waitFor(() => expect(log).toEqual(['stored', 'purged']))
+})
+
+test('after a reset of the AI data all notes are embedded again, which a new watch of the vault begins', async () => {
+  const log: string[] = []
+  const { service } = start(current, { resetAIData: async () => (log.push('emptied'), true) })
+  registerFeatureService('vault-watch', { beginAnew: () => log.push('watched') })
+  await service.resetAI()
+  expect(log).toEqual(['emptied', 'watched'])
 })

@@ -235,6 +235,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       await save(reset.settings)
       if (!(await settingsStorageOperations.resetAIData(getStorage())))
         throw new Error('Failed to clear AI database data')
+      // The new watch finds the notes that have no embeddings any more.
+      featureService('vault-watch')?.beginAnew()
     },
 
     exportSettings: (): string => exportedText(store.getState().settings),
