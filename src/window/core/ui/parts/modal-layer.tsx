@@ -45,6 +45,19 @@ function fadeOut(layer: HTMLElement) {
   })
 }
 
+/** Keeps the second press of a double click, whose first press has closed a layer, away from what lay below. */
+function dropSecondPress() {
+  const stop = new AbortController()
+  const follow = (event: MouseEvent) => {
+    if (isSecondPress(event)) {
+      event.preventDefault()
+      event.stopPropagation()
+    } else if (event.type === 'mousedown') stop.abort()
+  }
+  for (const name of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
+    addEventListener(name, follow, { capture: true, signal: stop.signal })
+}
+
 export interface ModalLayerProps {
   className: string
   /** A selector for the initial focus if no element has `data-first`. Without a match, the card gets the focus. */
@@ -72,6 +85,7 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       updateInert()
       if (wasTop) before?.focus({ preventScroll: true })
       fadeOut(layer)
+      dropSecondPress()
     }
     // The focus is only set when the layer opens.
     // eslint-disable-next-line react/exhaustive-deps

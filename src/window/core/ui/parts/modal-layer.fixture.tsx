@@ -1,0 +1,23 @@
+import { useState } from 'react'
+import { Modal } from './modal.tsx'
+
+/** A dialog over a button that fills the window. */
+export default function DialogOverButton() {
+  const [isOpen, setOpen] = useState(true)
+  const [presses, setPresses] = useState(0)
+  const close = () => setOpen(false)
+  return (
+    <>
+      <button type="button" style={{ position: 'fixed', inset: 0 }} onClick={() => setPresses(presses + 1)}>
+        {presses} presses
+      </button>
+      {isOpen && (
+        <Modal label="Question" onClose={close}>
+          <button type="button" onClick={close}>
+            Yes
+          </button>
+        </Modal>
+      )}
+    </>
+  )
+}
