@@ -223,8 +223,10 @@ test('a block takes over the title of its event once, whatever that ends with', 
 })
 
 test('a link under a block leads to its note, or beside the day', async () => {
-  openVault({ [tuesday]: '- 09:00-10:00 Call\n  - [[wednesday]] [[2025-03-05]] [[a/Plan]] [[b.pdf]]', [wednesday]: '' })
+  const links = '[[wednesday]] [[2025-03-05]] [[a/Plan#Part]] [[b.pdf]] [[Sprint#3 end#Part]]'
+  openVault({ [tuesday]: `- 09:00-10:00 Call\n  - ${links}`, [wednesday]: '', 'Sprint#3 end': '' })
   const { path, blocks } = await blocksOf(tuesday)
   const paths = blocks[0]!.attachments.map((attachment) => planner.attachmentFile(path!, attachment).path)
-  expect(paths).toEqual(['wednesday.md', `${wednesday}.md`, 'a/Plan.md', 'b.pdf'].map((name) => `${folder}/${name}`))
+  const names = ['wednesday.md', `${wednesday}.md`, 'a/Plan.md', 'b.pdf', 'Sprint#3 end.md']
+  expect(paths).toEqual(names.map((name) => `${folder}/${name}`))
 })

@@ -7,7 +7,7 @@ import { dailyNotesFolderOf } from '../notes/open-daily-note-service.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { findNote } from '../workspace/note-list.ts'
 import { vaultTree } from '../workspace/vault-tree.ts'
-import { mergeTimeBlock, StaleTimeBlockError, timeBlockGrammar, type TimeBlock } from './time-blocks.ts'
+import { mergeTimeBlock, StaleTimeBlockError, timeBlockGrammar, withoutHeading, type TimeBlock } from './time-blocks.ts'
 
 const { readNote, writeNote, ensureDate } = dailyNotesController
 
@@ -89,8 +89,9 @@ export async function ensureRecurringBlocksNote(): Promise<string> {
 /** A file that a link under a block names, wherever it lies; one that nobody knows is taken to lie beside the note. */
 export function attachmentPath(target: string, notePath: string): string {
   const folder = notePath.slice(0, Math.max(notePath.lastIndexOf('/'), notePath.lastIndexOf('\\')))
-  const name = pathBaseName(target).includes('.') ? target : `${target}.md`
-  return vaultTree.getState().index?.names.find(target, notePath)?.path ?? `${folder}/${name}`
+  const file = withoutHeading(target)
+  const name = pathBaseName(file).includes('.') ? file : `${file}.md`
+  return vaultTree.getState().index?.names.locate(target, notePath)?.file.path ?? `${folder}/${name}`
 }
 
 /** For names of notes and texts of links, which can't hold links themselves. */

@@ -60,7 +60,7 @@ test('what hangs below a block goes with it', () => {
     '- List\n\t- [ ] 09:00-10:00 Call\n\t\t- ![[Plan.excalidraw.md#x|]] and [[Docs/Q1.md|First]]\n\t\t  more\n\n## Schedule\n'
   const call = find(text, 'Call')
   expect(call.attachments).toEqual([
-    { target: 'Plan.excalidraw.md', label: 'Plan', embed: true, kind: 'sketch' },
+    { target: 'Plan.excalidraw.md#x', label: 'Plan', embed: true, kind: 'sketch' },
     { target: 'Docs/Q1.md', label: 'First', embed: false, kind: 'note' },
   ])
   expect(grammar.attach(text, call, '[[new]]')).toContain('\t\t  more\n\t    - [[new]]\n\n')

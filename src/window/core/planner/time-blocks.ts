@@ -9,7 +9,7 @@ import { StoredText } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
 
 export interface TimeBlockAttachment {
-  /** The note's name in the link, without a heading. */
+  /** The file and perhaps the heading that the link names. */
   target: string
   label: string
   embed: boolean
@@ -85,7 +85,10 @@ function blockChildLines(lines: readonly string[], index: number, indent: string
   return lines.slice(index + 1, end < 0 ? lines.length : end)
 }
 
-const LINK = /(!?)\[\[([^[\]|#]+)(?:#[^[\]|]*)?(?:\|([^[\]]*))?\]\]/g
+const LINK = /(!?)\[\[([^[\]|]+)(?:\|([^[\]]*))?\]\]/g
+
+/** A "#" beside a space belongs to the file's name, as in "Sprint #12". */
+export const withoutHeading = (target: string): string => target.split(/(?<=\S)#(?=\S)/, 1)[0]!
 
 function attachmentKindOf(target: string): TimeBlockAttachment['kind'] {
   if (isDrawingPath(target)) return 'sketch'
@@ -98,8 +101,9 @@ const attachmentsOf = (childLines: readonly string[]): TimeBlockAttachment[] =>
   childLines.flatMap((line) =>
     Array.from(line.matchAll(LINK), ([, mark, text, alias]) => {
       const target = text!.trim()
-      const label = alias?.trim() || noteBaseName(target)
-      return { target, label, embed: mark === '!', kind: attachmentKindOf(target) }
+      const file = withoutHeading(target)
+      const label = alias?.trim() || noteBaseName(file)
+      return { target, label, embed: mark === '!', kind: attachmentKindOf(file) }
     }),
   )
 
