@@ -43,7 +43,7 @@ function Suggestions({ tags, onConfirmTag, onRejectTag, onRefreshTags }: Suggest
   if (!tags.length) return null
   if (!isExpanded) {
     return (
-      <button type="button" className={`chip ${styles.suggested}`} onClick={() => setExpanded(true)}>
+      <button type="button" className={`chip number ${styles.suggested}`} onClick={() => setExpanded(true)}>
         {tags.length} suggestion{tags.length === 1 ? '' : 's'}
       </button>
     )

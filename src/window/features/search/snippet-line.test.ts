@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { lineOfMatch, lineOfSnippet } from './snippet-line.ts'
+import { lineOfMatch, lineOfSnippet, withoutDataAbove } from './snippet-line.ts'
 
 const NOTE = '---\r\ntags: boat\r\n---\r\nThe boat\r\nis **very** old.\r\n\r\nAnother boat sails...'
 
@@ -20,4 +20,12 @@ test.each([
   ['one\nship', 2],
 ])('in %j, the match that stood in line 2 is in line %s', (text, line) => {
   expect(lineOfMatch(text, { lineNumber: 2, lineContent: 'boat\r' })).toBe(line)
+})
+
+test.each([
+  ['---\nmood: 4\n---\nA **boat**', 'A **boat**'],
+  ['...4\r\n---\r\nA **boat**\n---\nand', 'A **boat**\n---\nand'],
+  ['---\ntags: **boat**\n---\nA', '---\ntags: **boat**\n---\nA'],
+])('of %j, the text around the match is shown', (snippet, shown) => {
+  expect(withoutDataAbove(snippet)).toBe(shown)
 })

@@ -5,6 +5,17 @@ const plain = (text: string) => text.replaceAll('**', '').replaceAll('\r\n', '\n
 
 const lineFeeds = (text: string) => text.split('\n').length - 1
 
+/** Without the front matter above the first match, of which the snippet may have only the end. */
+export function withoutDataAbove(snippet: string): string {
+  const match = Math.max(0, snippet.indexOf('**'))
+  return (
+    snippet
+      .slice(0, match)
+      .split(/\n---\r?\n/)
+      .at(-1)! + snippet.slice(match)
+  )
+}
+
 /** The line, from 1, in which the first match of the snippet stands; null when the note has changed since. */
 export function lineOfSnippet(text: string, snippet: string): number | null {
   const found = snippet.replace(/^\.\.\.|\.\.\.$/g, '')
