@@ -54,7 +54,8 @@ export function matchExpression(text: string, vault?: string | null): string {
 const MOST_KEYWORDS = 3
 const SHORTEST_IN_SENTENCE = 4
 
-function tellingWords(text: string): string[] {
+/** The important words, the longest first. */
+export function tellingWords(text: string): string[] {
   const words = wordsToFind(text)
   const long = words.filter((word) => word.length >= SHORTEST_IN_SENTENCE)
   return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(spellingsOfWord)

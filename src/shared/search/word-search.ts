@@ -7,6 +7,7 @@ import {
   matchTelling,
   matchTogether,
   PATH_IN_FOLDER,
+  tellingWords,
 } from './match-expression.ts'
 import { passingPaths, type NoteFilter } from './note-filter.ts'
 import { unspacedSearch, unspacedWords } from './unspaced-search.ts'
@@ -39,10 +40,29 @@ interface WordSearchOptions {
 /** A single word is "together" in each note that has it. More of them would leave no room for notes found by meaning. */
 const MOST_WITH_ONE_WORD = 5
 
+/** Words for the text that a long note shows: each may have to be looked for in many megabytes. */
+const MOST_LOOKED_FOR = 4
+
 /** Marks the hits until the asterisks of the note itself are removed. */
 const MARK = '\u0001'
 
-const SNIPPET = `snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32) AS snippet`
+const SNIPPET = `snippet(notes_fts, 2, '${MARK}', '${MARK}', '...', 32)`
+/**
+ * In bytes. SQLite's snippets take time with the square of the number of hits: 16 seconds for a chat of 40,000 lines with
+ * the year in each.
+ */
+const LONGEST_WITH_SNIPPET = 200_000
+
+/** Instead of a snippet: the text around the first of the words that the note contains, or its start. The words are parameters. */
+const aroundFirstHit = (wordCount: number) => `
+  (SELECT coalesce(
+      (SELECT '...' || substr(c2, max(1, at - 60), min(60, at - 1)) || '${MARK}' || substr(c2, at, length(word)) || '${MARK}'
+          || substr(c2, at + length(word), 140) || '...'
+        FROM (SELECT column1 AS word, instr(lower(c2), column1) AS at FROM (VALUES ${Array(wordCount).fill('(?)').join()}))
+        WHERE at > 0 LIMIT 1),
+      substr(c2, 1, 200))
+    FROM notes_fts_content AS whole WHERE whole.id = found.id)`
+
 /**
  * The full-text rows of a large folder that was moved follow one after the other. Until then, this is the new path of an
  * old one.
@@ -58,7 +78,7 @@ const MODIFIED = '(SELECT modified FROM notes WHERE notes.path = found.path) AS 
 
 /** Computes the score once. The column "rank" would be computed twice, which takes as long as the search. */
 const best = (where: string, nearness: Nearness) => `
-  SELECT id, ${currentPath('c0')} AS path, c1 AS title, score AS rank, ${nearness} AS nearness FROM (
+  SELECT id, ${currentPath('c0')} AS path, c1 AS title, score AS rank, ${nearness} AS nearness, octet_length(c2) AS size FROM (
     SELECT rowid AS id, bm25(notes_fts) AS score FROM notes_fts WHERE notes_fts MATCH ? ${where} ORDER BY score LIMIT ?
   ) JOIN notes_fts_content USING (id)`
 
@@ -67,19 +87,22 @@ const best = (where: string, nearness: Nearness) => `
  * words the snippet of a long note takes longer than the search. The materialized tables and the plus signs keep SQLite
  * from repeating a search for each note.
  */
-const nearestFirst = (nearnesses: readonly Nearness[], where: string, passing: string) => `
-  SELECT path, title, coalesce(snippet, (SELECT substr(c2, 1, 200) FROM notes_fts_content AS whole WHERE whole.id = found.id))
-    AS snippet, rank, ${MODIFIED}, nearness
+const nearestFirst = (nearnesses: readonly Nearness[], where: string, passing: string, wordCount: number) => `
+  SELECT path, title, coalesce(snippet, ${aroundFirstHit(wordCount)}) AS snippet, rank, ${MODIFIED}, nearness
   FROM (WITH passing (id) AS MATERIALIZED (${passing}),
       hit AS MATERIALIZED (${nearnesses.map((nearness) => best(where, nearness)).join(' UNION ALL ')}),
       around AS MATERIALIZED
-      (SELECT rowid AS id, ${SNIPPET} FROM notes_fts WHERE notes_fts MATCH ? AND +rowid IN (SELECT id FROM hit))
+      (SELECT rowid AS id, ${SNIPPET} AS snippet FROM notes_fts
+        WHERE notes_fts MATCH ? AND +rowid IN (SELECT id FROM hit WHERE size <= ${LONGEST_WITH_SNIPPET}))
     SELECT * FROM hit LEFT JOIN around USING (id)
   ) AS found ORDER BY nearness DESC, rank`
 
 /** Finds those notes of a JSON list of paths that match an expression. */
 export const AMONG_NOTES = `
-  SELECT path, title, ${SNIPPET}, 0 AS rank, ${MODIFIED}, 0 AS nearness FROM notes_fts AS found
+  SELECT path, title, 0 AS rank, ${MODIFIED}, 0 AS nearness,
+    iif((SELECT octet_length(c2) FROM notes_fts_content WHERE id = found.rowid) <= ${LONGEST_WITH_SNIPPET},
+      ${SNIPPET}, substr(content, 1, 200)) AS snippet
+  FROM notes_fts AS found
   WHERE notes_fts MATCH ?
     AND +rowid IN (SELECT id FROM notes_fts_content WHERE c0 IN (SELECT value FROM json_each(?)))`
 
@@ -113,13 +136,16 @@ export function wordSearch(
     [0, expression, limit],
   ]
   if (phrase) searches.unshift([2, phrase, limit])
+  const shown = [text.trim().toLowerCase(), ...tellingWords(text)].slice(0, MOST_LOOKED_FOR)
   return {
     sql: nearestFirst(
       searches.map(([nearness]) => nearness),
       where('SELECT id FROM passing'),
       passing,
+      shown.length,
     ),
     params: [
+      ...shown,
       ...filterParams,
       ...searches.flatMap(([, wanted, most]) => [match(wanted), ...inFolder, most]),
       matchTelling(text),

@@ -22,6 +22,14 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+test('a chat of 60,000 lines with the same word in each is found at once, with the text around a hit', async () => {
+  const lines = Array.from({ length: 60_000 }, (_, line) => `2026-01-01 message ${line}`)
+  await indexWords(db, '/v/chat.md', 'chat', `# Chat\n${lines.join('\n')}`)
+  const snippetFor = async (text: string) => (await SearchModel.searchContent(db, text))[0]!.snippet
+  expect(await snippetFor('Message 5000')).toMatch(/^\.{3}.+\n2026-01-01 \*\*message 5000\*\*\n.+\.{3}$/s)
+  expect(await snippetFor('sent message')).toMatch(/^\.{3}# Chat\n2026-01-01 \*\*message\*\* 0\n/)
+})
+
 test('searches by any begun word, within a folder and among given notes', async () => {
   const texts = {
     'Projects/a': 'the state of the art',
