@@ -111,6 +111,9 @@ test('names are found without their accents, and tags in all scripts', async () 
 })
 
 test('emoji by their names', async () => {
+  // The first one is typed before the emoji are loaded.
+  await type('|', ':tada: x')
+  await expect.poll(() => bench.text()).toBe('🎉 x|')
   await type('|', 'so (:tad')
   expect((await shown())[0]).toBe('🎉 :tada:')
   await bench.page.keyboard.press('Enter')

@@ -1,6 +1,7 @@
 import type { CompletionContext, CompletionResult } from '@codemirror/autocomplete'
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { isPositionInCode } from '../setup/code-position.ts'
+import { heldRangesExtension, holdRange } from '../setup/held-range.ts'
 import { emojiUsageStore, recordEmojiUse } from './emoji-usage.ts'
 import { textBefore } from './text-before.ts'
 
@@ -45,16 +46,19 @@ export async function emojiCompletionSource(context: CompletionContext): Promise
 }
 
 async function replaceShortcode({ view, state }: ViewUpdate, shortcode: string, name: string): Promise<void> {
+  const { head } = state.selection.main
+  // The first emoji has to be loaded, and the user types on meanwhile.
+  const held = holdRange(view, head - shortcode.length, head)
   const { emojiForName } = await getSearch()
+  const place = held.get()
+  held.release()
   const found = emojiForName(name, emojiUsageStore.snapshot())
-  if (!found || view.state !== state) return
-  const to = state.selection.main.head
-  insertEmoji(view, found.emoji, to - shortcode.length, to)
+  if (!found || !place || view.state.sliceDoc(place.from, place.to) !== shortcode) return
+  view.dispatch({ changes: { ...place, insert: found.emoji }, userEvent: 'input.complete' })
   recordEmojiUse(found.base, found.main)
 }
 
-/** ":tada:" becomes what it says with its last colon. */
-export const emojiShortcodeReplacer = ViewPlugin.define(() => ({
+const replacer = ViewPlugin.define(() => ({
   update(update: ViewUpdate) {
     const { state, docChanged, transactions } = update
     const { head, empty } = state.selection.main
@@ -63,3 +67,6 @@ export const emojiShortcodeReplacer = ViewPlugin.define(() => ({
     if (shortcode && name && !isPositionInCode(update, head)) void replaceShortcode(update, shortcode, name)
   },
 }))
+
+/** ":tada:" becomes what it says with its last colon. */
+export const emojiShortcodeReplacer = [heldRangesExtension, replacer]
