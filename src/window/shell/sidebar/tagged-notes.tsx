@@ -2,10 +2,11 @@ import { useMemo } from 'react'
 import { openToWrite } from '#core/notes/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
-import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
+import { stripNoteExtension } from './file-tree-row.tsx'
 
-/** Returns the file name without its Markdown suffix. */
-export const shortName = (path: string) => withoutNoteSuffix(pathBaseName(path))
+/** Returns the name under which the tree shows the file. */
+export const shortName = (path: string) => stripNoteExtension(pathBaseName(path))
 
 /** Returns the folder of a note, relative to the vault. */
 export const folderInVault = (path: string, vaultPath: string | null) =>
