@@ -82,3 +82,24 @@ test('a cursor at the end of a long note moves nothing but the note', async () =
   )
   expect(moved).toEqual(['cm-scroller'])
 })
+
+test('what the user clicks while a note opens keeps the focus, so that undoing takes no words from the note', async () => {
+  const { page } = yorv
+  await tab('Alpha').click()
+  await yorv.untilWritingIn('first')
+  await yorv.type('heron ')
+  await yorv.untilSaved('Alpha.md', 'heron first\n')
+  await tab('Beta').click()
+  await yorv.untilWritingIn('second')
+  const clicked = page.getByRole('button', { name: 'Expand all folders' })
+  await yorv.whileStalled(async () => {
+    await tab('Alpha').click()
+    await clicked.click()
+  })
+  const note = page.locator('.cm-content', { hasText: 'heron' })
+  await note.waitFor()
+  await yorv.until('the note to be writable', async () => (await note.getAttribute('contenteditable')) === 'true')
+  await yorv.press('Control+z')
+  expect(await note.textContent()).toContain('heron')
+  expect(await clicked.evaluate((button) => button === document.activeElement)).toBe(true)
+})

@@ -172,7 +172,8 @@ export class MarkdownEditor {
     }
     // Until the next note is shown, the editor holds the keys for it.
     const hold = () => request === this.#requests && this.#setLocked(true, asHeld)
-    const waits = setTimeout(hold, wasEmpty ? 0 : 100)
+    if (wasEmpty) hold()
+    const waits = setTimeout(hold, 100)
     const session = await joinNote(path, viewer)
     clearTimeout(waits)
     if (request !== this.#requests) {

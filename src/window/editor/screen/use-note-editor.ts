@@ -44,23 +44,33 @@ function useMarkdownEditor(tabId: string, path: string) {
   return { host, editor, shown: useStore(editor?.shown ?? noNote) }
 }
 
-/** Gives a note the focus when it opens, unless the user is typing elsewhere. */
-function useFirstFocus(editor: MarkdownEditor | null, { state, path }: ShownNote, isFocused: boolean) {
-  // The editor holds the keys that are pressed before the note has been read.
-  const takeKeysEarly = useEffectEvent(() => {
-    if (editor && isFocused) takeFirstKeys(editor.view.contentDOM)
-  })
-  useEffect(() => takeKeysEarly(), [editor])
+/**
+ * Gives a note the focus when it is asked for, unless the user is typing elsewhere. The editor holds the keys until the
+ * note has been read, and what the user clicks meanwhile keeps the focus.
+ */
+function useFirstFocus(editor: MarkdownEditor | null, path: string, isFocused: boolean, isHidden: boolean) {
   const takeFocus = useEffectEvent(() => {
+    if (!editor || !isFocused) return
+    takeFirstKeys(editor.view.contentDOM)
     const isBusy = document.activeElement?.matches('input, textarea, [role="tree"], [role="menu"], [role="menu"] *')
-    const experiment = onboardingExperiment.read()
-    const isFirst = experiment?.variant === 'editor_first' && !experiment.exposed
-    if (isFocused && (isFirst || !isBusy)) editor?.view.focus()
-    if (experiment?.variant === 'editor_first') onboardingExperiment.exposed('editor')
+    if (!isBusy) editor.view.focus()
   })
   useEffect(() => {
-    if (state === 'loaded') takeFocus()
-  }, [state, path])
+    if (!isHidden) takeFocus()
+  }, [editor, path, isHidden])
+}
+
+/** The very first note of a new user always gets the focus. */
+function useFirstNote(editor: MarkdownEditor | null, { state }: ShownNote, isFocused: boolean) {
+  const begin = useEffectEvent(() => {
+    const experiment = onboardingExperiment.read()
+    if (experiment?.variant !== 'editor_first') return
+    if (isFocused && !experiment.exposed) editor?.view.focus()
+    onboardingExperiment.exposed('editor')
+  })
+  useEffect(() => {
+    if (state === 'loaded') begin()
+  }, [state])
 }
 
 /** Runs commands that come from elsewhere in the window. With two panes, only the focused one runs them. */
@@ -130,12 +140,14 @@ function useBoardScreen({ state, path, text }: ShownNote): boolean {
 /** The editor of a pane, connected to the rest of the window. */
 export function useNoteEditor(tabId: string, path: string, isFocused: boolean) {
   const { host, editor, shown } = useMarkdownEditor(tabId, path)
-  useFirstFocus(editor, shown, isFocused)
+  const isBoard = useBoardScreen(shown)
+  const isHidden = isBoard || shown.state === 'locked' || shown.state === 'unreadable'
+  useFirstFocus(editor, path, isFocused, isHidden)
+  useFirstNote(editor, shown, isFocused)
   useCommands(editor, isFocused)
   useEffect(() => {
     if (isFocused) void tagsController.loadAutoTagsForNote(path)
   }, [path, isFocused])
   useOutline(editor, shown, isFocused)
-  const isBoard = useBoardScreen(shown)
-  return { host, editor, shown, isHidden: isBoard || shown.state === 'locked' || shown.state === 'unreadable' }
+  return { host, editor, shown, isHidden }
 }
