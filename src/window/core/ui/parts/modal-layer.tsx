@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
-import { isSecondPress } from './second-press.ts'
+import { dropSecondPress, isSecondPress } from './second-press.ts'
 import { tabStopsIn } from './tab-stops.ts'
 import { isWindowKey } from './window-keys.ts'
 
@@ -43,19 +43,6 @@ function fadeOut(layer: HTMLElement) {
     for (const [part, top] of scrolled) part.scrollTop = top
     setTimeout(() => layer.remove(), 150)
   })
-}
-
-/** Keeps the second press of a double click, whose first press has closed a layer, away from what lay below. */
-function dropSecondPress() {
-  const stop = new AbortController()
-  const follow = (event: MouseEvent) => {
-    if (isSecondPress(event)) {
-      event.preventDefault()
-      event.stopPropagation()
-    } else if (event.type === 'mousedown') stop.abort()
-  }
-  for (const name of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
-    addEventListener(name, follow, { capture: true, signal: stop.signal })
 }
 
 export interface ModalLayerProps {
