@@ -28,6 +28,9 @@ function shorten(text: string): string {
   return blank >= LEAST ? cut.slice(0, blank).trim() : cut
 }
 
+/** Removes marks that enclose words in the middle of a line, as in "**Idea**: a boat". */
+const withoutPairs = (text: string) => text.replace(/(\*\*|__|~~|==|`)([^*_~=`]+)\1/g, '$2')
+
 /** Replaces links by the words that they show. A note whose name contains brackets or bars could not be linked to. */
 const withoutLinks = (text: string) =>
   text
@@ -38,8 +41,11 @@ const withoutLinks = (text: string) =>
     .replaceAll('|', '-')
 
 const clean = (text: string) =>
-  shorten(withoutLinks(marks.reduce((rest, mark) => rest.replace(mark, ''), text.slice(0, MOST_READ))).trim()) ||
-  DEFAULT_TITLE
+  shorten(
+    withoutLinks(
+      marks.reduce((rest, mark) => rest.replace(mark, ''), withoutPairs(text.trim().slice(0, MOST_READ))),
+    ).trim(),
+  ) || DEFAULT_TITLE
 
 /** Names a note after its first heading, else after its first line. */
 export function deriveExtractedNoteTitle(text: string): string {

@@ -8,9 +8,9 @@ const words = (first: number) => `${'a'.repeat(first)} ${'b'.repeat(99 - first)}
 test.each([
   ['intro\n## **Plan** ##\nmore', 'Plan'],
   ['- [x] pay the rent\nrest', 'pay the rent'],
-  ['  - indented', '- indented'],
+  ['  - indented', 'indented'],
   ['#tag first', '#tag first'],
-  ['**bold** and **more**', 'bold** and **more'],
+  ['**Idea**: a `boat` of 2 * 3 m', 'Idea: a boat of 2 * 3 m'],
   ['1. one', 'one'],
   ['See [[Ideas]], [[a/b|her plan]] and [x](https://x.org)', 'See Ideas, her plan and x'],
   ['a | b [1]', 'a - b (1)'],
