@@ -1,5 +1,7 @@
 import { EditorSelection, type ChangeSpec, type EditorState, type Line } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { backticksAround } from '#shared/markdown/index.ts'
+import { linePrefix } from '../setup/line-prefix.ts'
 import { selectedLineNumbers } from './selected-lines.ts'
 
 function changeLines(view: EditorView, change: (line: Line) => ChangeSpec): boolean {
@@ -26,15 +28,31 @@ export const toggleLinePrefix = (view: EditorView, prefix: string): boolean =>
     text.startsWith(prefix) ? { from, to: from + prefix.length } : { from, insert: prefix },
   )
 
+/**
+ * Puts the selected text into a block of code. The block gets lines of its own, since a fence behind or before words
+ * would turn the rest of the note into code. It stays in its list item or quote.
+ */
 export function wrapSelectionInCodeFence(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false
-  const { from, to } = state.selection.main
-  const start = from + 4
+  const { doc } = state
+  const { from, to: selectedTo } = state.selection.main
+  // A selection that ends at the start of a line contains nothing of that line.
+  const to = selectedTo > from && doc.lineAt(selectedTo).from === selectedTo ? selectedTo - 1 : selectedTo
+  const line = doc.lineAt(from)
+  const { indent, marker } = linePrefix(line.text)
+  const margin = from === line.from ? '' : indent + ' '.repeat(marker.replace(/\[.\]\s$/u, '').length)
+  const isBehindWords = line.text.slice(indent.length + marker.length, from - line.from).trim() !== ''
+  const rest = doc.sliceString(to, doc.lineAt(to).to)
+  const blanks = rest.length - rest.trimStart().length
+  const fence = backticksAround(doc.sliceString(from, to), 3)
+  const above = `${isBehindWords ? `\n${margin}` : ''}${fence}\n${margin}`
+  const below = `\n${margin}${fence}${rest.trim() ? `\n${margin}` : ''}`
+  const start = from + above.length
   view.dispatch({
     changes: [
-      { from, insert: '```\n' },
-      { from: to, insert: '\n```' },
+      { from, insert: above },
+      { from: to, to: to + blanks, insert: below },
     ],
     selection: { anchor: start, head: start + to - from },
     scrollIntoView: true,
