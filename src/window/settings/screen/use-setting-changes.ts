@@ -15,8 +15,10 @@ const updatedMs = 2000
 
 const save = (key: SettingKey, value: SettingValue) => settingsService.setSetting(key, value as SettingsMap[SettingKey])
 
+const firstModel = () => firstModels[settingsService.get('ai.provider')]
+
 function followProvider(): void {
-  const model = firstModels[settingsService.get('ai.provider')]
+  const model = firstModel()
   if (!model) return
   settingsService.setSetting('ai.model', model)
   // No other provider knows it.
@@ -57,7 +59,10 @@ export function useSettingChanges() {
       others.delete(key)
       setPendingBindings(others)
     }
-    settingsService.resetSetting(key)
+    // The default of the setting is a model of the default provider.
+    const model = key === 'ai.model' && firstModel()
+    if (model) settingsService.setSetting(key, model)
+    else settingsService.resetSetting(key)
     if (key === 'ai.provider') followProvider()
   }
 
