@@ -220,3 +220,9 @@ test('with the old rows still in the index, the old vault goes on', async () => 
   ])
   expect(parseWorkspaceSession(stored.session!).tabs).toEqual(state().tabs)
 })
+
+test('a folder that is refused leaves everything as it was', async () => {
+  const { controller, log } = start({}, { canBeVault: async (path) => path !== '/' })
+  await expect(controller.setVaultPath('/')).rejects.toThrow('This folder holds more than notes')
+  expect([state().vaultPath, log]).toEqual([null, []])
+})

@@ -36,6 +36,8 @@ export const vaultPreferencesAccessor: VaultPreferencesAccessor = {
   set: (key, value) => getRuntime().preferences.update(key, value),
 }
 
+export const NO_VAULT = 'This folder holds more than notes. Choose one of your own.'
+
 interface VaultSwitch {
   to: string | null
   /** Whether the vault was open before. */
@@ -141,7 +143,9 @@ export function createVaultController(options: VaultControllerOptions = {}) {
       return vaultPath
     },
 
+    /** Throws if the folder can't be a vault, and then nothing has changed. */
     async setVaultPath(path: string, { persist = true }: { persist?: boolean } = {}): Promise<void> {
+      if (persist && !(await operations.canBeVault(path))) throw new Error(NO_VAULT)
       setRuntimeVaultDir(path)
       // The vault has to be stored first: the main process refuses files outside it, and subscribers of the store
       // request some at once.
@@ -154,7 +158,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
     async switchToVault(path: string, { isFirstRun = false } = {}): Promise<SwitchVaultResult> {
       if (!mayLeaveVault()) return { success: false, reason: 'busy' }
       if (!(await operations.canBeVault(path))) {
-        uiController.showToast('This folder holds more than notes. Choose one of your own.', 'error')
+        uiController.showToast(NO_VAULT, 'error')
         return { success: false, reason: 'refused' }
       }
       const oldVault = state().vaultPath

@@ -2,10 +2,10 @@ import { createStore } from 'zustand'
 import { APP_VERSION } from '#core/app-version.ts'
 import { notesController } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
-import { vaultController } from '#core/vault/index.ts'
+import { NO_VAULT, vaultController } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
-import { appStore, editorPanelsStore } from '#core/workspace/index.ts'
+import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { ACCENT_CHOICES } from '#core/ui/appearance-choices.ts'
 import { errorText } from '#shared/result.ts'
@@ -142,8 +142,14 @@ export function createOnboardingWizard(services: WizardServices = program) {
     const [path] = given
     const { vaultPath } = workspace.getState()
     if (!vaultPath || vaultPath === path) return vault.setVaultPath(...given)
-    const { success } = await vault.switchToVault(path, { isFirstRun: true })
-    if (!success) throw new Error('The vault that is open could not be closed.')
+    const result = await vault.switchToVault(path, { isFirstRun: true })
+    if (result.success) return
+    throw new Error(result.reason === 'refused' ? NO_VAULT : 'The vault that is open could not be closed.')
+  }
+
+  function startAgain(error: unknown): void {
+    uiController.showToast(`The folder could not be opened: ${errorText(error)}`, 'error')
+    set({ step: 'welcome' })
   }
 
   async function createOnboardingVault(withShowcase: boolean, persist = true): Promise<OnboardingVault> {
@@ -207,7 +213,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
         set({ stats, step: 'insight' })
       } catch (error) {
         console.error('Error selecting folder:', error)
-        set({ step: 'welcome' })
+        startAgain(error)
       }
     },
 
@@ -316,7 +322,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
           await openVault(folder)
         } catch (error) {
           console.error('[Onboarding] Could not open the connected folder:', error)
-          return set({ step: 'welcome' })
+          return startAgain(error)
         }
         try {
           const entries = await services.scanVaultNotes(folder)
