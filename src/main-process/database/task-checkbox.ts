@@ -1,4 +1,4 @@
-import { statusToMarkdownCheckbox } from '#shared/markdown'
+import { statusToMarkdownCheckbox, taskTextOf } from '#shared/markdown'
 import { rewriteNote } from '../vault/note-texts/index.ts'
 
 const CHECKBOX = /^(\s*)- \[[ /xX>]\](?=\s+\S)/
@@ -22,7 +22,7 @@ export async function updateTaskInMarkdown(
         console.warn(`[updateTaskInMarkdown] Line ${lineNumber} out of range for ${path}`)
         return null
       }
-      if (expectedText !== undefined && line.slice(line.indexOf(']') + 1).trim() !== expectedText) return null
+      if (expectedText !== undefined && taskTextOf(line) !== expectedText) return null
       if (!CHECKBOX.test(line)) {
         console.warn(`[updateTaskInMarkdown] Line ${lineNumber} is not a task: ${line}`)
         return null

@@ -9,6 +9,7 @@ import {
   normalizeTaskText,
   parseTaskLine,
   taskStatusOf,
+  taskTextOf,
   toCleanText,
   type TaskPriority,
 } from './task-line.ts'
@@ -80,7 +81,7 @@ export function parseNoteTaskLines(text: string, options: { globalFilter?: strin
     if (planned.has(index)) continue
     const { description, fields } = parsed
     tasks.push({
-      text: line.slice(line.indexOf(']') + 1).trim(),
+      text: taskTextOf(line),
       cleanText: toCleanText(description, globalFilter),
       identity: normalizeTaskText(description),
       status: NOTE_STATUSES[type],

@@ -292,6 +292,9 @@ export function parseTaskLine(line: string): ParsedTaskLine | null {
   }
 }
 
+/** Returns what stands behind the checkbox of a task's line, with its fields. */
+export const taskTextOf = (line: string): string => line.slice(line.indexOf(']') + 1).trim()
+
 /** Two lines are the same task if this returns the same text for both. */
 export function normalizeTaskText(text: string): string {
   return text.trim().replace(/\s+/g, ' ').toLowerCase()

@@ -14,6 +14,8 @@ function group<Key>(rows: readonly ActionItem[], keysOf: (row: ActionItem) => (K
   return groups
 }
 
+const lineOf = (row: ActionItem) => row.line_number ?? 0
+
 /** Follows the links to a place that still points to itself, shortening the way for the next search. */
 function follow(links: Int32Array, from: number): number {
   let place = from
@@ -26,7 +28,6 @@ function follow(links: Int32Array, from: number): number {
  * too, as the same task noted down every day for years gives them.
  */
 function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem | undefined {
-  const lineOf = (row: ActionItem) => row.line_number ?? 0
   const ordered = Array.from(rows, (row, read) => ({ row, read })).sort(
     (one, other) => lineOf(one.row) - lineOf(other.row),
   )
@@ -69,22 +70,39 @@ export function matchTasksToRows(
     taken.add(row)
   }
   const free = (members: ActionItem[] | undefined) => members?.find((row) => !taken.has(row))
+  const groupFree = (keyOf: (row: ActionItem) => string | number | null) =>
+    group(
+      rows.filter((row) => !taken.has(row)),
+      (row) => [keyOf(row)],
+    )
 
   const named = tasks.filter((task) => task.taskId)
   const byId = group(named.length > 0 ? rows : [], (row) => [row.task_id, row.id])
   for (const task of named) take(task, free(byId.get(task.taskId!)))
 
-  const byHash = group(
-    rows.filter((row) => !taken.has(row)),
-    (row) => [row.content_hash],
+  /** As many tasks as rows keep their order. The nearest ones would change places when a line is added above them. */
+  function matchAlike(keyOfTask: (task: HashedTask) => string, keyOfRow: (row: ActionItem) => string) {
+    const alike = groupFree(keyOfRow)
+    const left = new Map(Array.from(alike.keys(), (key): [string | number, HashedTask[]] => [key, []]))
+    for (const task of tasks) if (!matches.has(task)) left.get(keyOfTask(task))?.push(task)
+    for (const [key, members] of left) {
+      const found = alike.get(key)!
+      const inOrder = members.length === found.length && found.toSorted((one, other) => lineOf(one) - lineOf(other))
+      const nearest = inOrder ? null : takeNearest(found)
+      for (const [at, task] of members.entries()) take(task, inOrder ? inOrder[at] : nearest!(task.lineNumber))
+    }
+  }
+  // Tasks with the same words may have different dates.
+  matchAlike(
+    (task) => task.text,
+    (row) => row.text,
   )
-  const nearest = new Map(Array.from(byHash, ([hash, members]) => [hash, takeNearest(members)]))
-  for (const task of tasks) if (!matches.has(task)) take(task, nearest.get(task.contentHash)?.(task.lineNumber))
+  matchAlike(
+    (task) => task.contentHash,
+    (row) => row.content_hash,
+  )
 
-  const byLine = group(
-    rows.filter((row) => !taken.has(row)),
-    (row) => [row.line_number],
-  )
+  const byLine = groupFree((row) => row.line_number)
   for (const task of tasks) if (!matches.has(task)) take(task, free(byLine.get(task.lineNumber)))
   return matches
 }

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
-import { isAlwaysAutoTrack, parseTaskLine } from '#shared/markdown/index.ts'
+import { isAlwaysAutoTrack, parseTaskLine, taskTextOf } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { TASKS_MIGRATION_DONE } from '../../database/index.ts'
@@ -69,7 +69,7 @@ function isInCurrentForm(
 /** The row's line in the form that carries an id; null when it no longer holds the row's task or has an id already. */
 function migrateLine(line: string, row: ActionItem): string | null {
   const parsed = parseEmbeddedTaskLine(line)
-  if (!parsed || parsed.id || line.slice(line.indexOf(']') + 1).trim() !== row.text) return null
+  if (!parsed || parsed.id || taskTextOf(line) !== row.text) return null
   if (isInCurrentForm(line, parsed)) return null
   const isDone = row.status === 'done' || row.checked === 1
   const migrated = serializeTaskLine({

@@ -1,4 +1,4 @@
-import { fenceWalker, normalizeTaskText, parseTaskLine } from '#shared/markdown/index.ts'
+import { fenceWalker, normalizeTaskText, parseTaskLine, taskTextOf } from '#shared/markdown/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 
 /** Returns the words by which a task is recognized, without its fields. Null if the text is no task. */
@@ -16,8 +16,9 @@ export function nearest(numbers: readonly number[], wanted: number): number | un
   return best
 }
 
-/** The words of a task line; null for every other line. */
+const textOfLine = (line: string): string | null => (parseTaskLine(line) ? taskTextOf(line) : null)
 
+/** The words of a task line; null for every other line. */
 function identityOfLine(line: string): string | null {
   const parsed = parseTaskLine(line)
   return parsed && normalizeTaskText(parsed.description)
@@ -50,18 +51,23 @@ function locateTaskLines(
       return false
     })
 
-  const moved = search(wanted, ({ words, index }) =>
-    words !== null && identityOfLine(lines[index] ?? '') === words ? index : undefined,
-  )
-  if (!moved.length) return found
-
-  const places = new Map<string | null, number[]>(moved.map(({ words }) => [words, []]))
-  places.delete(null)
-  for (const [index, line] of lines.entries()) if (!taken.has(index)) places.get(identityOfLine(line))?.push(index)
-  const missing = search(moved, ({ task, words, index }) => {
-    const free = places.get(words)?.filter((place) => !taken.has(place)) ?? []
-    return nearest(free, index) ?? lines.findIndex((line) => line.includes(`@task:${task.task_id}`))
-  })
+  let missing = search(wanted, ({ task, index }) => (textOfLine(lines[index] ?? '') === task.text ? index : undefined))
+  // Tasks with the same words may have different dates.
+  const ways: [ofLine: (line: string) => string | null, ofTask: (one: Wanted) => string | null][] = [
+    [textOfLine, ({ task }) => task.text],
+    [identityOfLine, ({ words }) => words],
+  ]
+  for (const [ofLine, ofTask] of ways) {
+    if (!missing.length) return found
+    const places = new Map<string | null, number[]>(missing.map((one) => [ofTask(one), []]))
+    places.delete(null)
+    for (const [index, line] of lines.entries()) if (!taken.has(index)) places.get(ofLine(line))?.push(index)
+    missing = search(missing, (one) => {
+      const free = places.get(ofTask(one))?.filter((place) => !taken.has(place)) ?? []
+      return nearest(free, one.index)
+    })
+  }
+  missing = search(missing, ({ task }) => lines.findIndex((line) => line.includes(`@task:${task.task_id}`)))
   if (!rows || !missing.length) return found
 
   const known = rows.map(({ id, text }) => ({ id, words: identityOfTaskText(text) }))

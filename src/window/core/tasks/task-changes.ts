@@ -4,6 +4,7 @@ import {
   parseTaskLine,
   rewriteTaskLine,
   TASK_STATUS_SYMBOLS,
+  taskTextOf,
   toCleanText,
   type DbTaskStatus,
   type TaskLineChanges,
@@ -65,7 +66,7 @@ export function applyTaskPatch(task: ActionItem, change: TaskChange): ActionItem
   const { description, fields } = parsed
   return {
     ...row,
-    text: line.slice(line.indexOf(']') + 1).trim(),
+    text: taskTextOf(line),
     clean_text: toCleanText(description),
     priority: fields.priority && DB_PRIORITIES[fields.priority],
     due_date: fields.due,

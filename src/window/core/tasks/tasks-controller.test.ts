@@ -122,6 +122,16 @@ test('a change finds its line in a note that has changed, also while it is writt
   expect(statuses()).toEqual({ One: 'open', Two: 'open' })
 })
 
+test('of tasks with the same words, the one with the right date changes after lines were added above', async () => {
+  const [march, april] = ['- [ ] Pay rent 📅 2025-03-05', '- [ ] Pay rent 📅 2025-04-05']
+  await openVault({ 'a.md': `- [ ] Water 🔁 every day 📅 2025-03-05\n${march}\n${april}` })
+  const { id } = [...tasksStore.getState().tasks.values()].find((task) => task.due_date === '2025-04-05')!
+  await tasks.mutate(idOf('Water'), { status: 'done' })
+  fake.files.set('/v/a.md', `Not indexed yet\n${note('a.md')}`)
+  await tasks.mutate(id, { status: 'done' })
+  expect(note('a.md')!.split('\n').slice(-2)).toEqual([march, '- [x] Pay rent 📅 2025-04-05 ✅ 2025-03-05'])
+})
+
 test('a task whose words have just been typed is finished, but not deleted, and no other task takes its place', async () => {
   await openVault({ 'a.md': '- [ ] One\n- [ ] Two\n- [ ] Three' })
   fake.files.set('/v/a.md', '- [ ] One and more\n- [ ] Three')
