@@ -1,6 +1,7 @@
 import { EditorSelection, type ChangeSpec, type EditorState, type Line } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { backticksAround } from '#shared/markdown/index.ts'
+import { listMarkerText, nextOrderedNumber, parseListMarker, type ListMarker } from '../lists/list-marker.ts'
 import { linePrefix } from '../setup/line-prefix.ts'
 import { selectedLineNumbers } from './selected-lines.ts'
 
@@ -23,10 +24,36 @@ export function setHeadingLevel(view: EditorView, level: number): boolean {
   })
 }
 
-export const toggleLinePrefix = (view: EditorView, prefix: string): boolean =>
-  changeLines(view, ({ from, text }) =>
-    text.startsWith(prefix) ? { from, to: from + prefix.length } : { from, insert: prefix },
-  )
+const isSameKind = (a: ListMarker, b: ListMarker) => a.isTask === b.isTask && a.isNumbered === b.isNumbered
+
+/**
+ * Adds a mark to the selected lines, or removes it from lines that have it. A list item of another kind changes its
+ * kind, and new numbers continue those above.
+ */
+export function toggleLinePrefix(view: EditorView, prefix: string): boolean {
+  const { doc } = view.state
+  const kind = parseListMarker(prefix)
+  const isSingle = selectedLineNumbers(view.state).length === 1
+  /** The last number by the item's indentation. */
+  const numbers = new Map<number, number>()
+  return changeLines(view, ({ from, text, number: line }) => {
+    if (kind && !isSingle && !text.trim()) return []
+    const marker = kind && parseListMarker(text)
+    if (!kind || !marker) {
+      if (text.startsWith(prefix)) return { from, to: from + prefix.length }
+    } else if (isSameKind(marker, kind)) {
+      return { from: from + marker.indentLen, to: from + marker.indentLen + marker.markerFull.length }
+    }
+    const indent = marker?.indentLen ?? 0
+    let insert = prefix
+    if (kind?.isNumbered) {
+      const number = (numbers.get(indent) ?? nextOrderedNumber(doc, line, indent) - 1) + 1
+      numbers.set(indent, number)
+      insert = listMarkerText(kind, number)
+    }
+    return { from: from + indent, to: from + indent + (marker?.markerFull.length ?? 0), insert }
+  })
+}
 
 /**
  * Puts the selected text into a block of code. The block gets lines of its own, since a fence behind or before words
