@@ -1,7 +1,8 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { notesController, writeIn } from '#core/notes/index.ts'
+import { mayDelete, notesController, writeIn } from '#core/notes/index.ts'
 import type { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
+import { settingsStore } from '#core/settings/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
 import { NewNoteForm } from './new-note-form.tsx'
 import { TemplateCard } from './template-card.tsx'
@@ -48,7 +49,9 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
     reload(null)
   }
 
-  async function remove({ path }: NoteTemplate) {
+  async function remove({ path, name }: NoteTemplate) {
+    const isForGood = !settingsStore.getState().getSetting('files.trashInsteadOfDelete')
+    if (isForGood && !(await mayDelete('item', name))) return
     const result = await templatesApi.destroy(path)
     if (!result.success) return setError(result.error || 'Failed to delete template')
     const draft = await loadTemplateDraft(path)
