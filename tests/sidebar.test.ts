@@ -93,6 +93,12 @@ test('a tag that is chosen in the search shows its notes, also the second time',
   }
   await yorv.write('House.md', 'Lamps at the #harbour\n')
   await page.getByRole('complementary').getByText('House', { exact: true }).waitFor()
+
+  // A new folder brings back the tree, and what is typed at once is its name.
+  await page.getByRole('button', { name: 'New Folder' }).click()
+  await yorv.type('Sea')
+  await yorv.press('Enter')
+  await yorv.until('the named folder', async () => (await inVault()).join() === 'Boat.md,House.md,Sea')
 })
 
 test('the search finds what was typed a moment ago, and its line after others came above it', async () => {

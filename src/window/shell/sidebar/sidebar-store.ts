@@ -1,6 +1,8 @@
 import { create } from 'zustand'
 import { localTextStorage } from '#core/platform/index.ts'
 import type { FileIndex } from '#core/note-files/file-index.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { tagsController } from '#core/tags/index.ts'
 import {
   activeTabIdOf,
   appStore,
@@ -91,7 +93,16 @@ export function resetSidebar(): void {
   if (index) openTopFolders(index)
 }
 
-/** Shows the entry in the tree, with a field for its name. */
+/** In milliseconds. The field for a name is there sooner, unless its entry has just been deleted. */
+const FIELD_WAIT = 1000
+
+const untilFieldHasFocus = () =>
+  new Promise((resolve) => {
+    addEventListener('focusin', resolve, { once: true })
+    setTimeout(resolve, FIELD_WAIT)
+  })
+
+/** Shows the entry in the tree, with a field for its name, which gets the keys that are pressed from now on. */
 export function editName(path: string, isNewFolder = false): void {
   const { index } = vaultTree.getState()
   if (path === index?.root) return
@@ -99,7 +110,10 @@ export function editName(path: string, isNewFolder = false): void {
     setExpanded(path.slice(0, at), true)
   }
   showSection('files')
+  // The notes of a chosen tag would take the place of the tree.
+  void tagsController.setActiveTag(null)
   sidebarStore.setState({ isStructureOpen: true, renaming: path, reached: path, isNewFolder })
+  holdKeysFor(untilFieldHasFocus())
 }
 
 const openTab = (state: AppState) => findTab(state, activeTabIdOf(state, focusedPaneOf(state)))

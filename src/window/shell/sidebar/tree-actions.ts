@@ -2,6 +2,7 @@ import { folderOfPath, mayDelete, notesController, openToWrite } from '#core/not
 import { appStore, findNote, uiController, vaultTree } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
+import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { isAtOrBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { createEmptyNote } from '../actions.ts'
 import { removeEntry, renameNote } from '../note-actions.ts'
@@ -53,9 +54,15 @@ async function makeFolder(parent: string): Promise<string | undefined> {
   return made.path
 }
 
+/** Asks for the name of a new folder. What is typed before the field is there belongs to the name, too. */
+async function nameFolder(making: Promise<string | undefined>): Promise<void> {
+  const naming = making.then((path) => (path ? editName(path, true) : leaveField()))
+  holdKeysFor(naming)
+  await naming
+}
+
 export async function createFolder(parent = appStore.getState().vaultPath): Promise<void> {
-  const path = parent && (await makeFolder(parent))
-  if (path) editName(path, true)
+  if (parent) await nameFolder(makeFolder(parent))
 }
 
 /** Removes a new folder, unless something was put into it meanwhile. */
@@ -141,9 +148,12 @@ export async function moveEntries(paths: readonly string[], folder: string): Pro
 
 export async function createFolderWith(paths: readonly string[]): Promise<void> {
   const { vaultPath } = appStore.getState()
-  const folder = vaultPath && (await makeFolder(vaultPath))
-  if (!folder) return
-  await moveEntries(paths, folder)
-  setExpanded(folder, true)
-  editName(folder, true)
+  if (!vaultPath) return
+  const moveInto = async (folder: string | undefined) => {
+    if (!folder) return
+    await moveEntries(paths, folder)
+    setExpanded(folder, true)
+    return folder
+  }
+  await nameFolder(makeFolder(vaultPath).then(moveInto))
 }
