@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { LLMock } from '@copilotkit/aimock'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -35,6 +35,9 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.page.getByText('A clap takes 2.1 seconds to fade. S1').waitFor()
   await expect.poll(() => sources().allInnerTexts()).toEqual([expect.stringContaining('Echo')])
   expect(JSON.stringify(vendor.getRequests())).not.toContain('shed')
+  await yorv.page.getByRole('button', { name: 'Continue in a note' }).dblclick()
+  await yorv.untilWritingIn('From Ask Brain')
+  await yorv.press('Control+l')
   await sources().click()
   await yorv.untilWritingIn('A clap in the reading room')
 
@@ -64,6 +67,16 @@ test('a question is answered from the notes of a folder, and the chat outlasts a
   await yorv.page.getByText("This note can't be read").waitFor()
   await yorv.write('Library/Echo.md', NOTES['Library/Echo.md'])
   await yorv.untilWritingIn('A clap in the reading room')
+
+  // The choice can be taken back when the last folder is gone.
+  await yorv.press('Control+l')
+  await yorv.page.getByRole('button', { name: 'Entire vault' }).click()
+  await yorv.page.getByRole('button', { name: 'Library', exact: true }).click()
+  for (const folder of ['Library', 'Garden']) await rm(join(yorv.vault, folder), { recursive: true })
+  await yorv.row('Garden').waitFor({ state: 'detached' })
+  await yorv.page.getByRole('button', { name: 'Clear scope' }).click()
+  const madeOfAnswer = (await readdir(yorv.vault)).filter((name) => name.startsWith('A clap'))
+  expect(madeOfAnswer).toEqual(['A clap takes 2.1 seconds to fade.md'])
 })
 
 test('a question that was not sent is there again after a reload and after the end of the program', async () => {

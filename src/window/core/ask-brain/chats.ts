@@ -47,8 +47,11 @@ interface MessageRow {
 
 const LONGEST_TITLE = 60
 
-export const chatTitleOf = (question: string): string =>
-  question.length > LONGEST_TITLE ? `${question.slice(0, LONGEST_TITLE)}...` : question
+export function chatTitleOf(question: string): string {
+  if (question.length <= LONGEST_TITLE) return question
+  // Half a character at the cut would be stored as a broken one.
+  return `${question.slice(0, LONGEST_TITLE).replace(/[\uD800-\uDBFF]$/, '')}...`
+}
 
 function parseSources(text: string | null): AskBrainSource[] | undefined {
   try {

@@ -46,6 +46,7 @@ test.each([
   ['\nBeans', 'Ask Brain Response'],
   ['**Beans** first [S1][S12], then peas', 'Beans first, then peas'],
   ['.hidden?', 'hidden'],
+  ['Beans first.', 'Beans first'],
   [`${'a'.repeat(49)}😀b`, 'a'.repeat(49)],
 ])('the answer %j becomes a note named %j', async (answer, name) => {
   expect(await brain.promoteMessage(answer, '/v')).toEqual({ success: true, path: `/v/${name}.md` })

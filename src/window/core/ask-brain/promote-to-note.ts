@@ -21,7 +21,8 @@ function noteNameOf(text: string, fallback: string): string {
     .slice(0, LONGEST_NAME)
     // Half a character at the cut would be another name on the disk.
     .replace(/[\uD800-\uDBFF]$/, '')
-    .trim()
+    // Before ".md" a full stop would look like a slip.
+    .replace(/(?<![\s.])[\s.]+$/, '')
   return name || fallback
 }
 

@@ -107,7 +107,7 @@ export default function AskBrain() {
           onDeleteChat={(id) => void remove(id)}
         />
         {hasMessages ? <Messages onRegenerate={regenerate} /> : <AskBrainWelcome />}
-        {error && !hasMessages && (
+        {error && (
           <p className={`hint wrong ${styles.error}`} role="alert">
             {error}
           </p>

@@ -93,7 +93,8 @@ export function AskBrainFolderScopePicker() {
   const [opener, setOpener] = useState<HTMLElement | null>(null)
   const pill = useRef<HTMLButtonElement>(null)
   const setScope = appStore.getState().setAskBrainFolderScope
-  if (!hasFolders) return null
+  // A chosen folder may have been the last one.
+  if (!hasFolders && !scope) return null
 
   function choose(path: string | null) {
     const isOther = path !== null && path !== scope
