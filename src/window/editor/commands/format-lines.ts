@@ -17,7 +17,11 @@ function withoutListMarker(text: string): string {
 }
 
 export const slashSetHeading = (context: SlashCommandContext, level: number): boolean =>
-  rewriteLine(context, (text) => `${'#'.repeat(level)} ${withoutListMarker(text.replace(/^#{1,6}\s/, '')).trimStart()}`)
+  rewriteLine(context, (text) => {
+    const [quote] = /^(?:> ?)*/.exec(text)!
+    const words = text.slice(quote.length).replace(/^#{1,6}\s/, '')
+    return `${quote}${'#'.repeat(level)} ${withoutListMarker(words).trimStart()}`
+  })
 
 /** Matches the mark of a list item or task, a task's box alone, or the mark of a quote, but not the star of "*so*". */
 const LINE_MARKER = /^(?:\s*(?:[-*+]|\d+[.)])(?:\s+\[[ xX/>]\])?(?=\s|$)|\s*\[[ xX/>]\](?=\s|$)|>)/

@@ -34,6 +34,7 @@ test.each([
   ['heading-1', '\t/h1|', '# |'],
   ['heading-1', '#tag /h1|', '# #tag |'],
   ['heading-2', '- a\n- /h2|', '- a\n## |'],
+  ['heading-2', '> a\n> /h2|', '> a\n> ## |'],
   ['heading-2', '2. Method /h2|', '## 2. Method |'],
   ['bullet-list', '12. milk /bullet|', '- milk |'],
   ['blockquote', '> said /quote| he', '> said  he|'],
