@@ -47,20 +47,22 @@ async function setUp() {
   const sent: [event: string, entry: { path: string }][] = []
   const desktop = fakeDesktop()
   desktop.openAddress = async (url) => void google.visit(url)
-  createConnectorsSubject({
-    channels: { handle, listen() {} },
-    desktop,
-    index,
-    indexing: { indexNoteContent() {} } as unknown as Context['indexing'],
-    dataFolder: folder,
-    getVaultPath: () => vault,
-    getMainPage: () => ({ send: (...event: (typeof sent)[0]) => sent.push(event) }) as unknown as Page,
-    assertInsideVault() {},
-  })
+  const start = () =>
+    createConnectorsSubject({
+      channels: { handle, listen() {} },
+      desktop,
+      index,
+      indexing: { indexNoteContent() {} } as unknown as Context['indexing'],
+      dataFolder: folder,
+      getVaultPath: () => vault,
+      getMainPage: () => ({ send: (...event: (typeof sent)[0]) => sent.push(event) }) as unknown as Page,
+      assertInsideVault() {},
+    })
+  start()
   const ask = <Name extends RequestName>(name: Name, ...args: unknown[]) =>
     handlers.get(name)!(null, ...args) as Promise<RequestAnswer<Name>>
   expect(await ask('calendar-connect')).toMatchObject({ success: true })
-  return { folder, vault, ask, sent, answers }
+  return { folder, vault, ask, sent, answers, desktop, start }
 }
 
 const titles = (days: { events: { event: CalendarEvent }[] }[]) =>
@@ -82,6 +84,18 @@ test('when the calendar fails, the events fetched before it stay', async () => {
   await ask('calendar-disconnect')
   expect(readdirSync(folder).filter((name) => name.startsWith('calendar'))).toEqual([])
   expect(await range('live')).toEqual({ connected: false, days: [], fetchedAt: null, fromCache: false })
+})
+
+test('the calendar comes back when the user unlocks the keyring late', async () => {
+  const { ask, desktop, start } = await setUp()
+  let unlock = (_isUnlocked: boolean) => {}
+  desktop.keystore.unlock = () => new Promise((resolve) => (unlock = resolve))
+  desktop.has.keystore = false
+  start()
+  expect((await ask('calendar-status')).connected).toBe(false)
+  desktop.has.keystore = true
+  unlock(true)
+  await vi.waitFor(async () => expect((await ask('calendar-status')).connected).toBe(true))
 })
 
 test('an event has one note, also when asked for twice at once, and another after that was deleted', async () => {

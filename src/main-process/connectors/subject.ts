@@ -29,10 +29,7 @@ export function createConnectorsSubject(given: Context) {
   const files = createCalendarFiles(given.dataFolder)
   const { connectors, tools } = createServiceConnectors(host)
 
-  async function restoreConnections(): Promise<void> {
-    // Nothing waits for the keyring, which may first ask the user, unless it guards a token.
-    if (!TOKEN_PREFERENCES.some((key) => index.getPreference(key))) return
-    await desktop.keystore.ready
+  function hydrateConnections(): void {
     calendar.hydrateCalendarConnection()
     for (const connector of connectors.listConnectors()) {
       try {
@@ -41,6 +38,15 @@ export function createConnectorsSubject(given: Context) {
         console.error(`[Connectors] Hydrate failed for ${connector.id}:`, error)
       }
     }
+  }
+  async function restoreConnections(): Promise<void> {
+    // Nothing waits for the keyring, which may first ask the user, unless it guards a token.
+    if (!TOKEN_PREFERENCES.some((key) => index.getPreference(key))) return
+    const unlocked = desktop.keystore.unlock({ isPatient: true })
+    await desktop.keystore.ready
+    hydrateConnections()
+    // The user may take longer to unlock the keyring than the screens wait.
+    if (!desktop.keystore.available()) void unlocked.then((isUnlocked) => isUnlocked && hydrateConnections())
   }
   const ready = restoreConnections()
 

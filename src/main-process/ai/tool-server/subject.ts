@@ -18,10 +18,17 @@ export function createToolServerSubject(context: Context, version: string) {
   /** To be called again after each change of the settings. */
   const configureToolServer = () =>
     void server.configure(getSetting('advanced.mcpServerEnabled'), getSetting('advanced.mcpServerPort'))
+  async function startToolServer(): Promise<void> {
+    const unlocked = getSetting('advanced.mcpServerEnabled') && desktop.keystore.unlock({ isPatient: true })
+    await desktop.keystore.ready
+    configureToolServer()
+    // The user may have taken long to unlock the keyring. A server that runs by now goes on.
+    if (await unlocked) configureToolServer()
+  }
   return {
     configureToolServer,
     // Not awaited: the keyring may first ask the user.
-    start: { 'AI-tool server': () => void desktop.keystore.ready.then(configureToolServer) },
+    start: { 'AI-tool server': () => void startToolServer() },
     stop: { 'AI-tool server': server.stop },
   }
 }
