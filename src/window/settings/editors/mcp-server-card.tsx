@@ -1,5 +1,6 @@
 import { CircleCheck, Copy, KeyRound, RotateCw } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { copyToClipboard } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/track-event.ts'
 import { confirmAction, Button, Icon, Spinner, Switch } from '#core/ui/index.ts'
@@ -61,8 +62,8 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
     }
   }
   async function copyUrl() {
-    await findAppBridge()?.clipboardWriteText?.(status!.endpoint)
-    setNotice('Endpoint copied')
+    const isCopied = await copyToClipboard(status!.endpoint)
+    setNotice(isCopied ? 'Endpoint copied' : 'Endpoint could not be copied')
   }
   async function rotate() {
     const question = {
