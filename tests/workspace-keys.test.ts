@@ -57,6 +57,12 @@ test('words typed right after the keys that open a field stand there, and not in
     await yorv.press('Escape')
     await yorv.untilWritingIn('second')
   }
+  // The space bar shows the next slide.
+  await yorv.press('Control+Shift+P', 'Space')
+  await yorv.page.getByRole('button', { name: 'Close presentation' }).waitFor()
+  await yorv.press('Escape')
+  await yorv.untilWritingIn('second')
+  expect(await inField()).toBe('second')
 })
 
 test('the calculator takes what is typed once it opens, but nothing that is typed into the note', async () => {

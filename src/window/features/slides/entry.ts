@@ -1,6 +1,8 @@
 import { FileDown, Presentation as PresentationIcon } from 'lucide-react'
+import { flushSync } from 'react-dom'
 import { registerCommands } from '#core/registry/commands.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 
@@ -26,7 +28,10 @@ declare module '#core/registry/window-events.ts' {
 overlays.add({ id: 'presentation', load: () => import('./slide-show.tsx') })
 registerWindowService(() =>
   onWindowEvent('presentation-open', (detail) => {
-    if (detail?.content) openOverlay('presentation', { ...detail, source: detail.source || 'unknown' })
+    if (!detail?.content) return
+    // Rendered at once, so that the next keys wait for the slides. The editor would write them into the note.
+    flushSync(() => openOverlay('presentation', { ...detail, source: detail.source || 'unknown' }))
+    holdKeysFor()
   }),
 )
 
@@ -38,8 +43,12 @@ registerCommands([
     icon: PresentationIcon,
     category: 'file',
     shortcut: 'shortcuts.presentNote',
-    run: async (from) =>
-      (await import('./present-note.ts')).presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
+    run(from) {
+      const source = from === 'shortcut' ? 'shortcut' : 'palette'
+      const presenting = import('./present-note.ts').then(({ presentCurrentNote }) => presentCurrentNote(source))
+      holdKeysFor(presenting)
+      return presenting
+    },
   },
   {
     id: 'export-presentation-pdf',
