@@ -34,6 +34,9 @@ test('notes are put aside, woken and deleted, and the reports tell of them', asy
   await view.getByRole('button', { name: 'Show more (6 remaining)' }).click()
   await expect.poll(() => view.getByRole('listitem').count()).toBe(30)
 
+  await yorv.press('Control+a')
+  await bar.getByText('30 selected').waitFor()
+  await yorv.press('Escape')
   for (const name of ['Note 11', 'Note 12'])
     await row(name)
       .getByText(name)

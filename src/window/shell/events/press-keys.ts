@@ -15,6 +15,17 @@ function asNamed(event: KeyboardEvent) {
   return { key: '\\', ctrlKey, metaKey, shiftKey, altKey }
 }
 
+/**
+ * Outside a text field, Ctrl+A would select the text of the whole window. This is called before the key reaches any
+ * view, and prevents that after all of them, since a view may select its own entries instead.
+ */
+export function keepTextUnselected(event: KeyboardEvent): void {
+  const isSelectAll = (isMacPlatform() ? event.metaKey : event.ctrlKey) && shortcutKeyOf(event) === 'a'
+  if (!isSelectAll || isTextTarget(event.target)) return
+  // If something stops this key, the listener gets the next one, which has to work.
+  addEventListener('keydown', (press) => press === event && press.preventDefault(), { once: true })
+}
+
 /** Runs the shortcuts of the window, unless an editor, field or dialog has handled the key. */
 export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => (() => unknown) | undefined): void {
   if (event.key === 'Escape' && uiStore.getState().zenMode) {
@@ -24,9 +35,6 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
-  // Outside a text field, Ctrl+A would select the text of the whole window.
-  if ((mac ? event.metaKey : event.ctrlKey) && shortcutKeyOf(event) === 'a' && !isTextTarget(event.target))
-    event.preventDefault()
   const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
     if ('listener' in shortcut) continue

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { allCommands, commandForShortcut, runCommand, startCommand } from '#core/registry/commands.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { followMainProcess } from './main-process-events.ts'
-import { pressKeys } from './press-keys.ts'
+import { keepTextUnselected, pressKeys } from './press-keys.ts'
 
 function followWindowEvents(): () => void {
   const removers = allCommands().flatMap(({ id, event }) =>
@@ -21,7 +21,11 @@ export function useGlobalShortcuts(isWorkspace: boolean): void {
         return command && (() => startCommand(command, 'shortcut'))
       })
     addEventListener('keydown', press)
-    return () => removeEventListener('keydown', press)
+    addEventListener('keydown', keepTextUnselected, true)
+    return () => {
+      removeEventListener('keydown', press)
+      removeEventListener('keydown', keepTextUnselected, true)
+    }
   }, [isWorkspace])
 }
 
