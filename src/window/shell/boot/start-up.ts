@@ -7,7 +7,7 @@ import { setUiLanguage } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
-import { findAppBridge, loadPreference } from '#core/runtime/index.ts'
+import { findAppBridge, getRuntimeAdapters, loadPreference } from '#core/runtime/index.ts'
 import { useShell } from '../shell-store.ts'
 import { workspaceSessionAutosave } from './services/session-autosave.ts'
 
@@ -48,6 +48,17 @@ async function openSidebarIfKnown(): Promise<void> {
     uiStore.getState().setSidebarCollapsed(false)
 }
 
+async function startAnalytics(): Promise<void> {
+  const isOn = () => settingsService.get('privacy.analyticsEnabled')
+  // The window gets its list of notes only later.
+  const [notes] = isOn()
+    ? await getRuntimeAdapters()
+        .db.query<{ count: number }>('SELECT count(*) AS count FROM notes')
+        .catch(() => [])
+    : []
+  await analyticsBootstrap.init(isOn(), notes?.count ?? 0, isOn)
+}
+
 /** Reads what the main process keeps. The window may show its workspace already, as it was left. */
 export async function loadStored(): Promise<void> {
   void protectedFilesService.syncSessions()
@@ -61,10 +72,8 @@ export async function loadStored(): Promise<void> {
       address.searchParams.delete('tabs')
       history.replaceState(null, '', address)
     }
-    const isAnalyticsOn = () => settingsService.get('privacy.analyticsEnabled')
-    const noteCount = appStore.getState().notes.filter(({ isDirectory }) => !isDirectory).length
     // Not awaited: it may take two seconds and changes nothing that is seen.
-    void analyticsBootstrap.init(isAnalyticsOn(), noteCount, isAnalyticsOn)
+    void startAnalytics()
     await setUiLanguage(settingsService.get('appearance.language') || 'auto')
     workspaceSessionAutosave.startAutosave()
     openSyncAfterOnboarding()
