@@ -158,6 +158,8 @@ export function createConversation(options: ConversationOptions) {
     }
   }
 
+  const listChats = async () => store.setState({ chats: await brain.listChats(MOST_CHATS) })
+
   async function open(chatId: string): Promise<void> {
     const before = current
     const session = await brain.loadChat(chatId)
@@ -243,6 +245,8 @@ export function createConversation(options: ConversationOptions) {
         const { id } = await brain.addMessage(chatId, asked)
         asked = replace(asked, { ...asked, id })
       }
+      // An answer can take minutes, in which the user may begin another chat and look for this one.
+      if (chatId !== known) listChats().catch((error) => console.error('[AskBrain] Error:', error))
       const answered = await answer(question.content, scope, history, takeChunk, request.signal)
       blockedReason = answered.blockedReason
       const { message } = answered
@@ -260,7 +264,7 @@ export function createConversation(options: ConversationOptions) {
     partKeepers.delete(keepPart)
     if (conversation === current) store.setState({ isLoading: false })
     try {
-      store.setState({ chats: await brain.listChats(MOST_CHATS) })
+      await listChats()
       // The user has left this chat and opened it again before the answer came.
       if (conversation !== current && chatId === getChatId() && !store.getState().isLoading) await open(chatId!)
     } catch (error) {

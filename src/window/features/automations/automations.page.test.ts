@@ -58,7 +58,7 @@ test('schedules are created, run, switched off and deleted', async () => {
   })
   const { page } = bench
   await page.getByText('No automations yet. Create one to get started.').waitFor()
-  await page.getByRole('button', { name: 'New Automation' }).click()
+  await page.getByRole('button', { name: 'New Automation' }).dblclick()
   // The name has the focus.
   await page.keyboard.type(' ')
   await page.keyboard.press('Enter')

@@ -57,6 +57,7 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   await ask('What comes first?')
   const first = await next(1)
   await page.getByText('Thinking').waitFor()
+  await page.getByRole('navigation').getByText('What comes first?').waitFor()
   first.tell({ toolCall: { name: 'calendar.list_events', status: 'calling' } })
   await page.getByText('Looking up calendar...').waitFor()
   first.tell({ toolCall: { name: 'calendar.list_events', status: 'complete' } })
