@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises'
 import { basename, parse } from 'node:path'
 import type { IpcResult } from '#shared/channels'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
-import { getFileType, getMimeType } from '#shared/paths/index.ts'
+import { fittingStem, getFileType, getMimeType } from '#shared/paths/index.ts'
 import type { FileApi } from '../vault/files/index.ts'
 
 export interface AttachmentServicePorts {
@@ -23,7 +23,8 @@ type Added = { success: true; attachment: NoteAttachment }
 /** Two files of one name may belong to a note. */
 function uniqueAttachmentName(path: string, id: string): string {
   const { name, ext } = parse(path)
-  return `${name}-${id}${ext}`
+  const end = `-${id}${ext}`
+  return fittingStem(name, end) + end
 }
 
 export function createAttachmentService({ files, attachments, openPath, makeId }: AttachmentServicePorts) {

@@ -62,6 +62,8 @@ test('a file attached twice is kept twice, and opens until its copy is gone', as
     file_path: expect.stringMatching(/\/report-[0-9a-f]{8}$/),
   })
   expect(second.attachment.file_path).toMatch(/\/report\.tar-[0-9a-f]{8}\.gz$/)
+  const longest = await ask('add-attachment-from-buffer', `${vault}/Notes/a.md`, text('x'), `${'é'.repeat(125)}x.pdf`)
+  expect(longest.attachment.file_path).toMatch(/é-[0-9a-f]{8}\.pdf$/)
   expect(await ask('read-attachment-bytes', attachment.id)).toMatchObject({
     success: true,
     bytes: Buffer.from('words'),
