@@ -25,6 +25,7 @@ const INDEXED_COLUMNS = {
   idx_inbox_captures_source_url: 'inbox_captures(source_url)',
   idx_inbox_blobs_capture: 'inbox_capture_blobs(capture_id)',
   idx_attachments_note: 'note_attachments(note_path)',
+  idx_lost_attachments_note: 'lost_attachments(note_path)',
   idx_audio_recordings_note: 'audio_recordings(note_path)',
   idx_audio_recordings_status: 'audio_recordings(transcript_status)',
   idx_audio_recordings_recorded: 'audio_recordings(recorded_at DESC)',

@@ -122,6 +122,7 @@ export function createNoteIndexer({ index, getVaultPath, isExcluded = () => fals
       return null
     }
     attempt('[Embeddings] Error indexing', note, () => onWritten(path))
+    attempt('[Attachments] Error bringing back those of', note, () => index.bringAttachmentsBack(path, text))
     const { voice } = parts
     if (voice) {
       attempt('[Voice] Error rebuilding sidecar for', note, () =>

@@ -215,6 +215,23 @@ test('a voice note from another device brings its recording, but no file from ou
   expect(strangers.flatMap((note) => index.getAttachmentsForNote(note))).toEqual([])
 })
 
+test('a note that comes back has its attachments, but not a new one of the same name', async () => {
+  const names = () => index.getAttachmentsForNote(at('a.md')).map(({ file_name }) => file_name)
+  for (const text of ['A plan', ' ']) {
+    save('a.md', text)
+    await whenFound()
+    for (const name of ['one.pdf', 'two.pdf']) index.addAttachment(at('a.md'), name, `/files/${name}`, 'document', 1)
+    await indexing.purgeNotes([at('a.md')])
+    expect(names()).toEqual([])
+  }
+  save('a.md', 'Another plan')
+  await whenFound()
+  expect(names()).toEqual([])
+  save('a.md', 'A plan')
+  await whenFound()
+  expect(names()).toEqual(['two.pdf', 'one.pdf'])
+})
+
 test('a purged note leaves no row behind, the inbox keeps all', async () => {
   mkdirSync(at('.yorv'))
   const text = '[[Link]] #tag garden\n- [ ] task'

@@ -42,7 +42,10 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
    * pin and files move to the encrypted file.
    */
   async function becomeProtected(path: string): Promise<void> {
-    await inTurn(() => removeEmbeddings(path))
+    await inTurn(() => {
+      removeEmbeddings(path)
+      index.bringAttachmentsBack(path)
+    })
     await index.moveNotePaths(path, path + LOCKED_FILE_SUFFIX, { keepText: false, vault: getVaultPath() })
   }
 
@@ -55,11 +58,11 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
     for (let from = 0; from < gone.length; from += NOTES_AT_ONCE) {
       const some = gone.slice(from, from + NOTES_AT_ONCE)
       await inTurn(() => {
-        removeIndexed(some)
         for (const path of some) {
+          index.putAttachmentsAside(path)
           index.deleteKanbanOrderForNote(path)
-          index.deleteAttachmentsForNote(path)
         }
+        removeIndexed(some)
       })
     }
   }

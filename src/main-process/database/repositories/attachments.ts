@@ -35,3 +35,5 @@ export function createAttachmentsRepository(connection: Connection) {
       void move.run(newNotePath, oldNotePath),
   }
 }
+
+export type AttachmentsRepository = ReturnType<typeof createAttachmentsRepository>

@@ -7,6 +7,7 @@ import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
+import { getTransactionScope } from '../../database/index.ts'
 import type { Context } from '../context.ts'
 import { renameInVault, watchOldPathAgain } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
@@ -56,6 +57,12 @@ export function registerVaultFileHandlers(context: Context) {
     const entry: VaultEntry = { name, path, isDirectory, modified, created, size: isDirectory ? 0 : size }
     getMainPage()?.send('file-added', entry)
   }
+
+  /** The window that has deleted a note removes its text from the index, too. */
+  const putAttachmentsAside = (path: string) =>
+    getTransactionScope(index.getDb())
+      .step(() => index.putAttachmentsAside(path))
+      .catch((error) => console.error('[Main] Could not put attachments aside:', error))
 
   registerExportHandlers(context)
   registerProtectionHandlers({
@@ -130,6 +137,7 @@ export function registerVaultFileHandlers(context: Context) {
         return folder
       })
       protection.forgetProtectedKeysUnder(path)
+      await putAttachmentsAside(forwardSlashPath(path))
       if (isFolder) getMainPage()?.send('file-deleted', { path: forwardSlashPath(path) })
       return { success: true }
     } catch (error) {
