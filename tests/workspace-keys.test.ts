@@ -63,6 +63,11 @@ test('words typed right after the keys that open a field stand there, and not in
   await yorv.press('Escape')
   await yorv.untilWritingIn('second')
   expect(await inField()).toBe('second')
+  // This letter chooses a tool of the drawing.
+  await yorv.press('Control+Shift+C', 'r')
+  await yorv.page.locator('.excalidraw').waitFor()
+  await yorv.openNote('Beta', 'second')
+  expect(await inField()).toBe('second')
 })
 
 test('the calculator takes what is typed once it opens, but nothing that is typed into the note', async () => {

@@ -31,7 +31,7 @@ registerCommand({
   category: 'file',
   shortcut: 'shortcuts.voice',
   menu: { label: 'Voice', action: 'voice' },
-  run: async () => (await import('#core/new-items/index.ts')).newItemActions.openVoiceRecorder(),
+  run: () => uiStore.getState().openVoiceRecorder(),
 })
 
 // Loaded when it is first wanted; from then on it shows itself.
