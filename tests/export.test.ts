@@ -91,10 +91,15 @@ test('a note is presented and exported as slides, with its pictures and without 
       'Talks/Talk.md': slides.join('\n\n---\n\n'),
       'Talks/far ship.png': picture,
       'Images/far away.png': picture,
+      'Plan.brain': '{}',
     },
   })
   onTestFinished(() => yorv.close())
   const { page, folder } = yorv
+  await yorv.row('Plan.brain').click()
+  await page.getByRole('toolbar', { name: 'Board' }).waitFor()
+  await yorv.runCommand('Present Note')
+  await page.getByText('Open a note with some text first').waitFor()
   await yorv.openNote('Talk', 'Harbour')
   await yorv.runCommand('Present Note')
   await page.getByText('1 / 3').waitFor()

@@ -3,22 +3,32 @@ import { linkName } from '#core/note-files/note-names.ts'
 import { readCurrentText } from '#core/notes/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { activeNote, activePath, uiController } from '#core/workspace/index.ts'
+import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildPresentationPdfHtml } from './presentation-page.ts'
 import { renderSlideDeck } from './render-slide-deck.ts'
 
+/** Returns the text of the open file if it is a note. A message says so if there is nothing to present. */
+async function readForSlides(path: string | null = null): Promise<string | null> {
+  const isNote = path !== null && isMarkdownNotePath(stripLockedSuffix(path))
+  const text = isNote ? await readCurrentText(path) : null
+  if (text?.trim()) return text
+  uiController.showToast('Open a note with some text first', 'info')
+  return null
+}
+
 export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {
   const path = activePath()
-  const content = path && (await readCurrentText(path))
-  if (content) sendWindowEvent('presentation-open', { content, path, source })
+  const content = await readForSlides(path)
+  if (path && content) sendWindowEvent('presentation-open', { content, path, source })
 }
 
 export const presentationFileName = (title: string): string => `${title.replace(/[/\\?%*:|"<>]/g, '-')}.pdf`
 
 export async function exportPresentation(): Promise<void> {
   const note = activeNote()
-  const content = note && (await readCurrentText(note.path))
-  if (!content) return
+  const content = await readForSlides(note?.path)
+  if (!note || !content) return
   const title = linkName(note.name)
   try {
     const deck = await renderSlideDeck(content, note.path, (vaultUrl) => vaultUrl)
