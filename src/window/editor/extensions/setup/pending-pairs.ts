@@ -99,6 +99,22 @@ export const dropPendingPairs: Command = (view) => {
   return false
 }
 
+const OPENING: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
+
+/**
+ * Whether a typed closing bracket has its partner within the innermost pair around the cursor, as the first one in
+ * "(`run()`)".
+ */
+function closesWithin(state: EditorState, position: number, bracket: string): boolean {
+  const opening = OPENING[bracket]
+  if (!opening) return false
+  const line = state.doc.lineAt(position)
+  const before = state.sliceDoc(Math.max(line.from, position - LONGEST_LINK), position)
+  const innermost = state.sliceDoc(position, position + 1)
+  const inside = before.slice(before.lastIndexOf(OPENING[innermost] ?? innermost) + 1)
+  return inside.split(opening).length > inside.split(bracket).length
+}
+
 /**
  * When the user types an added closing sign, the cursor moves behind it. Other added signs before it are deleted, so
  * that "(*)" keeps its single asterisk.
@@ -107,7 +123,7 @@ const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
   if (from !== to || text.length !== 1 || state.selection.ranges.length > 1 || view.compositionStarted) return false
   const place = state.sliceDoc(from, endOfPending(state, from)).indexOf(text)
-  if (place < 0) return false
+  if (place < 0 || (place > 0 && closesWithin(state, from, text))) return false
   view.dispatch({
     changes: { from, to: from + place },
     selection: { anchor: from + 1 },

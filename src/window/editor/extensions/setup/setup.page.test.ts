@@ -101,6 +101,7 @@ describe('typing', () => {
     ['```js\n|\na\n```', '```', '```js\n```|\na\n```'],
     ['\\|', '*', '\\*|'],
     ['|', '(a', '(a|)'],
+    ['|', '(`a(b)`) (*) ("a (b)") [`a[0]`]', '(`a(b)`) (*) ("a (b)") [`a[0]`]|'],
   ])('in %j the keys %j make %j', async (text, keys, result) => {
     await bench.open(text, editor)
     await bench.page.keyboard.type(keys)
