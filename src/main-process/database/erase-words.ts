@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
+import { mergeWordIndex } from './merge-words.ts'
 import { tableExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
 
@@ -8,7 +9,6 @@ import type { Connection } from './types.ts'
 // pieces are therefore merged into one, in short turns. A preference says so until it is done, also after a crash.
 
 const PENDING = 'eraseDeletedWords'
-const PAGES_IN_A_TURN = 50
 const WORD_INDEXES = ['notes_fts', 'note_chunks_fts']
 
 /** In milliseconds. While a folder is being encrypted, one note after the other asks for this. */
@@ -39,7 +39,8 @@ async function eraseAll(connection: Connection): Promise<void> {
       await delay(UNTIL_QUIET)
       if (!connection.open) return
       if (wish.get(PENDING) !== current) continue
-      for (const table of WORD_INDEXES) if (tableExists(connection, table)) await mergeWordIndex(connection, table)
+      for (const table of WORD_INDEXES)
+        if (tableExists(connection, table)) await mergeWordIndex(connection, table, { isWhole: true })
       // In its turn: within somebody's transaction the log can't be emptied.
       await getTransactionScope(connection).step(() => {
         if (!connection.open) return
@@ -51,21 +52,6 @@ async function eraseAll(connection: Connection): Promise<void> {
   } finally {
     running.delete(connection)
   }
-}
-
-async function mergeWordIndex(connection: Connection, table: string): Promise<void> {
-  const merge = connection.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`)
-  const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
-  // A negative number begins with everything; fewer than two changes mean that nothing was left to merge.
-  let pages = -PAGES_IN_A_TURN
-  const turn = () => {
-    if (!connection.open) return true
-    const before = changes.get()!
-    merge.run(pages)
-    pages = PAGES_IN_A_TURN
-    return changes.get()! - before < 2
-  }
-  while (!(await getTransactionScope(connection).step(turn))) await nextTurn()
 }
 
 /** The log beside the database still holds the old pages. Should a reader be using it, they stay until it is written anew. */

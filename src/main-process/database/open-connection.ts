@@ -42,7 +42,7 @@ function prepareConnection(connection: Connection): void {
   if (isNew) connection.exec(`INSERT INTO preferences (key, value) VALUES ('${TASKS_MIGRATION_DONE}', 'true')`)
   upgradeLegacyColumns(connection)
   try {
-    createWordIndex(connection, { isNew })
+    createWordIndex(connection)
   } catch {
     // Everything but searching works without it, and searches report their own failure.
   }

@@ -1,16 +1,12 @@
 import Database from 'better-sqlite3'
 import { isFull } from './file-failures.ts'
 import { FULL_TEXT_PATH_INDEX } from './full-text-rows.ts'
+import { setUsualMerging } from './merge-words.ts'
 import { FULL_TEXT_TABLE } from './tables.ts'
 import type { Connection } from './types.ts'
 
 /** The tables in which SQLite stores the full-text table. */
 export const WORD_INDEX_TABLES = ['data', 'idx', 'content', 'docsize', 'config'].map((part) => `notes_fts_${part}`)
-
-/** By default, SQLite merges the word index so often that this takes a fifth of the time for indexing a vault. */
-const MERGE_LATER = `
-  INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
-  INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`
 
 export const isTableSound = (connection: Connection, table: string): boolean =>
   connection.pragma(`integrity_check("${table}")`, { simple: true }) === 'ok'
@@ -19,10 +15,10 @@ export const isTableSound = (connection: Connection, table: string): boolean =>
 export const isWordIndexSound = (connection: Connection): boolean =>
   [...WORD_INDEX_TABLES, 'notes_fts'].every((table) => isTableSound(connection, table))
 
-export function createWordIndex(connection: Connection, { isNew }: { isNew: boolean }): void {
+export function createWordIndex(connection: Connection): void {
   connection.exec(FULL_TEXT_TABLE)
   connection.exec(FULL_TEXT_PATH_INDEX)
-  if (isNew) connection.exec(MERGE_LATER)
+  setUsualMerging(connection)
 }
 
 const LEFT_PAGES = 'damagedWordIndexLeft'
@@ -46,7 +42,7 @@ export function renewWordIndex(connection: Connection): void {
     connection.pragma('writable_schema = RESET')
     connection.unsafeMode(false)
   }
-  createWordIndex(connection, { isNew: true })
+  createWordIndex(connection)
   removeLeftPages(connection)
 }
 

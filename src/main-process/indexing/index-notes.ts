@@ -21,8 +21,8 @@ export interface EntryToIndex extends IndexEntry {
 interface Options {
   index: IndexDatabase
   getVaultPath(): string | null
-  /** Whether the note lies in a folder that doesn't count: a tab may still show it, and save it. */
-  isExcluded?(path: string): boolean
+  /** Tells which notes lie in a folder that doesn't count: a tab may still show such a note, and save it. */
+  createExcludedCheck?(): (path: string) => boolean
   /** Runs in the transaction that writes the note's rows. */
   onWritten(path: string): void
   /** Called after a note's rows were written. */
@@ -30,6 +30,8 @@ interface Options {
 }
 
 interface Note extends IndexEntry, ReadNote {
+  /** Nothing has to be compared for a note without rows. */
+  isNew: boolean
   /** Missing when the text could not be parsed. */
   parts?: NoteParts
 }
@@ -51,6 +53,11 @@ interface Written {
 export type NoteIndexer = ReturnType<typeof createNoteIndexer>
 
 const LONGEST_READING_MS = 250
+const WITHOUT_ROWS = `SELECT value FROM json_each(?) WHERE
+  NOT EXISTS (SELECT 1 FROM notes_fts_content WHERE c0 = value) AND
+  NOT EXISTS (SELECT 1 FROM backlinks WHERE source_path = value) AND
+  NOT EXISTS (SELECT 1 FROM note_tags WHERE note_path = value) AND
+  NOT EXISTS (SELECT 1 FROM action_items WHERE note_path = value)`
 /** More notes than anybody saves in the second before the watcher reports them. */
 const NOTES_REMEMBERED = 100
 
@@ -58,7 +65,13 @@ const NOTES_REMEMBERED = 100
  * Writes the rows of notes into the index. Many notes share one transaction, because each commit writes all changed
  * pages to the disk. A transaction is split into short turns, and ends early when other queries wait for the database.
  */
-export function createNoteIndexer({ index, getVaultPath, isExcluded = () => false, onWritten, onIndexed }: Options) {
+export function createNoteIndexer({
+  index,
+  getVaultPath,
+  createExcludedCheck = () => () => false,
+  onWritten,
+  onIndexed,
+}: Options) {
   const connection = index.getDb()
   const scope = getTransactionScope(connection)
   // Prepared on first use, since everything except search also works without the full-text table.
@@ -70,9 +83,21 @@ export function createNoteIndexer({ index, getVaultPath, isExcluded = () => fals
     noteFileFailure(connection, error)
   }
 
-  function read({ path, title, ahead }: EntryToIndex, exclusion: TaskExclusionSettings): Note | null {
-    if (isLockedFilePath(path) || isExcluded(path)) return null
-    const entry = { path, title }
+  function findNew(entries: readonly IndexEntry[]): ReadonlySet<unknown> {
+    try {
+      return new Set(
+        sql(WITHOUT_ROWS)
+          .pluck()
+          .all(JSON.stringify(entries.map(({ path }) => path))),
+      )
+    } catch (error) {
+      noteFileFailure(connection, error)
+      return new Set()
+    }
+  }
+
+  function read({ path, title, ahead }: EntryToIndex, isNew: boolean, exclusion: TaskExclusionSettings): Note | null {
+    const entry = { path, title, isNew }
     let note: ReadNote | null = null
     try {
       if (ahead?.exclusion === exclusion && isUnchanged(path, ahead.note))
@@ -111,12 +136,12 @@ export function createNoteIndexer({ index, getVaultPath, isExcluded = () => fals
    * index the note again.
    */
   function writeRows({ parts, ...note }: Note): Reconciled | null {
-    const { path, text, modified } = note
+    const { path, text, modified, isNew } = note
     if (!parts) return null
     try {
       index.noteSaved(path, modified)
-      index.updateBacklinksForNote(path, parts.links, index.getBacklinksPathResolver())
-      index.updateTagsForNote(path, parts.tags)
+      index.updateBacklinksForNote(path, parts.links, index.getBacklinksPathResolver(), isNew)
+      index.updateTagsForNote(path, parts.tags, isNew)
     } catch (error) {
       report(note, error)
       return null
@@ -131,15 +156,17 @@ export function createNoteIndexer({ index, getVaultPath, isExcluded = () => fals
     }
     let reconciled: Reconciled | null = null
     attempt('[ActionItems] Error ingesting', note, () => {
-      reconciled = index.ingestTaskLinesForNote(path, parts.tasks)
+      reconciled = index.ingestTaskLinesForNote(path, parts.tasks, undefined, isNew)
     })
     return reconciled
   }
 
-  function writeFullText({ path, title, text }: Note): void {
-    const isCurrent = sql('SELECT c1 = ? AND c2 = ? FROM notes_fts_content WHERE c0 = ?').pluck().all(title, text, path)
-    if (isCurrent.length === 1 && isCurrent[0] === 1) return
-    if (isCurrent.length > 0) sql(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`).run(path)
+  function writeFullText({ path, title, text }: Note, isNew: boolean): void {
+    if (!isNew) {
+      const same = sql('SELECT c1 = ? AND c2 = ? FROM notes_fts_content WHERE c0 = ?').pluck().all(title, text, path)
+      if (same.length === 1 && same[0] === 1) return
+      if (same.length > 0) sql(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`).run(path)
+    }
     sql('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)').run(path, title, text)
   }
 
@@ -147,9 +174,13 @@ export function createNoteIndexer({ index, getVaultPath, isExcluded = () => fals
     const written: Written[] = []
     const start = performance.now()
     const exclusion = index.loadTaskExclusionSettings()
+    const isExcluded = createExcludedCheck()
+    const fresh = findNew(entries)
     let taken = 0
     do {
-      const note = read(entries[taken++]!, exclusion)
+      const entry = entries[taken++]!
+      const isLeftOut = isLockedFilePath(entry.path) || isExcluded(entry.path)
+      const note = isLeftOut ? null : read(entry, fresh.has(entry.path), exclusion)
       if (note) written.push({ note, reconciled: writeRows(note) })
       await keepTurnShort()
     } while (taken < entries.length && performance.now() - start < LONGEST_READING_MS && !scope.isAwaited())
@@ -164,9 +195,11 @@ export function createNoteIndexer({ index, getVaultPath, isExcluded = () => fals
     let next = from
     while (next < written.length && (next === from || !scope.isAwaited())) {
       const one = written[next++]!
-      // The note may have been deleted since the last transaction.
-      const isDue = from === 0 || isUnchanged(one.note.path, one.note)
-      if (!isDue || !attempt('[FTS5] Error indexing', one.note, () => writeFullText(one.note))) one.reconciled = null
+      // Since the last transaction, the note may have been deleted, or got a text from others.
+      const isSame = from === 0
+      const isDue = isSame || isUnchanged(one.note.path, one.note)
+      const write = () => writeFullText(one.note, isSame && one.note.isNew)
+      if (!isDue || !attempt('[FTS5] Error indexing', one.note, write)) one.reconciled = null
       await keepTurnShort()
     }
     return next

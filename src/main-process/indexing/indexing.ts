@@ -54,7 +54,7 @@ export function createIndexing({
   const indexer = createNoteIndexer({
     index,
     getVaultPath,
-    isExcluded: (path) => createExcludedCheck(getVaultPath() ?? '', getExcludedFolders())(path),
+    createExcludedCheck: () => createExcludedCheck(getVaultPath() ?? '', getExcludedFolders()),
     onWritten: store.setChunksOutdated,
     onIndexed: queueEmbeddingJob,
   })

@@ -1,4 +1,11 @@
-import { giveMemoryBack, type Connection } from '../database/index.ts'
+import {
+  catchUpMerging,
+  type Connection,
+  getTransactionScope,
+  giveMemoryBack,
+  putOffMerging,
+  setUsualMerging,
+} from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import type { Checkpoints } from './checkpoints.ts'
 import type { EntryToIndex, IndexedNote, NoteIndexer } from './index-notes.ts'
@@ -32,6 +39,8 @@ const GATHER_MS = 10
 const WORTH_A_WORKER = 400
 /** With fewer notes, preparing the helper takes longer than suggesting their tags. */
 const MANY_NOTES = 2000
+/** After this many notes, a search would look into too many pieces of the word index if they weren't merged. */
+const MOST_UNMERGED = 100_000
 
 const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
 
@@ -98,14 +107,20 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
-    const { connection, checkpoints, tagger, readAhead } = this.options
+    const { checkpoints, tagger, readAhead } = this.options
     let count = 0
     let isPrepared = false
+    let isMergedLater = false
     let reading: Promise<Map<string, NoteAhead>> | undefined
     do {
       while (this.length > 0) {
         const ahead = await reading
         const queue = this.written.size > 0 ? this.written : this.waiting
+        const isMuchToCome = this.length > MANY_NOTES && count < MOST_UNMERGED
+        if (isMuchToCome !== isMergedLater) {
+          isMergedLater = isMuchToCome
+          await this.setMerging(isMuchToCome ? putOffMerging : setUsualMerging)
+        }
         const batch = firstOf(queue, NOTES_AT_ONCE)
         for (const [path] of batch) queue.delete(path)
         // These notes stay in the queue, and may change before their turn comes.
@@ -139,7 +154,22 @@ export class NoteIndexQueue {
     } while (this.length > 0)
     this.draining = null
     this.reportComplete(count > MANY_NOTES)
-    if (count > MANY_NOTES) void giveMemoryBack(connection)
+    if (count > MANY_NOTES) void this.tidyUp()
+  }
+
+  private async setMerging(set: (connection: Connection) => void): Promise<void> {
+    const { connection } = this.options
+    try {
+      await getTransactionScope(connection).step(() => set(connection))
+    } catch (error) {
+      console.warn('[FTS5] Could not change how the word index is merged:', error)
+    }
+  }
+
+  private async tidyUp(): Promise<void> {
+    const { connection } = this.options
+    await catchUpMerging(connection).catch((error) => console.warn('[FTS5] Could not merge the word index:', error))
+    await giveMemoryBack(connection)
   }
 
   private nextPaths(): string[] {

@@ -140,17 +140,26 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
   const getActionItemById = (id: string) =>
     sql('SELECT * FROM action_items WHERE id = ?').get(id) as ActionItem | undefined
 
-  /** Brings the rows of a note in line with the tasks of its text. */
+  /** Brings the rows of a note in line with the tasks of its text. A note that `isNew` has none yet. */
   const ingestTaskLinesForNote = inTransaction(
     connection,
-    (notePath: string, tasks: readonly ParsedNoteTask[], createdFallback?: number | Date): TaskReconcileResult => {
+    (
+      notePath: string,
+      tasks: readonly ParsedNoteTask[],
+      createdFallback?: number | Date,
+      isNew = false,
+    ): TaskReconcileResult => {
       const hashed = tasks.map(hashTask)
       const insertedIds: string[] = []
       const updatedIds: string[] = []
       const removedIds: string[] = []
-      const rows = sql(
-        "SELECT * FROM action_items WHERE note_path = ? AND source_type IS NOT 'board' ORDER BY rowid",
-      ).all(notePath) as ActionItem[]
+      const rows = (
+        isNew
+          ? []
+          : sql("SELECT * FROM action_items WHERE note_path = ? AND source_type IS NOT 'board' ORDER BY rowid").all(
+              notePath,
+            )
+      ) as ActionItem[]
       const now = new Date().toISOString()
       const matches = matchTasksToRows(hashed, rows)
       for (const task of hashed) {

@@ -49,10 +49,18 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
 
   const keyOf = (lineNumber: number | null, name: string) => `${lineNumber} ${name}`
 
-  /** Updates the rows of a note's links. Most saves change no link, and then this writes nothing. */
+  /**
+   * Updates the rows of a note's links. Most saves change no link, and then this writes nothing. A note that `isNew` has
+   * no rows to compare with.
+   */
   const updateBacklinksForNote = inTransaction(
     connection,
-    (sourcePath: string, links: readonly ExtractedWikilink[], resolver?: BacklinksPathResolver | null): void => {
+    (
+      sourcePath: string,
+      links: readonly ExtractedWikilink[],
+      resolver?: BacklinksPathResolver | null,
+      isNew = false,
+    ): void => {
       // If a line has two links with the same name, only the later one is stored.
       const wanted = new Map(
         links.map(({ name, context, lineNumber }) => [
@@ -60,8 +68,8 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
           { name, context, lineNumber, target: resolver?.(name) ?? null },
         ]),
       )
-      const stored = sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath) as StoredBacklink[]
-      for (const row of stored) {
+      const stored = isNew ? [] : sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath)
+      for (const row of stored as StoredBacklink[]) {
         const key = keyOf(row.line_number, row.target_name)
         const link = wanted.get(key)
         if (link?.context === row.context && link.target === row.target_path) wanted.delete(key)

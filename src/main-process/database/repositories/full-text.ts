@@ -3,26 +3,9 @@ import type { Connection } from '../types.ts'
 import { prepareOnFirstUse } from './prepared.ts'
 import { searchNotes, searchTitles } from './search-notes.ts'
 
-/**
- * Merging 16 pieces of the word index at a time, not 4, takes a third off a first indexing and keeps single turns
- * short. SQLite remembers it with the table.
- */
-function mergeRarely(connection: Connection): void {
-  try {
-    const known = connection.prepare("SELECT v FROM notes_fts_config WHERE k = 'automerge'").pluck().get()
-    if (known === 16) return
-    connection.exec(`
-      INSERT INTO notes_fts (notes_fts, rank) VALUES ('automerge', 16);
-      INSERT INTO notes_fts (notes_fts, rank) VALUES ('crisismerge', 64)`)
-  } catch {
-    // Without the full-text table everything but searching still works.
-  }
-}
-
 const ROWS_AT_ONCE = 20
 
 export function createFullTextRepository(connection: Connection) {
-  mergeRarely(connection)
   const sql = prepareOnFirstUse(connection)
   const deleteFtsStmt = () => sql(`DELETE FROM notes_fts WHERE ${FULL_TEXT_PATH_IS}`)
 

@@ -13,8 +13,9 @@ const MOST_RESURFACING = 20
 
 export function createTagsRepository(connection: Connection) {
   const insertTag = connection.prepare<[string]>('INSERT INTO tags (name) VALUES (?) ON CONFLICT (name) DO NOTHING')
+  // With a SELECT instead of VALUES, SQLite would copy each page before it changes it.
   const linkTag = connection.prepare<[string, string]>(
-    'INSERT OR IGNORE INTO note_tags (note_path, tag_id) SELECT ?, id FROM tags WHERE name = ?',
+    'INSERT OR IGNORE INTO note_tags (note_path, tag_id) VALUES (?, (SELECT id FROM tags WHERE name = ?))',
   )
   const unlinkTags = connection.prepare<[string]>('DELETE FROM note_tags WHERE note_path = ?')
   const prune = connection.prepare(
@@ -88,12 +89,15 @@ export function createTagsRepository(connection: Connection) {
     linkTag.run(path, name)
   }
 
-  const updateTagsForNote = inTransaction(connection, (path: string, tags: readonly string[]) => {
-    const stored = tagsOfNote.all(path)
-    const wanted = new Set(tags.map((tag) => tag.toLowerCase()))
-    // Most saves change no tags, and then nothing is written.
-    if (stored.length === wanted.size && stored.every((name) => wanted.has(name))) return
-    unlinkTags.run(path)
+  /** A note that `isNew` has no tags to compare with. */
+  const updateTagsForNote = inTransaction(connection, (path: string, tags: readonly string[], isNew = false) => {
+    if (!isNew) {
+      const stored = tagsOfNote.all(path)
+      const wanted = new Set(tags.map((tag) => tag.toLowerCase()))
+      // Most saves change no tags, and then nothing is written.
+      if (stored.length === wanted.size && stored.every((name) => wanted.has(name))) return
+      unlinkTags.run(path)
+    }
     for (const tag of tags) addTag(path, tag)
   })
 

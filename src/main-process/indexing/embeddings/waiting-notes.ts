@@ -13,10 +13,11 @@ export interface WaitingNote {
 export class WaitingNotes {
   private readonly modifiedBy = new Map<string, number>()
   /**
-   * In the order of their changes, with the last one at the end. If a note changes again, its old entry stays here
-   * until `next` meets it.
+   * The last change comes last, once `next` has sorted them. If a note changes again, its old entry stays here until
+   * `next` meets it.
    */
-  private readonly sorted: WaitingNote[] = []
+  private readonly all: WaitingNote[] = []
+  private isSorted = true
 
   get size(): number {
     return this.modifiedBy.size
@@ -30,31 +31,28 @@ export class WaitingNotes {
     const { path, modified } = note
     if (this.modifiedBy.get(path) === modified) return
     this.modifiedBy.set(path, modified)
-    let from = 0
-    for (let to = this.sorted.length; from < to;) {
-      const middle = (from + to) >> 1
-      if (this.sorted[middle]!.modified > modified) to = middle
-      else from = middle + 1
-    }
-    this.sorted.splice(from, 0, note)
+    this.isSorted &&= (this.all.at(-1)?.modified ?? modified) <= modified
+    this.all.push(note)
   }
 
   /** Returns undefined if all waiting notes were saved just now. */
   next(): WaitingNote | undefined {
     const now = Date.now()
-    for (let at = this.sorted.length - 1; at >= 0; at--) {
-      const note = this.sorted[at]!
+    if (!this.isSorted) this.all.sort((one, other) => one.modified - other.modified)
+    this.isSorted = true
+    for (let at = this.all.length - 1; at >= 0; at--) {
+      const note = this.all[at]!
       const isCurrent = this.modifiedBy.get(note.path) === note.modified
       // The time may lie in the future if it comes from another clock, or if this clock was set back.
       if (isCurrent && Math.abs(now - note.modified) < REST_MS) continue
       if (isCurrent) return note
-      this.sorted.splice(at, 1)
+      this.all.splice(at, 1)
     }
   }
 
   clear(): void {
     this.modifiedBy.clear()
-    this.sorted.length = 0
+    this.all.length = 0
   }
 
   remove({ path }: WaitingNote): void {
