@@ -23,6 +23,7 @@ export function followPointer(
   const stop = new AbortController()
   let how: DragEnd = 'lost'
   const leave = () => {
+    if (stop.signal.aborted) return
     stop.abort()
     element.classList.remove('pulled')
     end?.(how)
@@ -31,7 +32,13 @@ export function followPointer(
   element.classList.add('pulled')
   // Listens on the document, since an element that is removed during the drag gets no more events.
   document.addEventListener('pointermove', move, { signal: stop.signal })
-  document.addEventListener('pointerup', () => (how = 'released'), { signal: stop.signal, capture: true })
+  const release = ({ pointerId }: PointerEvent) => {
+    if (pointerId !== press.pointerId) return
+    how = 'released'
+    // Normally, the next event comes first. It doesn't come if the browser has not captured the pointer.
+    setTimeout(leave)
+  }
+  document.addEventListener('pointerup', release, { signal: stop.signal, capture: true })
   document.addEventListener('lostpointercapture', leave, { signal: stop.signal })
   const cancel = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return
