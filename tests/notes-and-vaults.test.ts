@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -64,6 +64,24 @@ test('another vault brings its own notes and nothing of the old one', async () =
   await yorv.until('the new index', async () => (await indexed()).length > 0)
   await page.waitForTimeout(500)
   expect(await indexed()).toEqual([{ title: 'New' }])
+})
+
+test('a vault that was moved while Yorv was closed opens at its new place, and its notes keep their files', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'heron\n' } })
+  const report = join(yorv.folder, 'report.pdf')
+  await writeFile(report, '%PDF')
+  const attach = (paths: [string, string]) =>
+    yorv.page.evaluate(([note, file]) => window.appBridge!.addAttachment(note, file), paths)
+  expect(await attach([join(yorv.vault, 'Plan.md'), report])).toMatchObject({ success: true })
+  await yorv.quit()
+  const moved = join(yorv.folder, 'moved')
+  await rename(yorv.vault, moved)
+
+  await yorv.launch()
+  await yorv.willChoose(moved)
+  await yorv.page.getByRole('button', { name: 'Choose another folder' }).click()
+  await yorv.openNote('Plan', 'heron')
+  await yorv.page.getByRole('button', { name: 'report.pdf' }).first().waitFor()
 })
 
 test('a protected folder keeps the last words, and none of them can be read without the password', async () => {

@@ -1,11 +1,13 @@
-import { realpathSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
+import { forwardSlashPath } from '#shared/paths/index.ts'
 import type { Channels } from '../channels/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
 const KEY = 'vaultPath'
+const FOLDER_ID = 'vaultFolderId'
 
 const GUARDS = [
   ['INSERT', `NEW.key = '${KEY}'`],
@@ -33,6 +35,12 @@ function canBeVault(path: unknown): path is string {
   return home === folder || !isPathInside(home, folder)
 }
 
+/** Identifies a folder also after it was renamed or moved, but not on another disk. */
+function folderIdOf(path: string): string {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found ? `${found.ino} ${found.birthtimeMs}` : ''
+}
+
 /** The open vault decides which files pages can reach. They choose it here, and can't by writing into the index. */
 export function createVaultChoice(index: IndexDatabase, channels: Channels['registry']) {
   const connection = index.getDb()
@@ -44,14 +52,29 @@ export function createVaultChoice(index: IndexDatabase, channels: Channels['regi
     isChoosing = true
     try {
       index.setPreference(KEY, path)
+      index.setPreference(FOLDER_ID, folderIdOf(path))
     } finally {
       isChoosing = false
     }
   }
+  const vault = index.getPreference(KEY)
+  if (vault && !index.getPreference(FOLDER_ID)) index.setPreference(FOLDER_ID, folderIdOf(vault))
+
+  /** Whether the user has renamed or moved the folder of the last vault, and now opens it at its new place. */
+  function hasMoved(old: string | null, path: string): old is string {
+    const id = index.getPreference(FOLDER_ID)
+    return Boolean(old && id) && !existsSync(old!) && folderIdOf(path) === id
+  }
+
   channels.handle('runtime:can-be-vault', (_page, path) => canBeVault(path))
-  channels.handle('runtime:store-vault-path', (_page, path) => {
+  channels.handle('runtime:store-vault-path', async (_page, path) => {
     if (!canBeVault(path)) throw new Error('This folder holds more than notes. Choose one of your own.')
-    return getTransactionScope(connection).step(() => setVaultPath(path))
+    const old = index.getPreference(KEY)
+    const isMoved = hasMoved(old, path)
+    const stored = getTransactionScope(connection).step(() => setVaultPath(path))
+    // Attachments, buckets and recordings are known by their notes' paths. The window's next queries wait for this.
+    if (isMoved) await index.moveNotePaths(forwardSlashPath(old), forwardSlashPath(path))
+    await stored
   })
   return { setVaultPath }
 }

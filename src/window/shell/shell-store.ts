@@ -6,8 +6,10 @@ export const CLOSED_COLUMN = 44
 export type SidebarSection = 'files' | 'search' | 'bookmarks'
 
 interface ShellState {
-  /** Whether a vault is there is known only after the start. */
-  vault: 'starting' | 'known' | 'missing'
+  /** Whether there is a vault is known only after the start. */
+  isVaultKnown: boolean
+  /** The path of a vault whose folder isn't there. */
+  missingVault: string | null
   /** Folders whose content the tree shows. */
   expanded: ReadonlySet<string>
   /** The section that the sidebar shows. */
@@ -17,7 +19,8 @@ interface ShellState {
 }
 
 export const useShell = create<ShellState>(() => ({
-  vault: 'starting',
+  isVaultKnown: false,
+  missingVault: null,
   expanded: new Set(),
   section: 'files',
   searchAsked: 0,

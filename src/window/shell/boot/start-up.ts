@@ -26,7 +26,7 @@ const OPEN_SYNC = 'yorv.openSyncAfterOnboarding'
 async function checkVault(): Promise<void> {
   const { vaultPath } = appStore.getState()
   const isThere = !vaultPath || (await vaultController.pathExists(vaultPath).catch(() => false))
-  useShell.setState({ vault: isThere ? 'known' : 'missing' })
+  useShell.setState({ isVaultKnown: true, missingVault: isThere ? null : vaultPath })
 }
 
 function openSyncAfterOnboarding(): void {

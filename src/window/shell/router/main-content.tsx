@@ -109,19 +109,21 @@ function PageContent({ page }: { page: Page }) {
 
 /** The area between the sidebar and the right bar. */
 export function MainContent() {
-  const vault = useShell((state) => state.vault)
-  const hasVault = appStore((state) => state.vaultPath !== null)
+  const isVaultKnown = useShell((state) => state.isVaultKnown)
+  const missingVault = useShell((state) => state.missingVault)
+  const vaultPath = appStore((state) => state.vaultPath)
+  const hasVault = vaultPath !== null
   const page = usePage()
   const { shown, isLeaving } = useShownPage(page)
   const { isLit, handlers } = useDropZone()
   let content = null
-  if (vault !== 'starting' && !hasVault)
+  if (isVaultKnown && !hasVault)
     content = (
       <div className="middle">
         <Welcome />
       </div>
     )
-  else if (vault === 'missing')
+  else if (hasVault && vaultPath === missingVault)
     content = (
       <div className="middle">
         <MissingFolder />
