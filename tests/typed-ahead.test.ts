@@ -300,7 +300,7 @@ test('what is typed right after a note was chosen in the search stands at the wo
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 })
 
-test('what is typed right after a click in the tree stands in that note, and a search right after a split gets its words', async () => {
+test('what is typed right after a click in the tree or in a list stands in that note, and a search right after a split gets its words', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n' } })
   await yorv.row('Beta').click()
   await yorv.type('crane ')
@@ -308,6 +308,10 @@ test('what is typed right after a click in the tree stands in that note, and a s
   await yorv.row('Alpha').click()
   await yorv.type('ibis ')
   await yorv.untilSaved('Alpha.md', 'ibis first\n')
+  await yorv.page.getByRole('button', { name: 'active', exact: true }).click()
+  await yorv.page.getByRole('button', { name: 'Beta' }).first().click()
+  await yorv.type('stork ')
+  await yorv.untilSaved('Beta.md', 'crane stork second\n')
 
   const field = yorv.page.getByRole('combobox', { name: 'Search Notes' })
   // The first time, the second pane has yet to be drawn.
@@ -318,9 +322,9 @@ test('what is typed right after a click in the tree stands in that note, and a s
     await yorv.press('Escape')
     await field.waitFor({ state: 'detached' })
   }
-  await yorv.untilWritingIn('ibis', 'primary')
-  await yorv.type('crane ')
-  await yorv.untilSaved('Alpha.md', 'ibis crane first\n')
+  await yorv.untilWritingIn('stork', 'primary')
+  await yorv.type('ibis ')
+  await yorv.untilSaved('Beta.md', 'crane stork ibis second\n')
 })
 
 test('what is typed for a locked note does not end in the field that had the focus', async () => {

@@ -4,7 +4,7 @@ import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
 import { exportController } from '../export/export-controller.ts'
-import { writeIn } from '../notes/focus-text.ts'
+import { openToWrite, writeIn } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
@@ -44,7 +44,7 @@ const { readNote, writeNote, readContentMap, createMeetingNote } = dailyNotesCon
 
 const report = (name: string, properties?: EventProperties) =>
   void trackEvent(`dashboard_v2_planner_${name}`, properties)
-const openFile = (path: string) => notesController.open(path, true, 'planner')
+const openFile = (path: string) => openToWrite(path, true, 'planner')
 const ruleKind = (rule: string) => rule.split(':', 1)[0]
 
 async function loadDays(dates: readonly string[]): Promise<PlannerDay[]> {

@@ -2,7 +2,7 @@ import { Activity, ChartNoAxesColumn, CircleDashed, Gem, Hash, Link, Telescope }
 import { useEffect, useState } from 'react'
 import { commandFor, runCommand } from '#core/registry/commands.ts'
 import { noteIntelligenceController } from '#core/note-intelligence/index.ts'
-import { notesController } from '#core/notes/index.ts'
+import { openToWrite } from '#core/notes/index.ts'
 import { Spinner } from '#core/ui/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import {
@@ -24,8 +24,8 @@ const GROWING_FROM = 10
 const FULL_FROM = 50
 
 function openNote(path: string) {
-  notesController.open(path, true, 'vault-insight')
   navigationController.setCurrentView('files')
+  openToWrite(path, true, 'vault-insight')
 }
 
 const VaultInsightEarlyState = ({ noteCount }: { noteCount: number }) => (
