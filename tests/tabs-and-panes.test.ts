@@ -89,17 +89,28 @@ test('what the user clicks while a note opens keeps the focus, so that undoing t
   await yorv.untilWritingIn('first')
   await yorv.type('heron ')
   await yorv.untilSaved('Alpha.md', 'heron first\n')
-  await tab('Beta').click()
-  await yorv.untilWritingIn('second')
   const clicked = page.getByRole('button', { name: 'Expand all folders' })
-  await yorv.whileStalled(async () => {
-    await tab('Alpha').click()
-    await clicked.click()
-  })
   const note = page.locator('.cm-content', { hasText: 'heron' })
-  await note.waitFor()
-  await yorv.until('the note to be writable', async () => (await note.getAttribute('contenteditable')) === 'true')
-  await yorv.press('Control+z')
-  expect(await note.textContent()).toContain('heron')
-  expect(await clicked.evaluate((button) => button === document.activeElement)).toBe(true)
+  for (const open of [
+    () => tab('Alpha').click(),
+    async () => {
+      await yorv.press('Control+o')
+      await yorv.type('Alpha')
+      await page.getByRole('option', { name: 'Alpha' }).first().waitFor()
+      await yorv.press('Enter')
+      await page.getByRole('combobox', { name: 'Search Notes' }).waitFor({ state: 'detached' })
+    },
+  ]) {
+    await tab('Beta').click()
+    await yorv.untilWritingIn('second')
+    await yorv.whileStalled(async () => {
+      await open()
+      await clicked.click()
+    }, 'runtime:notes:read')
+    await note.waitFor()
+    await yorv.until('the note to be writable', async () => (await note.getAttribute('contenteditable')) === 'true')
+    await yorv.press('Control+z')
+    expect(await note.textContent()).toContain('heron')
+    expect(await clicked.evaluate((button) => button === document.activeElement)).toBe(true)
+  }
 })

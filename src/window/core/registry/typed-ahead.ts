@@ -58,6 +58,8 @@ class HeldKeys {
   readonly #openings: Promise<unknown>[] = []
   #pressed: Input | undefined
   over = Promise.resolve()
+  /** The user has clicked elsewhere, and typed nothing for what is opening. */
+  isLeft = false
 
   constructor(field: Element | null, opening: Promise<unknown>) {
     this.#field = field
@@ -70,6 +72,7 @@ class HeldKeys {
 
   waitFor(opening: Promise<unknown>) {
     this.#openings.push(opening)
+    this.isLeft = false
   }
 
   moveTo(field: Element) {
@@ -175,7 +178,16 @@ export function leaveField(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
+/** Clicks by the program don't count, nor does the second press of a double click, whose first press may open something. */
+const followClick = ({ isTrusted, detail }: MouseEvent) => {
+  if (forWindow?.isEmpty && isTrusted && detail === 1) forWindow.isLeft = true
+}
+
+/** Whether what is opening should no longer take the focus, because the user has clicked something else since. */
+export const isOpeningLeft = (): boolean => forWindow?.isLeft === true
+
 function listen() {
+  addEventListener('click', followClick, true)
   addEventListener('keydown', hold, true)
   addEventListener('paste', hold, true)
   addEventListener('compositionstart', stopComposing, true)

@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view'
-import { holdKeysIn, leaveField } from '#core/registry/typed-ahead.ts'
+import { holdKeysIn, isOpeningLeft, leaveField } from '#core/registry/typed-ahead.ts'
 import { editorPanelsStore, type EditorFocusOptions, type EditorFocusRequest } from '#core/workspace/index.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
 import { getDocText } from '../dialect/index.ts'
@@ -29,7 +29,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
     frame = requestAnimationFrame(() => {
       const dialog = document.activeElement?.closest('[role="dialog"]')
       if (isText) placeCursor(editor, asked)
-      if (!dialog || asked.dialogs?.includes(dialog)) {
+      if (!isOpeningLeft() && (!dialog || asked.dialogs?.includes(dialog))) {
         if (isText) editor.view.focus()
         else leaveField()
       }
