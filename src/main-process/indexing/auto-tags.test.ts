@@ -24,7 +24,7 @@ const brief = (suggestions: { tag: string; source: string; confidence: number }[
 test('a title, headings and names suggest tags', () => {
   const { suggestTags, runHeuristicTagging } = tagger()
   expect([suggestTags('', '2026-12-27'), suggestTags('', 'Untitled (2)')]).toEqual([[], []])
-  expect(brief(suggestTags('', 'The Project Alpha Plan'))).toEqual([
+  expect(brief(suggestTags('', 'The Project Alpha Plan 2024'))).toEqual([
     ['project', 'heading', 0.7],
     ['alpha', 'heading', 0.7],
     ['plan', 'heading', 0.7],

@@ -9,5 +9,5 @@ test.each([
   ['---\ntags: [\n  first,\n  second\n]\ntitle: x\n---\n', ['first', 'second']],
   ['---\ntags: [first, second\ntitle: x\n---\n', ['first', 'second']],
   ['---\ntags: never\nno end', []],
-  ['---\ntags: [Été, "b"]\n---\n#b #c-1, a#d #1st #fff', ['été', 'b', 'c-1']],
+  ['---\ntags: [Été, "b", Dad, 2024]\n---\n#b #c-1, a#d #1st #fff', ['été', 'b', 'dad', '2024', 'c-1']],
 ])('%j has the tags %j', (text, tags) => expect(collectNoteTags(text)).toEqual(tags))

@@ -2,7 +2,7 @@ import { withoutFrontMatter } from './front-matter.ts'
 import { readFrontMatterTexts } from './read-front-matter.ts'
 
 const INLINE_TAG = /#(\p{L}[\p{L}\p{M}\p{N}_/-]*)/gu
-/** Colour codes and short hashes. */
+/** Colour codes and short hashes, which nobody writes into the list of tags. */
 const HEX = /^[0-9a-f]{3,8}$/i
 
 const plainTag = (item: string) =>
@@ -25,12 +25,12 @@ function frontMatterTags(text: string): string[] {
 export function collectNoteTags(text: string): string[] {
   const body = withoutFrontMatter(text)
   const tags = new Set<string>()
-  const add = (tag: string) => {
-    if (!HEX.test(tag)) tags.add(tag.toLowerCase())
-  }
-  for (const tag of frontMatterTags(text)) add(tag)
-  for (const match of body.matchAll(INLINE_TAG)) {
-    if (match.index === 0 || /\s/.test(body[match.index - 1]!)) add(match[1]!)
+  for (const tag of frontMatterTags(text)) tags.add(tag.toLowerCase())
+  for (const { 1: tag = '', index } of body.matchAll(INLINE_TAG)) {
+    if (!HEX.test(tag) && (index === 0 || /\s/.test(body[index - 1]!))) tags.add(tag.toLowerCase())
   }
   return [...tags]
 }
+
+/** Whether "#" and the word make a tag in a note's text. */
+export const isInlineTag = (word: string): boolean => !HEX.test(word) && !`#${word}`.replace(INLINE_TAG, '')

@@ -1,3 +1,5 @@
+import { isInlineTag } from '#shared/markdown/index.ts'
+
 type TagSource = 'propagation' | 'heading' | 'tfidf' | 'entity' | 'cooccurrence' | 'ai'
 
 export interface AutoTagSuggestion {
@@ -20,7 +22,10 @@ const OTHER_WEIGHT = 0.5
 const LOWEST_SCORE = 0.5
 const MOST_TAGS = 10
 
-/** Merges suggestions of the same tag into a stronger one, and keeps the best. */
+/**
+ * Merges suggestions of the same tag into a stronger one, and keeps the best of those that can be written into the note:
+ * "#2024" is no tag.
+ */
 export function computeFinalScores(suggestions: readonly AutoTagSuggestion[]): AutoTagSuggestion[] {
   const groups = new Map<string, { strongest: AutoTagSuggestion; sum: number; weights: number; count: number }>()
   for (const suggestion of suggestions) {
@@ -38,7 +43,7 @@ export function computeFinalScores(suggestions: readonly AutoTagSuggestion[]): A
     source: strongest.source,
     confidence: Math.min(sum / weights + Math.min(0.1 * count, 0.3), 1),
   }))
-    .filter(({ confidence }) => confidence >= LOWEST_SCORE)
+    .filter(({ tag, confidence }) => confidence >= LOWEST_SCORE && isInlineTag(tag))
     .sort((one, other) => other.confidence - one.confidence)
     .slice(0, MOST_TAGS)
 }

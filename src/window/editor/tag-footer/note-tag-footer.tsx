@@ -2,7 +2,7 @@ import { Check, ChevronLeft, RefreshCw, Sparkles, Wand, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, IconButton, Spinner, type IconShape } from '#core/ui/index.ts'
-import { collectNoteTags, linkForeignEmbeds } from '#shared/markdown/index.ts'
+import { collectNoteTags, isInlineTag, linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { FormattedBox, SummaryBox } from './result-boxes.tsx'
 import { summaryMarkdown } from './summary-markdown.ts'
 import { useNoteActions, type NoteActionsInput } from './use-note-actions.ts'
@@ -70,7 +70,7 @@ export function NoteTagFooter(props: NoteTagFooterProps) {
   const [showFormat] = useSetting('editor.showFormatButton')
   const tags = useMemo(() => collectNoteTags(content), [content])
   const suggested = autoTags
-    .filter(({ tag, confirmed }) => confirmed === null && !tags.includes(tag.toLowerCase()))
+    .filter(({ tag, confirmed }) => confirmed === null && isInlineTag(tag) && !tags.includes(tag.toLowerCase()))
     .map(({ tag }) => tag)
   const actions = useNoteActions(props)
   const { summary, format } = actions
