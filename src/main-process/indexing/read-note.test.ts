@@ -14,6 +14,12 @@ test.each([
   expect(readNoteForIndexing(note)?.text).toBe('Caf\u00E9')
 })
 
+test('a drawing is found by its words, not by its shapes', () => {
+  const drawing = join(tempFolder(), 'a.excalidraw.md')
+  writeFileSync(drawing, 'Boat\n```compressed-json\nN4Ig\n\nZg9g\n```\nMore')
+  expect(readNoteForIndexing(drawing)?.text).toBe('Boat\n\nMore')
+})
+
 test('only a note at rest is indexed', () => {
   const folder = tempFolder()
   const note = join(folder, 'a.md')

@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
+import { isDrawingPath } from '#shared/paths/index.ts'
 import { readableText } from '../vault/note-texts/decode-note.ts'
 
 export interface ReadNote {
@@ -11,6 +12,9 @@ export interface ReadNote {
 
 /** Opens without blocking, since a named pipe might never send any data. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
+
+/** The shapes of a drawing. They can take megabytes, and contain no words. */
+const SHAPES = /```compressed-json\n[^]*?```/
 
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`
 
@@ -37,7 +41,7 @@ export function readNoteForIndexing(
   try {
     const before = fstatSync(file)
     if (!before.isFile()) return null
-    const text = readText(file)
+    const text = isDrawingPath(path) ? readText(file).replace(SHAPES, '') : readText(file)
     const after = fstatSync(file)
     if (after.size !== before.size || after.mtimeMs !== before.mtimeMs)
       throw new Error('note-changed-during-index-read')

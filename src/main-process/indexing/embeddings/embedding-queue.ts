@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { type Connection, getTransactionScope } from '../../database/index.ts'
 import { withLockedFileAccess } from '../../vault/files/index.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
@@ -65,7 +66,7 @@ export class EmbeddingQueue {
   }
 
   queueEmbeddingJob = (path: string, modified: number): void => {
-    if (!this.enabled || !/\.(?:md|markdown)$/.test(path) || isAppInboxPath(path)) return
+    if (!this.enabled || !isMarkdownNotePath(path) || isAppInboxPath(path)) return
     if (!this.waiting.has(path)) this.progress.total++
     this.waiting.add({ path, modified })
     if (!this.running) setTimeout(() => void this.run(), FIRST_PASS_MS).unref()
