@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { execFile, type ExecFileException } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
 import { access, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -33,10 +33,17 @@ const run = promisify(execFile)
 /** Of the disk itself, where a vault is all of one; only the system may read it. */
 const SYSTEM_FOLDER = './lost+found'
 
-const packVault = (vaultPath: string, target: string) =>
-  run('tar', ['-czf', target, '--exclude', BACKUP_FOLDER, '--exclude', SYSTEM_FOLDER, '-C', vaultPath, '.'], {
-    timeout: LONGEST_RUN,
-  })
+/** The exit code of tar if files were saved, added or deleted meanwhile. The archive contains all other files. */
+const CHANGED_MEANWHILE = 1
+
+async function packVault(vaultPath: string, target: string): Promise<void> {
+  const options = ['-czf', target, '--exclude', BACKUP_FOLDER, '--exclude', SYSTEM_FOLDER, '-C', vaultPath, '.']
+  try {
+    await run('tar', options, { timeout: LONGEST_RUN })
+  } catch (error) {
+    if ((error as ExecFileException).code !== CHANGED_MEANWHILE) throw error
+  }
+}
 
 async function flush(path: string): Promise<void> {
   const handle = await open(path, 'r')

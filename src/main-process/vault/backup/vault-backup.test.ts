@@ -62,6 +62,16 @@ test('is due after seven days or when the clock went back, and keeps the newest 
   expect(readdirSync(folder)).toContain(newest)
 })
 
+test('a note that is saved meanwhile does not cost the backup', async () => {
+  mkdirSync(join(base, 'bin'))
+  const path = process.env.PATH
+  writeFileSync(join(base, 'bin/tar'), `#!/bin/sh\nPATH='${path}' tar "$@"\nexit 1`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${join(base, 'bin')}:${path}`)
+  await backup()
+  vi.unstubAllEnvs()
+  expect([readdirSync(folder).length, preferences.size]).toEqual([1, 1])
+})
+
 test.each([
   ['an archive program that fails', { archive: () => Promise.reject(new Error('tar')) }],
   ['an empty archive', { archive: async () => {} }],
