@@ -113,7 +113,7 @@ test('a request goes to the checked address, whatever the name means by then', a
   server.close()
 })
 
-const page = (html: string, type = 'text/html') => ({
+const page = (html: string | Buffer<ArrayBuffer>, type = 'text/html') => ({
   fetchImpl: async () => new Response(html, { headers: { 'content-type': type } }),
 })
 
@@ -138,6 +138,13 @@ test('a page tells its title, picture and icon, as far as it is read', async () 
   expect(await fetchUrlMetadata('https://a.org/', page('<title>Only\n this</title>'))).toMatchObject({
     title: 'Only this',
   })
+  for (const [text, type] of [
+    ['<title>Caf\xe9 &#8211; Anna&rsquo;s blog</title>', 'text/html; charset=ISO-8859-1'],
+    ['<meta charset="windows-1252"><title>Caf\xe9 &ndash; Anna&#x2019;s blog</title>', 'text/html'],
+  ])
+    expect(await fetchUrlMetadata('https://a.org/', page(Buffer.from(text!, 'latin1'), type))).toMatchObject({
+      title: 'Café – Anna’s blog',
+    })
   expect(await fetchUrlMetadata('https://a.org/', page(html, 'image/png'))).toMatchObject({ title: null })
 })
 

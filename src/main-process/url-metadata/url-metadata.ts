@@ -1,3 +1,4 @@
+import { decodeHTML } from 'entities'
 import type { UrlMetadata } from '#shared/channels/assistant.ts'
 import { parseVideoLink, VIDEO_SITE } from '#shared/urls/index.ts'
 
@@ -15,6 +16,21 @@ const MEDIA_TYPES: [type: string, rule: RegExp][] = [
   ['pdf', /\.pdf(?:[?#]|$)/i],
 ]
 
+/** In bytes. Browsers look no further for a page's own statement of its charset, either. */
+const CHARSET_WITHIN = 1024
+const CHARSET = /charset\s*=\s*["']?([\w-]+)/i
+
+/** Decodes a page as the server or the page itself says. Older ones are often not in UTF-8. */
+function decodePage(bytes: Buffer, contentType: string | null): string {
+  const start = bytes.toString('latin1', 0, CHARSET_WITHIN)
+  const [, charset = 'utf-8'] = CHARSET.exec(contentType ?? '') ?? CHARSET.exec(start) ?? []
+  try {
+    return new TextDecoder(charset).decode(bytes)
+  } catch {
+    return bytes.toString('utf8')
+  }
+}
+
 /** The start of the body as text. */
 async function readCappedResponseText(response: Response, cap = LARGEST_PAGE): Promise<string> {
   if (!response.body) return response.text()
@@ -27,15 +43,10 @@ async function readCappedResponseText(response: Response, cap = LARGEST_PAGE): P
     length += value.length
   }
   await reader.cancel().catch(() => {})
-  return Buffer.concat(chunks).subarray(0, cap).toString('utf8')
+  return decodePage(Buffer.concat(chunks).subarray(0, cap), response.headers.get('content-type'))
 }
 
-const ENTITIES: Record<string, string> = { '&amp;': '&', '&quot;': '"', '&#39;': "'", '&lt;': '<', '&gt;': '>' }
-const decodeText = (text: string) =>
-  text
-    .replace(/&(?:amp|quot|#39|lt|gt);/g, (entity) => ENTITIES[entity]!)
-    .replace(/\s+/g, ' ')
-    .trim()
+const decodeText = (text: string) => decodeHTML(text).replace(/\s+/g, ' ').trim()
 
 const ATTRIBUTE = /([^\s"'=<>/]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'))?/g
 
