@@ -172,7 +172,7 @@ export async function generateWeeklyDigest(query: IndexQuery, now = new Date()):
     topicMomentum: await findTopics(query, week, before),
     rediscoveries: await findRediscoveries(query, now),
   }
-  const [total] = await rowsOf<{ count: number }>(query, 'SELECT count(*) AS count FROM notes')
+  const [total] = await rowsOf<{ count: number }>(query, `SELECT count(*) AS count FROM notes WHERE ${IS_NOTE}`)
   return {
     generatedAt: now.getTime(),
     weekStart: week.start,
