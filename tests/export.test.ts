@@ -100,6 +100,8 @@ test('a note is presented and exported as slides, with its pictures and without 
   await page.getByRole('toolbar', { name: 'Board' }).waitFor()
   await yorv.runCommand('Present Note')
   await page.getByText('Open a note with some text first').waitFor()
+  await yorv.runCommand('Export as HTML')
+  await page.getByText('Only notes can be exported').waitFor()
   await yorv.openNote('Talk', 'Harbour')
   await yorv.runCommand('Present Note')
   await page.getByText('1 / 3').waitFor()

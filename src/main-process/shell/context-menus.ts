@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import type { EventName, EventPayload } from '#shared/channels'
-import { isAtOrBelow } from '#shared/paths/index.ts'
+import { isAtOrBelow, isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import type { Page } from '../channels/types.ts'
 import type { MainTranslator } from '../settings/index.ts'
 import type { Context } from './context.ts'
@@ -107,7 +107,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
           separator,
           item('contextMenu.bookmark', choose('toggle-bookmark')),
           separator,
-          exportMenu(choose),
+          isMarkdownNotePath(path) && exportMenu(choose),
         ],
       separator,
       !isProtected && !isVault && plain('Protect with password...', 'protect-path'),
@@ -166,7 +166,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
           separator,
           item('contextMenu.bookmark', choose('toggle-bookmark')),
           separator,
-          exportMenu(choose),
+          isMarkdownNotePath(stripLockedSuffix(path ?? '')) && exportMenu(choose),
           separator,
           item('contextMenu.showInFinder', choose('show-in-finder')),
           item('contextMenu.copyFilePath', choose('copy-file-path')),

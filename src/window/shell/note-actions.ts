@@ -3,7 +3,7 @@ import { copyToClipboard } from '#core/platform/index.ts'
 import { mayDelete, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
-import { pathBaseName } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { setExpanded, useShell } from './shell-store.ts'
 
@@ -26,7 +26,9 @@ export async function deleteNote(path: string): Promise<void> {
   if (await mayDelete('note', displayName(path))) await removeEntry(path)
 }
 
-export async function exportNoteAt(path: string, format: ExportFormat): Promise<void> {
+export async function exportNoteAt(path: string | undefined, format: ExportFormat): Promise<void> {
+  // Boards and drawings hold data, which nobody can read.
+  if (!path || !isMarkdownNotePath(stripLockedSuffix(path))) return void showError('Only notes can be exported')
   await saveTypedText(path)
   await exportController
     .exportFromPath(path, format)

@@ -1,4 +1,4 @@
-import { pathBaseName } from '#shared/paths/index.ts'
+import { isLockedFilePath, LOCKED_FILE_MESSAGE, pathBaseName } from '#shared/paths/index.ts'
 import { linkName } from '../note-files/note-names.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
@@ -38,6 +38,7 @@ export function createExportController(options: ExportControllerOptions = {}) {
 
     async exportFromPath(path: string, format: ExportFormat): Promise<ExportResult> {
       const content = await getFiles().readFile(path)
+      if (isLockedFilePath(path) && content === LOCKED_FILE_MESSAGE) throw new Error(content)
       const name = path.endsWith('/') ? '' : pathBaseName(path)
       return controller.exportNote(format, linkName(name || 'Untitled'), content, path)
     },

@@ -1,3 +1,4 @@
+import { headingRange } from '../extensions/formatting/index.ts'
 import { parseListMarker } from '../extensions/lists/index.ts'
 import type { SlashCommandContext } from './slash-command.ts'
 import { replaceTypedCommand } from './replace-typed-command.ts'
@@ -9,18 +10,10 @@ function rewriteLine({ view, from, pos }: SlashCommandContext, write: (text: str
   return replaceTypedCommand({ view, from: line.from, pos: line.to }, write(text))
 }
 
-/** Removes the marker of a list item. A number stays if words follow it, as in "2. Method". */
-function withoutListMarker(text: string): string {
-  const marker = parseListMarker(text)
-  const words = text.slice(marker ? marker.indentLen + marker.markerFull.length : 0)
-  return marker?.isNumbered && words.trim() ? text : words
-}
-
 export const slashSetHeading = (context: SlashCommandContext, level: number): boolean =>
   rewriteLine(context, (text) => {
-    const [quote] = /^(?:> ?)*/.exec(text)!
-    const words = text.slice(quote.length).replace(/^#{1,6}\s/, '')
-    return `${quote}${'#'.repeat(level)} ${withoutListMarker(words).trimStart()}`
+    const { from, to } = headingRange(text)
+    return `${text.slice(0, from)}${'#'.repeat(level)} ${text.slice(to)}`
   })
 
 /** Matches the mark of a list item or task, a task's box alone, or the mark of a quote, but not the star of "*so*". */

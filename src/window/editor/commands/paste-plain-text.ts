@@ -5,7 +5,8 @@ import { readClipboard } from '#core/platform/index.ts'
 async function paste(view: EditorView): Promise<void> {
   const text = await readClipboard()
   const { state } = view
-  if (state.readOnly) return
+  // An empty text, such as when a picture was copied, would only delete what is selected.
+  if (!text || state.readOnly) return
   view.dispatch(state.replaceSelection(text), {
     scrollIntoView: true,
     userEvent: 'input.paste',

@@ -30,10 +30,7 @@ async function searchWords() {
   }, 100)
 }
 
-async function exportCurrentNote(format: ExportFormat) {
-  const note = activeNote()
-  if (note) await exportNoteAt(note.path, format)
-}
+const exportCurrentNote = (format: ExportFormat) => exportNoteAt(activeNote()?.path, format)
 
 export const NOTE_COMMANDS: readonly Command[] = [
   {

@@ -2,7 +2,7 @@ import { EditorSelection, type ChangeSpec, type EditorState, type Line } from '@
 import type { EditorView } from '@codemirror/view'
 import { backticksAround } from '#shared/markdown/index.ts'
 import { listMarkerText, nextOrderedNumber, parseListMarker, type ListMarker } from '../lists/list-marker.ts'
-import { linePrefix } from '../setup/line-prefix.ts'
+import { linePrefix, quoteMarks } from '../setup/line-prefix.ts'
 import { selectedLineNumbers } from './selected-lines.ts'
 
 function changeLines(view: EditorView, change: (line: Line) => ChangeSpec): boolean {
@@ -14,13 +14,30 @@ function changeLines(view: EditorView, change: (line: Line) => ChangeSpec): bool
   return true
 }
 
+/**
+ * Returns where the marks of a heading are in a line, or where a new heading gets them: behind the marks of a quote, and
+ * in place of a list marker. A number stays if words follow it, as in "2. Method".
+ */
+export function headingRange(text: string): { from: number; to: number; isHeading: boolean } {
+  const from = quoteMarks(text).length
+  const rest = text.slice(from)
+  const marks = /^#{1,6}\s/.exec(rest)?.[0]
+  if (marks) return { from, to: from + marks.length, isHeading: true }
+  const marker = parseListMarker(rest)
+  const words = rest.slice(marker ? marker.indentLen + marker.markerFull.length : 0).trimStart()
+  const kept = marker?.isNumbered && words ? rest.trimStart() : words
+  return { from, to: text.length - kept.length, isHeading: false }
+}
+
 /** 0 for no heading; the level that a line has already takes it away. */
 export function setHeadingLevel(view: EditorView, level: number): boolean {
   const marks = '#'.repeat(Math.min(6, Math.max(0, level)))
   const prefix = marks && `${marks} `
-  return changeLines(view, ({ from, text }) => {
-    const old = /^#{1,6}\s/.exec(text)?.[0] ?? ''
-    return { from, to: from + old.length, insert: old === prefix ? '' : prefix }
+  return changeLines(view, (line) => {
+    const { from, to, isHeading } = headingRange(line.text)
+    if (!prefix && !isHeading) return []
+    const insert = line.text.slice(from, to) === prefix ? '' : prefix
+    return { from: line.from + from, to: line.from + to, insert }
   })
 }
 
@@ -28,7 +45,7 @@ const isSameKind = (a: ListMarker, b: ListMarker) => a.isTask === b.isTask && a.
 
 /**
  * Adds a mark to the selected lines, or removes it from lines that have it. A list item of another kind changes its
- * kind, and new numbers continue those above.
+ * kind, and new numbers continue those above. List markers keep the line's indentation and its place in a quote.
  */
 export function toggleLinePrefix(view: EditorView, prefix: string): boolean {
   const { doc } = view.state
@@ -36,22 +53,26 @@ export function toggleLinePrefix(view: EditorView, prefix: string): boolean {
   const isSingle = selectedLineNumbers(view.state).length === 1
   /** The last number by the item's indentation. */
   const numbers = new Map<number, number>()
-  return changeLines(view, ({ from, text, number: line }) => {
-    if (kind && !isSingle && !text.trim()) return []
-    const marker = kind && parseListMarker(text)
-    if (!kind || !marker) {
-      if (text.startsWith(prefix)) return { from, to: from + prefix.length }
-    } else if (isSameKind(marker, kind)) {
-      return { from: from + marker.indentLen, to: from + marker.indentLen + marker.markerFull.length }
+  return changeLines(view, (line) => {
+    if (!kind) {
+      if (line.text.startsWith(prefix)) return { from: line.from, to: line.from + prefix.length }
+      return { from: line.from, insert: prefix }
     }
-    const indent = marker?.indentLen ?? 0
+    const quote = quoteMarks(line.text).length
+    const text = line.text.slice(quote)
+    if (!isSingle && !text.trim()) return []
+    const marker = parseListMarker(text)
+    const indent = marker?.indentLen ?? text.length - text.trimStart().length
+    const from = line.from + quote + indent
+    const to = from + (marker?.markerFull.length ?? 0)
+    if (marker && isSameKind(marker, kind)) return { from, to }
     let insert = prefix
-    if (kind?.isNumbered) {
-      const number = (numbers.get(indent) ?? nextOrderedNumber(doc, line, indent) - 1) + 1
+    if (kind.isNumbered) {
+      const number = (numbers.get(indent) ?? nextOrderedNumber(doc, line.number, indent) - 1) + 1
       numbers.set(indent, number)
       insert = listMarkerText(kind, number)
     }
-    return { from: from + indent, to: from + indent + (marker?.markerFull.length ?? 0), insert }
+    return { from, to, insert }
   })
 }
 

@@ -12,3 +12,6 @@ export function linePrefix(text: string): LinePrefix {
   const [, indent = '', marker = ''] = prefix.exec(text)!
   return { indent, marker }
 }
+
+/** Returns the marks of the quotes or callouts that a line belongs to. */
+export const quoteMarks = (text: string): string => /^(?:> ?)*/.exec(text)![0]
