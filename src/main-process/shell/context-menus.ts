@@ -25,16 +25,18 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     ...more,
   })
 
-  const exportMenu = (choose: (command: string) => () => void): MenuItem => ({
-    label: translate('contextMenu.export'),
-    submenu: [
+  /** Boards and drawings have no text to export. */
+  function exportMenu(path: string, choose: (command: string) => () => void): MenuItem[] {
+    if (!isMarkdownNotePath(stripLockedSuffix(path))) return []
+    const submenu = [
       item('menu.exportPdf', choose('export-pdf')),
       item('menu.exportHtml', choose('export-html')),
       item('menu.exportMarkdown', choose('export-markdown')),
       separator,
       item('menu.print', choose('print')),
-    ],
-  })
+    ]
+    return [{ label: translate('contextMenu.export'), submenu }]
+  }
 
   const sender =
     <Name extends Extract<EventName, `${string}-menu-command`>>(page: Page, event: Name) =>
@@ -107,7 +109,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
           separator,
           item('contextMenu.bookmark', choose('toggle-bookmark')),
           separator,
-          isMarkdownNotePath(path) && exportMenu(choose),
+          ...exportMenu(path, choose),
         ],
       separator,
       !isProtected && !isVault && plain('Protect with password...', 'protect-path'),
@@ -156,7 +158,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
         item('contextMenu.closeAllTabs', choose('close-all')),
         item('contextMenu.closeOthers', choose('close-others')),
         item('contextMenu.closeToRight', choose('close-right')),
-        Boolean(path) && [
+        path !== null && [
           separator,
           item('contextMenu.rename', choose('rename')),
           separator,
@@ -166,7 +168,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
           separator,
           item('contextMenu.bookmark', choose('toggle-bookmark')),
           separator,
-          isMarkdownNotePath(stripLockedSuffix(path ?? '')) && exportMenu(choose),
+          ...exportMenu(path, choose),
           separator,
           item('contextMenu.showInFinder', choose('show-in-finder')),
           item('contextMenu.copyFilePath', choose('copy-file-path')),

@@ -45,7 +45,7 @@ export function registerWindowHandlers({
   channels.listen('clipboard-keep-private', (_page, text) => copied.keepPrivate(String(text)))
   channels.handle('open-note-in-main-window', (_page, path) => {
     windows.showMainWindow()
-    windows.sendToMain('open-note-request', path)
+    windows.sendWhenReady('open-note-request', path)
     return true
   })
 }
