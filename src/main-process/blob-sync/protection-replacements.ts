@@ -4,7 +4,7 @@ import type { SyncReplacement } from '#shared/channels/protected-files.ts'
 import type { Scope } from '../database/types.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { createDeletedFiles } from './changes/deleted-files.ts'
-import { changeStoredList, readPreference } from './stored-list.ts'
+import { changeStoredList, readPreference, vaultListKey } from './stored-list.ts'
 import { renameIntentStore } from './rename-intents.ts'
 
 /** Files that protection has replaced by sealed ones: sync must not ask the user about their deletion. */
@@ -15,7 +15,7 @@ export interface ProtectionReplacementIntent extends SyncReplacement {
 
 const LIFETIME = 7 * DAY_MS
 
-const keyOf = (remoteVaultId: string) => `sync.protectionReplacementIntents.${remoteVaultId}`
+const keyOf = (remoteVaultId: string) => vaultListKey('protectionReplacementIntents', remoteVaultId)
 
 const normalized = (paths: readonly string[]) =>
   [...new Set(paths.map((path) => `/${forwardSlashPath(path)}`.replace(/\/{2,}/g, '/')))].sort()

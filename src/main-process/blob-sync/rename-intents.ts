@@ -3,10 +3,10 @@ import { existsSync } from 'node:fs'
 import { isAtOrBelow, pathAfterMove, toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import type { Scope } from '../database/types.ts'
 import { parseRenameIntents, type RenameIntent } from './rename-intent.ts'
-import { changeStoredList, readPreference } from './stored-list.ts'
+import { changeStoredList, readPreference, vaultListKey } from './stored-list.ts'
 import { connectedVaultId, VAULT_CONNECTIONS_KEY } from './vault-connections.ts'
 
-const keyOf = (remoteVaultId: string) => `sync.renameIntents.${remoteVaultId}`
+const keyOf = (remoteVaultId: string) => vaultListKey('renameIntents', remoteVaultId)
 
 /** The synced files by their paths of now: the sync state follows a rename only with the next run. */
 function listTrackedFiles(db: Scope, remoteVaultId: string) {

@@ -13,6 +13,23 @@ export async function writePreference(db: Scope, key: string, value: string): Pr
   await db.run(WRITE, [key, value])
 }
 
+const VAULT_LISTS = [
+  'renameIntents',
+  'remoteRenameApplies',
+  'protectionReplacementIntents',
+  'unasked_deletions',
+] as const
+
+/** The preference in which the engine keeps one of its lists about a cloud vault. */
+export const vaultListKey = (list: (typeof VAULT_LISTS)[number], remoteVaultId: string): string =>
+  `sync.${list}.${remoteVaultId}`
+
+/** Call this when a cloud vault is disconnected: the lists refer to sync state that is deleted then. */
+export async function deleteVaultLists(db: Scope, remoteVaultId: string): Promise<void> {
+  for (const list of VAULT_LISTS)
+    await db.run('DELETE FROM preferences WHERE key = ?', [vaultListKey(list, remoteVaultId)])
+}
+
 /** Changes a list that is kept as one preference, so that two changes at a time don't lose each other. */
 export function changeStoredList<Item>(
   db: Scope,

@@ -2,7 +2,7 @@ import { errorText } from '#shared/result.ts'
 import type { BindingEndpoint, BindingRefusal } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import { isValidBindingEndpoint } from '../binding-identity.ts'
-import { changeStoredList, readPreference, writePreference } from '../stored-list.ts'
+import { changeStoredList, deleteVaultLists, readPreference, writePreference } from '../stored-list.ts'
 import { parseVaultConnections, VAULT_CONNECTIONS_KEY, type VaultConnections } from '../vault-connections.ts'
 import { vaultSyncMarker, writeConnections } from './vault-connection-registry.ts'
 
@@ -47,6 +47,7 @@ const append = (db: Scope, key: string, { localPath, remoteVaultId }: BindingEnd
 async function deleteVaultRows(db: Scope, remoteVaultId: string): Promise<void> {
   for (const [table, column] of Object.entries(VAULT_TABLES))
     await db.run(`DELETE FROM ${table} WHERE ${column} = ?`, [remoteVaultId])
+  await deleteVaultLists(db, remoteVaultId)
 }
 
 /** Deletes everything that the index stores about a connection, in one transaction. */

@@ -41,7 +41,8 @@ export function pickNewestRemoteEntry<Candidate extends RemoteEntryCandidate>(ca
     (a, b) =>
       (b.metadata.modifiedAt ?? 0) - (a.metadata.modifiedAt ?? 0) ||
       b.entry.version - a.entry.version ||
-      a.entry.blobId.localeCompare(b.entry.blobId),
+      // The order of letters depends on the device's language.
+      (a.entry.blobId < b.entry.blobId ? -1 : 1),
   )
   if (!newest) throw new Error('cannot choose from an empty remote path group')
   return newest

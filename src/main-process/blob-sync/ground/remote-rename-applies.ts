@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FolderRename } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import { isSyncPath, movedWithRoot } from '../moved-path.ts'
-import { changeStoredList, readPreference } from '../stored-list.ts'
+import { changeStoredList, readPreference, vaultListKey } from '../stored-list.ts'
 
 /** A rename that came from the cloud, noted before the local file is renamed. */
 export interface RemoteRenameApply {
@@ -29,7 +29,7 @@ class SyncRemoteRenameApplyCorruptionError extends Error {
   }
 }
 
-const keyOf = (remoteVaultId: string) => `sync.remoteRenameApplies.${remoteVaultId}`
+const keyOf = (remoteVaultId: string) => vaultListKey('remoteRenameApplies', remoteVaultId)
 
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
 const isState = (exists: unknown, hash: unknown) => (exists === true ? isText(hash) : exists === false && hash === null)

@@ -2,6 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { bindingControls } from '../control/binding-controls.ts'
+import { remoteRenameApplies } from '../ground/index.ts'
+import { withRenameIntent } from '../rename-intents.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
 import { createSyncDevice } from './fixtures/sync-device.ts'
@@ -339,4 +342,31 @@ test('a note that both devices deleted leaves no question, though an edit of it 
   const { deletionDecisions } = await a.sync()
   expect(deletionDecisions.pendingCount).toBe(0)
   expect(await a.db.query('SELECT * FROM sync_state')).toEqual([])
+})
+
+test('a vault that is connected again knows nothing of renames from before', async () => {
+  for (const name of ['a', 'b', 'c', 'd']) a.write(`/${name}.md`, name)
+  await a.sync()
+  const connections = JSON.stringify({ [a.vaultDir]: 'cloud' })
+  await a.db.run("INSERT INTO preferences VALUES ('sync.vault_connections', ?)", [connections])
+  const [from, to] = [`${a.vaultDir}/a.md`, `${a.vaultDir}/new.md`]
+  const rename = { vault: a.vaultDir, from, to, isFolder: async () => false }
+  await withRenameIntent(a.db, rename, async () => a.rename('/a.md', '/new.md'))
+  await remoteRenameApplies.prepare(a.db, 'cloud', {
+    oldPath: '/b.md',
+    newPath: '/moved.md',
+    blobId: 'b',
+    expectedSourceExists: true,
+    expectedSourceHash: 'hash',
+    expectedTargetExists: false,
+    expectedTargetHash: null,
+    desiredPostimageHash: 'hash',
+    remoteVersion: 1,
+  })
+  await bindingControls.cleanupRemoteMetadata(a.db, 'cloud')
+  await a.sync()
+  expect(a.files()).toEqual(['/a.md', '/b.md', '/c.md', '/d.md', '/new.md'])
+  a.remove('/a.md')
+  const { push, deletionDecisions } = await a.sync()
+  expect([push.deleted.length, deletionDecisions.pendingCount]).toEqual([1, 0])
 })

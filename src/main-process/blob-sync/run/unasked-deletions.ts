@@ -1,13 +1,13 @@
 import { DAY_MS } from '#shared/paths/index.ts'
 import type { Scope } from '../../database/types.ts'
-import { changeStoredList, readPreference } from '../stored-list.ts'
+import { changeStoredList, readPreference, vaultListKey } from '../stored-list.ts'
 
 interface UnaskedDeletion {
   blobId: string
   at: number
 }
 
-const keyOf = (remoteVaultId: string) => `sync.unasked_deletions.${remoteVaultId}`
+const keyOf = (remoteVaultId: string) => vaultListKey('unasked_deletions', remoteVaultId)
 
 function parse(stored: string | null): UnaskedDeletion[] {
   const isOfToday = ({ at }: UnaskedDeletion) => Math.abs(Date.now() - at) < DAY_MS
