@@ -18,23 +18,19 @@ const UNCOUNTED: PendingSyncWork = {
   retryQueueCount: 0,
   stateQueueCount: 0,
   unsyncedStateCount: 0,
-  unresolvedConflictCount: 0,
 }
 
-/** What the index still holds to be done for the binding. Never throws. */
-export async function countPendingSyncWork(
-  db: Scope,
-  localVaultPath: string,
-  remoteVaultId: string,
-): Promise<PendingSyncWork> {
+/**
+ * What the index still holds to be done for the cloud vault. Conflicts of an earlier connection are not part of it: the
+ * user can only resolve them once the folder is connected. Never throws.
+ */
+export async function countPendingSyncWork(db: Scope, remoteVaultId: string): Promise<PendingSyncWork> {
   try {
     const [counts] = await db.query<Omit<PendingSyncWork, 'available'>>(
       `SELECT (SELECT COUNT(*) FROM sync_queue WHERE vault_id = ?) AS retryQueueCount,
         (SELECT COUNT(*) FROM state_sync_queue WHERE vault_id = ?) AS stateQueueCount,
-        (SELECT COUNT(*) FROM sync_state WHERE vault_id = ? AND sync_status <> 'synced') AS unsyncedStateCount,
-        (SELECT COUNT(*) FROM sync_conflicts
-          WHERE remote_vault_id = ? AND local_vault_path = ? AND status = 'unresolved') AS unresolvedConflictCount`,
-      [remoteVaultId, remoteVaultId, remoteVaultId, remoteVaultId, localVaultPath],
+        (SELECT COUNT(*) FROM sync_state WHERE vault_id = ? AND sync_status <> 'synced') AS unsyncedStateCount`,
+      [remoteVaultId, remoteVaultId, remoteVaultId],
     )
     return { available: true, ...counts! }
   } catch {
@@ -112,7 +108,7 @@ function evaluatePendingWorkGate(
       'deletion_pending',
       !decisions.available || !decisions.converged || decisions.pendingCount + decisions.resolutionRequestedCount > 0,
     ],
-    ['conflict_pending', conflicts + pending.unresolvedConflictCount > 0],
+    ['conflict_pending', conflicts > 0],
     [
       'eligibility_unresolved',
       !eligibility.local.scanComplete || !eligibility.remote.scanComplete || eligibility.hasUnresolvedItems,
@@ -209,7 +205,6 @@ export async function buildAtomicConvergenceEvidence({
       ['atomic_receipt_invalid', !receiptMatches(preflight, postflight, receipt)],
       ['endpoint_not_identical', localChanges === null],
       ...findQueuedWork(pending),
-      ['conflict_pending', pending.unresolvedConflictCount > 0],
       ['pending_work_unavailable', !pending.available],
     ]),
     commitReceipt: receipt,
@@ -262,7 +257,6 @@ export const convergenceEvidenceSchema = z
     retryQueueCount: none,
     stateQueueCount: none,
     unsyncedStateCount: none,
-    unresolvedConflictCount: none,
     approvedManifestCursor: countSchema,
     verifiedManifestCursor: countSchema,
     localFileCount: countSchema,

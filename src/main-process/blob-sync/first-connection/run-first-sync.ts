@@ -125,7 +125,7 @@ async function runApproved(options: FirstSyncOptions, approvedPlan?: PreflightPl
     db,
     remoteVaultId: endpoint.remoteVaultId,
     postflight: await inspectConnectionWithRetry({ ...input, signal }),
-    pending: await countPendingSyncWork(db, endpoint.localPath, endpoint.remoteVaultId),
+    pending: await countPendingSyncWork(db, endpoint.remoteVaultId),
   })
 
   if (!usesAtomicUpload(preflight)) {

@@ -117,6 +117,32 @@ test('a folder is uploaded as a whole, and another one with notes of its own joi
   expect(a.contents().map(([, text]) => text)).toEqual(['mine', 'café', 'from B', 'from A'])
 })
 
+test('a folder that was disconnected with an open conflict can be connected again', async () => {
+  const { credentials, connect } = await createCloudVault()
+  const a = createDevice({ 'a.md': 'one', 'b.md': 'b' })
+  const first = await connect(a)
+  const b = createDevice({})
+  const second = await connect(b)
+  writeFileSync(join(a.vault, 'a.md'), 'two')
+  writeFileSync(join(b.vault, 'a.md'), 'three')
+  for (const { ask } of [first, second]) await ask('sync-now', { ...credentials, trigger: 'manual' })
+  const [[localPath, remoteVaultId]] = Object.entries(await second.ask('sync-get-vault-connections')) as [
+    [string, string],
+  ]
+  await second.ask('sync-acknowledge-connection', { setupId: second.status.setupId })
+  expect(await second.ask('sync-disconnect-binding', { localPath, remoteVaultId })).toMatchObject({ ok: true })
+
+  const { ask, status } = await connect(b)
+  expect(status).toMatchObject({ state: 'activated' })
+  const binding = { localVaultPath: localPath, remoteVaultId }
+  const { conflicts } = await ask('sync-list-conflicts', binding)
+  await ask('sync-resolve-conflict', { ...binding, id: conflicts[0].id, choice: 'mine' })
+  expect(b.contents()).toEqual([
+    ['a.md', 'three'],
+    ['b.md', 'b'],
+  ])
+})
+
 test.each([
   { at: 'its upload', call: 'stageAtomicInitialUploadItem', here: ['b.md', 'c.md'], end: 'activated' },
   { at: 'its commit', call: 'commitAtomicInitialUpload', here: ['b.md'], end: 'activated' },

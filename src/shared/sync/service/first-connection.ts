@@ -108,7 +108,6 @@ export interface PendingSyncWork {
   retryQueueCount: number
   stateQueueCount: number
   unsyncedStateCount: number
-  unresolvedConflictCount: number
 }
 
 export type AtomicSetupMode = 'upload_only_v1' | 'merge_safe_v1'
