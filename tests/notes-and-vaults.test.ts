@@ -66,13 +66,16 @@ test('another vault brings its own notes and nothing of the old one', async () =
   expect(await indexed()).toEqual([{ title: 'New' }])
 })
 
-test('a vault that was moved while Yorv was closed opens at its new place, and its notes keep their files', async () => {
+test('a vault that was moved while Yorv was closed opens at its new place, with its bookmarks and attached files', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'heron\n' } })
   const report = join(yorv.folder, 'report.pdf')
   await writeFile(report, '%PDF')
   const attach = (paths: [string, string]) =>
     yorv.page.evaluate(([note, file]) => window.appBridge!.addAttachment(note, file), paths)
   expect(await attach([join(yorv.vault, 'Plan.md'), report])).toMatchObject({ success: true })
+  await yorv.chooseFor('Plan', 'Bookmark')
+  const bookmarks = async () => (await yorv.query("SELECT value FROM preferences WHERE key = 'bookmarks'"))[0]?.value
+  await yorv.until('the bookmark', bookmarks)
   await yorv.quit()
   const moved = join(yorv.folder, 'moved')
   await rename(yorv.vault, moved)
@@ -82,6 +85,7 @@ test('a vault that was moved while Yorv was closed opens at its new place, and i
   await yorv.page.getByRole('button', { name: 'Choose another folder' }).click()
   await yorv.openNote('Plan', 'heron')
   await yorv.page.getByRole('button', { name: 'report.pdf' }).first().waitFor()
+  await yorv.until('the moved bookmark', async () => (await bookmarks()) === JSON.stringify([join(moved, 'Plan.md')]))
 })
 
 test('a protected folder keeps the last words, and none of them can be read without the password', async () => {

@@ -67,7 +67,7 @@ export function createVaultChoice(index: IndexDatabase, channels: Channels['regi
   }
 
   channels.handle('runtime:can-be-vault', (_page, path) => canBeVault(path))
-  channels.handle('runtime:store-vault-path', async (_page, path) => {
+  channels.handle('runtime:store-vault-path', async (page, path) => {
     if (!canBeVault(path)) throw new Error('This folder holds more than notes. Choose one of your own.')
     const old = index.getPreference(KEY)
     const isMoved = hasMoved(old, path)
@@ -75,6 +75,8 @@ export function createVaultChoice(index: IndexDatabase, channels: Channels['regi
     // Attachments, buckets and recordings are known by their notes' paths. The window's next queries wait for this.
     if (isMoved) await index.moveNotePaths(forwardSlashPath(old), forwardSlashPath(path))
     await stored
+    // The window has the bookmarks.
+    if (isMoved) page.send('file-renamed', { oldPath: forwardSlashPath(old), newPath: forwardSlashPath(path) })
   })
   return { setVaultPath }
 }
