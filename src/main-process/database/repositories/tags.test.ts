@@ -52,6 +52,10 @@ test('a decision on a suggested tag stands against later suggestions', () => {
   expect([database.getRejectedAutoTags('a'), database.getTagsForNote('a')]).toEqual([['trip'], ['plan']])
   expect(database.getNotesWithAutoTag('PLAN')).toEqual(['a'])
   expect(database.getNotesWithAutoTag('trip')).toEqual([])
+
+  database.promoteAutoTagToUserTag('a', 'food')
+  database.updateTagsForNote('a', ['plan'])
+  expect(database.getNotesWithAutoTag('food')).toEqual([])
 })
 
 test('trends: tags of late, and tags that came back', () => {

@@ -97,6 +97,8 @@ export function createTagsRepository(connection: Connection) {
       // Most saves change no tags, and then nothing is written.
       if (stored.length === wanted.size && stored.every((name) => wanted.has(name))) return
       unlinkTags.run(path)
+      // What the user takes out of a note is not to come back as its suggestion, nor to stay as a confirmed one.
+      for (const name of stored) if (!wanted.has(name)) decide.run(0, path, name)
     }
     for (const tag of tags) addTag(path, tag)
   })
