@@ -17,7 +17,7 @@ test.each([
 test('a drawing is found by its words, not by its shapes', () => {
   const drawing = join(tempFolder(), 'a.excalidraw.md')
   writeFileSync(drawing, 'Boat\n```compressed-json\nN4Ig\n\nZg9g\n```\nMore')
-  expect(readNoteForIndexing(drawing)?.text).toBe('Boat\n\nMore')
+  expect(readNoteForIndexing(drawing)?.text).toBe('Boat\n\n\n\n\n\nMore')
 })
 
 test('only a note at rest is indexed', () => {

@@ -15,6 +15,8 @@ const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NO
 
 /** The shapes of a drawing. They can take megabytes, and contain no words. */
 const SHAPES = /```compressed-json\n[^]*?```/
+/** Their lines stay, as the index tells on which line something stands. */
+const withoutShapes = (text: string) => text.replace(SHAPES, (shapes) => shapes.replace(/[^\n]+/g, ''))
 
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`
 
@@ -41,7 +43,7 @@ export function readNoteForIndexing(
   try {
     const before = fstatSync(file)
     if (!before.isFile()) return null
-    const text = isDrawingPath(path) ? readText(file).replace(SHAPES, '') : readText(file)
+    const text = isDrawingPath(path) ? withoutShapes(readText(file)) : readText(file)
     const after = fstatSync(file)
     if (after.size !== before.size || after.mtimeMs !== before.mtimeMs)
       throw new Error('note-changed-during-index-read')

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { type ExtractedWikilink, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import type { BacklinkRow } from '#shared/database/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { phraseOf } from '#shared/search/index.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
@@ -130,7 +130,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       // All paths are read before the first file: an open iterator would block every write.
       const paths: string[] = []
       for (const { path } of iterateNotes()) {
-        if (path !== notePath && /\.(?:md|markdown)$/.test(path) && (!candidates || candidates.has(path)))
+        if (path !== notePath && isMarkdownNotePath(path) && (!candidates || candidates.has(path)))
           paths.push(path)
       }
       const found: UnlinkedMention[] = []

@@ -1,6 +1,6 @@
 import type { MentionSearch, MentionsFound, UnlinkedMention } from '#shared/channels/indexing.ts'
 import { anyMentionFinder } from '#shared/markdown'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { phraseOf } from '#shared/search/index.ts'
 import type { Connection } from '../types.ts'
 
@@ -27,7 +27,8 @@ export function findMentionsInIndex(connection: Connection, search: MentionSearc
     CANDIDATES,
   )
   for (const { id, path, content } of candidates.iterate(`content : ${phrase}`, after, notePath)) {
-    if (!/\.(?:md|markdown)$/.test(path)) continue
+    // In a drawing, a link could be written into the file, but not into its shapes.
+    if (!isMarkdownNotePath(path)) continue
     for (const mention of findMentions(content, limit - mentions.length))
       mentions.push({
         source_path: path,

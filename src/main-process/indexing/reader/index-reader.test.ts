@@ -71,6 +71,7 @@ test('mentions of a note are found in the texts of the others, and not in links'
   add.run('/v/big plan.md', 'big plan', 'the big plan')
   add.run('/v/d.md', 'd', 'one\nSee [[Big Plan]] and the big plan, `Big plan` or bigger plans')
   add.run('/v/e.md', 'e', 'a plan so big')
+  add.run('/v/f.excalidraw.md', 'f', 'the big plan')
   add.run('/v/خطة.md', '', 'الخطة خطة')
   const find = async (noteName: string, limit = 9) => {
     const found: unknown[] = []
