@@ -22,8 +22,8 @@ const CHARSET = /charset\s*=\s*["']?([\w-]+)/i
 
 /** Decodes a page as the server or the page itself says. Older ones are often not in UTF-8. */
 function decodePage(bytes: Buffer, contentType: string | null): string {
-  const start = bytes.toString('latin1', 0, CHARSET_WITHIN)
-  const [, charset = 'utf-8'] = CHARSET.exec(contentType ?? '') ?? CHARSET.exec(start) ?? []
+  const [tag = ''] = /<meta\b[^>]*charset[^>]*>/i.exec(bytes.toString('latin1', 0, CHARSET_WITHIN)) ?? []
+  const [, charset = 'utf-8'] = CHARSET.exec(contentType ?? '') ?? CHARSET.exec(tag) ?? []
   try {
     return new TextDecoder(charset).decode(bytes)
   } catch {

@@ -130,8 +130,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       // All paths are read before the first file: an open iterator would block every write.
       const paths: string[] = []
       for (const { path } of iterateNotes()) {
-        if (path !== notePath && isMarkdownNotePath(path) && (!candidates || candidates.has(path)))
-          paths.push(path)
+        if (path !== notePath && isMarkdownNotePath(path) && (!candidates || candidates.has(path))) paths.push(path)
       }
       const found: UnlinkedMention[] = []
       for (const path of paths) {
