@@ -66,6 +66,15 @@ test('what is said becomes a note, here or by a service, while the user writes i
   await expect.poll(duration).toBeGreaterThan(1)
   expect(asked).toEqual([])
 
+  // A phone can't play the file by its address.
+  await yorv.press('Control+l')
+  await page.getByPlaceholder('Ask about your notes...').waitFor()
+  await page.evaluate(() => (window.phoneRuntime = { isNative: () => true, platformName: () => 'ios', plugins: {} }))
+  await page.getByRole('button', { name: 'Back', exact: true }).first().click()
+  await page.locator('audio[src^="blob:"]').waitFor()
+  await expect.poll(duration).toBeGreaterThan(1)
+  await page.evaluate(() => delete window.phoneRuntime)
+
   // Without its model, this machine passes the recording to the service for which there is a key.
   rmSync(models(), { recursive: true })
   await record()

@@ -2,7 +2,7 @@ import { FileText, X, Zap } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
-import { modKeyLabel } from '#core/platform/index.ts'
+import { isNativeMobile, modKeyLabel } from '#core/platform/index.ts'
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { settingsStore, useThemeInfo } from '#core/settings/index.ts'
 import { Button, Icon, IconButton, Keys, Segments } from '#core/ui/index.ts'
@@ -174,7 +174,7 @@ export function CaptureForm(props: CaptureFormProps) {
         ) : (
           <p className="cut">{place}</p>
         )}
-        <Keys>{`${modKeyLabel()}+Enter`}</Keys>
+        {!isNativeMobile() && <Keys>{`${modKeyLabel()}+Enter`}</Keys>}
         <Button kind="main" disabled={isBlank || (isAppending && !target)} onClick={() => submit()}>
           {words[mode]}
         </Button>

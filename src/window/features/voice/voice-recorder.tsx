@@ -183,6 +183,7 @@ function OpenRecorder() {
       className={isMobile ? styles.sheet : styles.card}
       backdropClassName={`${isMobile ? styles.below : styles.above} ${drawing}`}
       blockEscape={saving}
+      staysCardOnPhones
       onClose={() => (unsaved ? recorderHost.closeUnsaved() : void recorderHost.cancel())}
     >
       {unsaved && <UnsavedView error={unsaved.error} />}

@@ -19,6 +19,8 @@ export interface ModalProps {
   /** Replaces the dark, blurred backdrop. */
   backdropClassName?: string
   noBackdrop?: boolean
+  /** On phones, other modals become a page of their own. */
+  staysCardOnPhones?: boolean
   children: ReactNode
 }
 
@@ -33,9 +35,10 @@ export function Modal(props: ModalProps) {
     return () => removeEventListener('keydown', press)
   }, [blockEscape])
   const ground = props.noBackdrop ? 'clear' : (props.backdropClassName ?? '')
+  const isPage = isNativeMobile() && !props.staysCardOnPhones
   return (
     <ModalLayer
-      className={`veil ${priority === 'priority' ? 'priority' : ''} ${isNativeMobile() ? 'sheet' : ground}`}
+      className={`veil ${priority === 'priority' ? 'priority' : ''} ${isPage ? 'sheet' : ground}`}
       onPress={(onLayer) => onLayer && !blockOutsideClick && onClose()}
       onKeyDown={(event) => {
         // Shortcuts of the window don't work in a modal, but every open modal needs to get Escape.

@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { getVoicePort, isNativeMobile } from '#core/platform/index.ts'
+import { getRuntimeVaultDir } from '#core/runtime/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
 import { getMimeType } from '#shared/paths/index.ts'
 import { element } from '../../extensions/element.ts'
@@ -11,16 +12,17 @@ const RETRY_DELAYS_MS = [250, 500, 1000, 1500, 2500, 4000]
 const phoneSources = new Map<string, string>()
 
 async function phoneSource(target: string): Promise<string> {
-  const known = phoneSources.get(target)
+  const path = `${getRuntimeVaultDir()}/${target}`
+  const known = phoneSources.get(path)
   if (known) return known
-  const read = await getVoicePort().readAudioBytes(target)
+  const read = await getVoicePort().readAudioBytes(path)
   if (!read.success || !read.bytes?.length) throw new Error(read.error ?? 'There is no recording')
   const type = getMimeType(target)
   const blob = new Blob([read.bytes as Uint8Array<ArrayBuffer>], {
     type: type.startsWith('audio/') ? type : 'audio/webm',
   })
   const source = URL.createObjectURL(blob)
-  phoneSources.set(target, source)
+  phoneSources.set(path, source)
   return source
 }
 

@@ -1,5 +1,6 @@
 import { ArrowLeft, Ellipsis, FileText, History, PanelLeft, Plus, Trash2 } from 'lucide-react'
 import type { AskBrainChatEntry } from '#core/ask-brain/index.ts'
+import { isNativeMobile } from '#core/platform/index.ts'
 import { IconButton, showMenu, type MenuEntry } from '#core/ui/index.ts'
 import { navigationController, uiController } from '#core/workspace/index.ts'
 import type { ManagedQuotaSnapshot } from '#shared/channels/assistant.ts'
@@ -7,6 +8,17 @@ import { AskBrainOrb } from '../messages/orb.tsx'
 import { AskBrainBudgetPill } from './budget-pill.tsx'
 import { AskBrainFolderScopePicker } from './folder-scope-picker.tsx'
 import styles from './ask-brain.module.css'
+
+/** Phones have no room for the list of chats. */
+const PIN_ENTRIES: MenuEntry[] = [
+  'line',
+  {
+    label: 'Pin history rail',
+    tip: 'Collapses Structure so the history rail stays visible alongside Brain',
+    icon: PanelLeft,
+    run: uiController.toggleSidebar,
+  },
+]
 
 interface ChatHeaderProps {
   chats: readonly AskBrainChatEntry[]
@@ -36,13 +48,7 @@ export function ChatHeader(props: ChatHeaderProps) {
       radio: true,
       run: () => onOpenChat(id),
     })),
-    'line',
-    {
-      label: 'Pin history rail',
-      tip: 'Collapses Structure so the history rail stays visible alongside Brain',
-      icon: PanelLeft,
-      run: uiController.toggleSidebar,
-    },
+    ...(isNativeMobile() ? [] : PIN_ENTRIES),
   ]
   const moreEntries = (id: string): MenuEntry[] => [
     { label: 'Save chat as note', icon: FileText, disabled: !hasMessages, run: () => onSaveChat(id) },

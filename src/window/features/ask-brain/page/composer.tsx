@@ -1,7 +1,8 @@
 import { ArrowUp } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from '#core/language/index.ts'
-import { Icon } from '#core/ui/index.ts'
+import { getNativePlatformName, isNativeMobile } from '#core/platform/index.ts'
+import { Icon, useOnScreenKeyboard } from '#core/ui/index.ts'
 import { useStore } from 'zustand'
 import { conversation } from '../shared-conversation.ts'
 import styles from './ask-brain.module.css'
@@ -19,10 +20,14 @@ export function AskBrainComposer({ loading, focusToken, onSend }: ComposerProps)
   const text = useStore(conversation.store, (state) => state.draft)
   const canSend = text.trim() !== '' && !loading
   useEffect(() => field.current?.focus(), [focusToken])
+  // There the keyboard covers the page, which elsewhere becomes smaller.
+  const { height } = useOnScreenKeyboard()
+  const marginBottom = getNativePlatformName() === 'ios' ? height : undefined
   const placeholder = t('askAboutNotes', 'Ask your brain anything…')
   return (
     <form
-      className={styles.composer}
+      className={`${styles.composer} ${isNativeMobile() ? '' : styles.besideLauncher}`}
+      style={{ marginBottom }}
       onSubmit={(event) => {
         event.preventDefault()
         if (!canSend) return
