@@ -1,9 +1,10 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import {
   FoundationObservationError,
   readListed,
+  type SkippedEntry,
   SYNC_TREE_LIMITS,
   SyncTreeScanner,
   type TreeEntry,
@@ -57,6 +58,8 @@ interface Scan {
   rivals: KnownFiles['rivals']
   reserved: Set<string>
   listedFiles: Map<string, ListedFile>
+  /** Returns why the listing left out the file with this key, or a folder above it; null if it did not. */
+  skipReason: (key: string) => SkippedEntry['reason'] | null
   hashes: Map<string, Content>
   result: ObservationResult
 }
@@ -68,6 +71,14 @@ function uniques<Value>(values: Iterable<[key: string, value: Value]>): Map<stri
   const seen = new Map<string, Value | null>()
   for (const [key, value] of values) seen.set(key, seen.has(key) ? null : value)
   return new Map([...seen].filter((entry): entry is [string, Value] => entry[1] !== null))
+}
+
+function skipReasonIn({ skipped }: TreeListing): Scan['skipReason'] {
+  const reasons = new Map(skipped.map(({ path, reason }) => [pathIdentityKey(path), reason]))
+  return function skipReason(key): ReturnType<Scan['skipReason']> {
+    if (reasons.size === 0 || !key) return null
+    return reasons.get(key) ?? skipReason(pathDirName(key))
+  }
 }
 
 const contentOf = ({ bytes, sha256 }: KnownFile): Content => ({ bytes, sha256 })
@@ -97,7 +108,7 @@ export class LocalObserver {
     const unclaimed = [...scan.listedFiles.values()].filter(
       ({ key }) => !scan.known.has(key) && !scan.reserved.has(key),
     )
-    const gone = [...vanished, ...this.#findGoneInConflict(scan)]
+    const gone = [...vanished, ...this.#findMissing(scan)]
     const moved = gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : new Map<string, KnownFile>()
     if (vanished.length > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
       // One of these files may be the other one after a move.
@@ -145,6 +156,7 @@ export class LocalObserver {
       rivals,
       reserved,
       listedFiles,
+      skipReason: skipReasonIn(listing),
       hashes: new Map(),
       result: {
         files: 0,
@@ -186,11 +198,10 @@ export class LocalObserver {
   }
 
   /** Returns the files that are gone from the folder. A file also counts as gone if a folder has taken its path. */
-  #findVanished({ known, reserved, listedFiles, listing, result }: Scan): KnownFile[] {
-    const skipped = new Set(listing.skipped.map(({ path }) => pathIdentityKey(path)))
+  #findVanished({ known, reserved, listedFiles, skipReason, result }: Scan): KnownFile[] {
     const vanished: KnownFile[] = []
     for (const [key, file] of known) {
-      if (this.#scanner.isExcluded(file.path) || file.item.blocked || reserved.has(key) || skipped.has(key)) {
+      if (this.#scanner.isExcluded(file.path) || file.item.blocked || reserved.has(key) || skipReason(key)) {
         result.deferred += 1
       } else if (file.item.kind === 'put' && !listedFiles.has(key)) {
         vanished.push(file)
@@ -200,12 +211,16 @@ export class LocalObserver {
   }
 
   /**
-   * Returns the files with a conflict that are gone. The user decides on their deletion, but if they were moved, the
-   * conflict follows them.
+   * Returns the files that are gone, but not deleted: the user decides on those with a conflict, and others are behind
+   * a link now. If they were moved, sync follows them.
    */
-  #findGoneInConflict({ known, listedFiles }: Scan): KnownFile[] {
-    const inConflict = [...known].filter(([, { item }]) => item.isInConflict && item.kind === 'put')
-    return inConflict.flatMap(([key, file]) => (listedFiles.has(key) ? [] : file))
+  #findMissing({ known, reserved, listedFiles, skipReason }: Scan): KnownFile[] {
+    return [...known].flatMap(([key, file]) => {
+      const { kind, blocked, isInConflict } = file.item
+      if (kind !== 'put' || listedFiles.has(key)) return []
+      const isBehindLink = !blocked && !reserved.has(key) && skipReason(key) === 'link'
+      return isInConflict || isBehindLink ? file : []
+    })
   }
 
   /**

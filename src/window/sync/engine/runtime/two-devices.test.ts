@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
   unlinkSync,
@@ -418,6 +419,24 @@ test('a folder that was renamed on another device is gone, if nothing else is in
     .toSorted()
   expect(folders).toEqual(['Empty', 'Home', 'House', 'Inbox', 'Log', 'Yard', 'Yard/Beds'])
   expect(readdirSync(join(b.folder, 'House'))).toEqual(['.hidden'])
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('notes behind a link stay on the other devices, unless they were moved within the vault', async () => {
+  const session = await newSession(service)
+  const notes = { 'Work/Plan.md': 'plan', 'Work/Deep/Log.md': 'log' }
+  const a = await connect(session, { ...notes, 'Old/Tea.md': 'tea' }, newVault('Linked'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  mkdirSync(join(a.folder, 'Archive'))
+  for (const [name, place] of Object.entries({ Work: tempFolder(), Old: join(a.folder, 'Archive') })) {
+    renameSync(join(a.folder, name), join(place, name))
+    symlinkSync(join(place, name), join(a.folder, name))
+  }
+  expect((await a.sync()).state).toBe('caught_up')
+  expect((await b.sync()).state).toBe('caught_up')
+  expect(read(b.folder)).toEqual({ ...notes, 'Archive/Old/Tea.md': 'tea' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
