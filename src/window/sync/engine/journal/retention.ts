@@ -67,6 +67,7 @@ const KINDS = {
 
 const FINISHED_INTENTS = `sf_apply_intents r INDEXED BY sf_apply_intents_finished
   WHERE r.state IN ('committed','superseded') AND ${compactableIntent('r')}`
+const COMMITTED_RESOLUTIONS = "sf_resolutions r WHERE r.state='committed'"
 
 /** Marks rows from when on nothing needs them. */
 async function mark(tx: Scope, kind: string, key: string, rows: string, now: number, limit: number): Promise<number> {
@@ -132,9 +133,12 @@ export async function compactHistory(
       pass.compacted += compacted
       pass.more ||= marked === limit || due === limit
     }
-    pass.marked += await mark(tx, 'artifact', 'r.id', FINISHED_INTENTS, now, limit)
-    const resolutions = "sf_resolutions r WHERE r.state='committed'"
-    pass.marked += await mark(tx, 'artifact', `'${RESOLUTION}'||r.id`, resolutions, now, limit)
+    const folders = { 'r.id': FINISHED_INTENTS, [`'${RESOLUTION}'||r.id`]: COMMITTED_RESOLUTIONS }
+    for (const [key, rows] of Object.entries(folders)) {
+      const marked = await mark(tx, 'artifact', key, rows, now, limit)
+      pass.marked += marked
+      pass.more ||= marked === limit
+    }
     const [artifacts] = await tx.query<{ due: number }>(
       "SELECT count(*) AS due FROM sf_retention_marks WHERE kind='artifact' AND compacted_at IS NULL",
     )

@@ -3,6 +3,8 @@ import type { FileApi } from '#shared/files/index.ts'
 import { changeOf, fileCapture, openTestJournal, pageOf, testId } from '#tests/journal-database.ts'
 import { RetentionSweeper } from './retention-sweeper.ts'
 
+const DAY = 86_400_000
+
 test('what a note said before it was protected goes with the next passes, not after days', async () => {
   const { journal, handle } = await openTestJournal()
   const run = await journal.beginRun()
@@ -37,4 +39,33 @@ test('what a note said before it was protected goes with the next passes, not af
   const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files) })
   await sweeper.sweep(run, 1)
   expect(removed).toEqual([`${recovery}/${intents[1]}`])
+})
+
+test('folders of what sync has displaced go after a week, however many there are', async () => {
+  const { journal, handle } = await openTestJournal()
+  const run = await journal.beginRun()
+  const count = 150
+  const item = testId(1)
+  for (let revision = 1; revision <= count; revision++) {
+    const version = fileCapture(`${revision}`)
+    await journal.receive(run, revision - 1, 100, pageOf([changeOf(revision, item, version, revision - 1)]))
+    handle.prepare("INSERT INTO sf_incoming VALUES (?,?,'put','x','{}')").run(revision, item)
+    handle
+      .prepare("INSERT INTO sf_apply_intents VALUES (?,?,?,1,0,NULL,NULL,NULL,'/a.md','/a.md','prepared',NULL)")
+      .run(testId(1000 + revision), revision, item)
+    handle.exec("UPDATE sf_apply_intents SET state='committed' WHERE state='prepared'")
+  }
+  const removed = new Set<string>()
+  const files = {
+    exists: async () => false,
+    async removeRecoveryFolder(path: string) {
+      removed.add(path)
+      return { removed: 1, folderRemoved: true }
+    },
+  } as unknown as FileApi
+  const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files) })
+  await sweeper.sweep(run, DAY)
+  expect(removed.size).toBe(0)
+  await sweeper.sweep(run, 8 * DAY)
+  expect(removed.size).toBe(count)
 })

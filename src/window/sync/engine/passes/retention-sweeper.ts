@@ -49,7 +49,7 @@ export class RetentionSweeper {
       this.#lookedAt = now
       await this.#options.withFiles((files) => this.#removeOfProtected(files, run))
     }
-    const { bodyMs, recoveryFolderMs, intervalMs, pageSize, maxPages } = RETENTION_POLICY
+    const { bodyMs, intervalMs, pageSize, maxPages } = RETENTION_POLICY
     let compacted = 0
     let more = false
     let ran = false
@@ -63,10 +63,23 @@ export class RetentionSweeper {
       if (!more) break
     }
     if (!ran) return { ran, compacted, foldersRemoved: 0, more }
-    const due = await journal.dueRecoveryArtifacts(run, now - recoveryFolderMs, pageSize)
-    const removed = due.length > 0 ? await this.#options.withFiles((files) => this.#removeFolders(files, due)) : []
-    if (removed.length > 0) await journal.recoveryArtifactsRemoved(run, removed, now)
-    return { ran, compacted, foldersRemoved: removed.length, more }
+    return { ran, compacted, foldersRemoved: await this.#removeDue(run, now), more }
+  }
+
+  /** Each page locks the folder for itself, since there may be thousands after the first sync. */
+  async #removeDue(run: RunToken, now: number): Promise<number> {
+    const { journal, withFiles } = this.#options
+    const { recoveryFolderMs, pageSize } = RETENTION_POLICY
+    let count = 0
+    for (;;) {
+      const due = await journal.dueRecoveryArtifacts(run, now - recoveryFolderMs, pageSize)
+      if (due.length === 0) return count
+      const removed = await withFiles((files) => this.#removeFolders(files, due))
+      // What can't be removed would stay due.
+      if (removed.length === 0) return count
+      await journal.recoveryArtifactsRemoved(run, removed, now)
+      count += removed.length
+    }
   }
 
   async #removeOfProtected(files: FileApi, run: RunToken): Promise<void> {
