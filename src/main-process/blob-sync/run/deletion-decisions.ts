@@ -4,6 +4,8 @@ import {
   type DeletionResolution,
   type SyncBindingRef,
 } from '#shared/sync/service/index.ts'
+import { createIndex } from '../../database/indexes.ts'
+import { createTable, DELETION_EVIDENCE_COLUMNS } from '../../database/tables.ts'
 import type { Scope } from '../../database/types.ts'
 import type { DeletionDirection } from './types.ts'
 
@@ -28,33 +30,9 @@ export interface DeletionDecisionRow extends DeletionEvidence {
   updatedAt: number
 }
 
-const EVIDENCE_COLUMNS = {
-  expected_local_exists: 'INTEGER CHECK (expected_local_exists IN (0, 1))',
-  expected_local_hash: 'TEXT',
-  remote_blob_id: 'TEXT',
-  remote_version: 'INTEGER',
-}
+const EVIDENCE = DELETION_EVIDENCE_COLUMNS.map(([column]) => column)
 
-const TABLE = `CREATE TABLE IF NOT EXISTS sync_deletion_decisions (
-  local_vault_path TEXT NOT NULL,
-  remote_vault_id TEXT NOT NULL,
-  logical_path TEXT NOT NULL,
-  direction TEXT NOT NULL CHECK (direction IN ('local-to-cloud', 'cloud-to-local')),
-  status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'resolution_requested')),
-  resolution_action TEXT,
-  ${Object.entries(EVIDENCE_COLUMNS)
-    .map((column) => column.join(' '))
-    .join(',\n  ')},
-  created_at INTEGER NOT NULL,
-  updated_at INTEGER NOT NULL,
-  PRIMARY KEY (local_vault_path, remote_vault_id, logical_path, direction))`
-
-const INDEX = `CREATE INDEX IF NOT EXISTS idx_sync_deletion_decisions_binding
-  ON sync_deletion_decisions (local_vault_path, remote_vault_id, status, direction)`
-
-const EVIDENCE_CHANGED = Object.keys(EVIDENCE_COLUMNS)
-  .map((column) => `${column} IS NOT excluded.${column}`)
-  .join(' OR ')
+const EVIDENCE_CHANGED = EVIDENCE.map((column) => `${column} IS NOT excluded.${column}`).join(' OR ')
 
 const PERSIST = `INSERT INTO sync_deletion_decisions (local_vault_path, remote_vault_id, logical_path, direction, status,
     expected_local_exists, expected_local_hash, remote_blob_id, remote_version, created_at, updated_at)
@@ -63,9 +41,7 @@ const PERSIST = `INSERT INTO sync_deletion_decisions (local_vault_path, remote_v
     status = CASE WHEN ${EVIDENCE_CHANGED} THEN 'pending' ELSE status END,
     resolution_action = CASE WHEN ${EVIDENCE_CHANGED} THEN NULL ELSE resolution_action END,
     updated_at = CASE WHEN ${EVIDENCE_CHANGED} THEN excluded.updated_at ELSE updated_at END,
-    ${Object.keys(EVIDENCE_COLUMNS)
-      .map((column) => `${column} = excluded.${column}`)
-      .join(', ')}`
+    ${EVIDENCE.map((column) => `${column} = excluded.${column}`).join(', ')}`
 
 const OF_BINDING = 'local_vault_path = ? AND remote_vault_id = ?'
 
@@ -127,13 +103,13 @@ const toRow = (row: StoredRow): DeletionDecisionRow => ({
 })
 
 async function ensureSchema(db: Scope): Promise<void> {
-  await db.execute(TABLE)
+  await db.execute(createTable('sync_deletion_decisions'))
   const columns = await db.query<{ name: string }>("SELECT name FROM pragma_table_info('sync_deletion_decisions')")
-  for (const [column, definition] of Object.entries(EVIDENCE_COLUMNS)) {
+  for (const [column, definition] of DELETION_EVIDENCE_COLUMNS) {
     if (columns.some(({ name }) => name === column)) continue
     await db.execute(`ALTER TABLE sync_deletion_decisions ADD COLUMN ${column} ${definition}`)
   }
-  await db.execute(INDEX)
+  await db.execute(createIndex('idx_sync_deletion_decisions_binding'))
 }
 
 async function listRows(db: Scope, { localVaultPath, remoteVaultId }: SyncBindingRef): Promise<DeletionDecisionRow[]> {
