@@ -7,7 +7,10 @@ import { createDeletedFiles } from './changes/deleted-files.ts'
 import { changeStoredList, readPreference, vaultListKey } from './stored-list.ts'
 import { renameIntentStore } from './rename-intents.ts'
 
-/** Files that protection has replaced by sealed ones: sync must not ask the user about their deletion. */
+/**
+ * Files that others have replaced, so that sync must not ask the user about their deletion: plain files by sealed ones,
+ * and conflict copies by the version that the user has chosen.
+ */
 export interface ProtectionReplacementIntent extends SyncReplacement {
   id: string
   createdAt: number

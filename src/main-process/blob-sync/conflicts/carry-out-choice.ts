@@ -6,6 +6,7 @@ import type { CallbackDb, Scope } from '../../database/types.ts'
 import { adoptNoteFile, saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { holdVaultFiles } from '../changes/index.ts'
 import { contentHash } from '../ground/index.ts'
+import { protectionReplacementIntents } from '../protection-replacements.ts'
 import {
   bindingParams,
   ensureConflictSchema,
@@ -204,6 +205,11 @@ async function commitConflictResolution(
         [selectedHash, record.originalPath, record.remoteVaultId],
       )
       if (changes !== 1) throw new Error('The original sync identity changed.')
+      const { originalPath, conflictCopyPath } = record
+      await protectionReplacementIntents.add(scope, record.remoteVaultId, {
+        createdPaths: [originalPath],
+        deletedPaths: [conflictCopyPath],
+      })
     }
     const { changes } = await scope.run(
       `UPDATE sync_conflicts SET status = 'resolved', resolution = ?, resolved_at = ?, reviewed_at = ?

@@ -119,7 +119,7 @@ test('a folder is uploaded as a whole, and another one with notes of its own joi
 
 test('a folder that was disconnected with an open conflict can be connected again', async () => {
   const { credentials, connect } = await createCloudVault()
-  const a = createDevice({ 'a.md': 'one', 'b.md': 'b' })
+  const a = createDevice({ 'a.md': 'one' })
   const first = await connect(a)
   const b = createDevice({})
   const second = await connect(b)
@@ -137,10 +137,10 @@ test('a folder that was disconnected with an open conflict can be connected agai
   const binding = { localVaultPath: localPath, remoteVaultId }
   const { conflicts } = await ask('sync-list-conflicts', binding)
   await ask('sync-resolve-conflict', { ...binding, id: conflicts[0].id, choice: 'mine' })
-  expect(b.contents()).toEqual([
-    ['a.md', 'three'],
-    ['b.md', 'b'],
-  ])
+  expect(b.contents()).toEqual([['a.md', 'three']])
+  // The copy is gone because the user has chosen, so nobody asks about its deletion.
+  const { push, deletionDecisions } = await ask('sync-now', { ...credentials, trigger: 'manual' })
+  expect([push.deleted.length, deletionDecisions.pendingCount]).toEqual([1, 0])
 })
 
 test.each([
