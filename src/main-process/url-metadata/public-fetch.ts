@@ -6,6 +6,8 @@ import { Readable } from 'node:stream'
 import { createBrotliDecompress, createUnzip } from 'node:zlib'
 
 const DNS_TIMEOUT = 1200
+/** Many sites, such as encyclopedias, refuse programs that don't say who they are. */
+const USER_AGENT = 'Mozilla/5.0 (compatible; Yorv)'
 const MOST_REQUESTS = 4
 
 const privateAddresses = new BlockList()
@@ -88,7 +90,7 @@ function decoded(response: IncomingMessage): Readable {
 export const sendRequest: Send = (url, to, { headers, signal }) =>
   new Promise((resolve, reject) => {
     const request = (url.protocol === 'https:' ? requestHttps : requestHttp)(url, {
-      headers: Object.fromEntries(new Headers(headers)),
+      headers: { 'user-agent': USER_AGENT, ...Object.fromEntries(new Headers(headers)) },
       signal: signal ?? undefined,
       agent: false,
       lookup: (_host, options, callback) =>

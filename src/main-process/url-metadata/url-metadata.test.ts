@@ -100,7 +100,7 @@ test('three redirects are followed, a fourth and one to a private address are no
 
 test('a request goes to the checked address, whatever the name means by then', async () => {
   const server = createServer(({ headers }, response) => {
-    response.setHeader('content-encoding', 'gzip').end(gzipSync(`for ${headers.host}`))
+    response.setHeader('content-encoding', 'gzip').end(gzipSync(`for ${headers.host} by ${headers['user-agent']}`))
   })
   await new Promise<void>((ready) => void server.listen(0, '127.0.0.1', ready))
   const { port } = server.address() as AddressInfo
@@ -109,7 +109,7 @@ test('a request goes to the checked address, whatever the name means by then', a
     { address: '127.0.0.1', family: 4 },
     {},
   )
-  expect(await response.text()).toBe(`for nowhere.invalid:${port}`)
+  expect(await response.text()).toMatch(`for nowhere.invalid:${port} by Mozilla`)
   server.close()
 })
 
