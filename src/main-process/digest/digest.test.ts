@@ -165,7 +165,7 @@ test('overdue tasks count however late they were indexed, old notes by their ear
     now,
   )
   expect(report).toMatchObject({
-    openLoops: [{ detail: expect.stringContaining('Pay rent'), daysOld: 9 }],
+    openLoops: [{ detail: 'Pay rent', daysOld: 9 }],
     overview: { totalNotes: 1, timeSpanWeeks: 1, oldestNoteDate: at(14) - 700 * DAY_MS },
   })
 })

@@ -14,7 +14,7 @@ const STALE_CAPTURES = `
 
 /** A date may be far back in a note that was indexed only today. */
 const LEFT_TASKS = `
-  SELECT note_path, text, max(
+  SELECT note_path, coalesce(nullif(clean_text, ''), text) AS text, max(
     CAST(julianday('now') - julianday(created_at) AS INTEGER),
     coalesce(CAST(julianday('now', 'localtime') - julianday(date(due_date)) AS INTEGER), 0)
   ) AS days
