@@ -103,7 +103,7 @@ test('nothing is renamed onto another note', async () => {
 })
 
 test('a confirmed tag is written behind what is still being typed', async () => {
-  openVault({ 'a.md': 'old\n\n#later #reading\n' })
+  openVault({ 'a.md': 'old\n\n#later #reading\n', 'b.md': '# Plan\n## Ideas' })
   await db.run("INSERT INTO auto_tags (note_path, tag, source, confidence) VALUES ('/v/a.md', 'Idea', 'text', 0.9)")
   let unsaved: string | null = 'typed\n\n#later #reading\n'
   fake.saveEditors = async () => {
@@ -117,4 +117,6 @@ test('a confirmed tag is written behind what is still being typed', async () => 
       'SELECT name, note_path, confirmed FROM tags JOIN note_tags ON tag_id = tags.id JOIN auto_tags USING (note_path)',
     ),
   ).toEqual([['idea', '/v/a.md', 1]])
+  await tagService.confirmAutoTag(db, '/v/b.md', 'idea')
+  expect(fake.files.get('/v/b.md')).toBe('# Plan\n## Ideas\n\n#idea\n')
 })

@@ -12,7 +12,8 @@ function addTagToText(text: string, tag: string): string {
   const words = text.trimEnd()
   const rest = text.slice(words.length) || '\n'
   const lastLine = words.slice(words.lastIndexOf('\n') + 1)
-  return /^#\S/.test(lastLine) ? `${words} ${mark}${rest}` : `${words}\n\n${mark}${rest}`
+  const gap = /^#[^\s#]/.test(lastLine) ? ' ' : '\n\n'
+  return words ? words + gap + mark + rest : `${mark}\n`
 }
 
 export const ConfirmAutoTagService = {
