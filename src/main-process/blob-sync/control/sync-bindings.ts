@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { canonicalizeVaultPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import {
   isActiveRunState,
@@ -41,9 +41,11 @@ const PAUSE_FAILURES: typeof DISCONNECT_FAILURES = {
   persistence_failed: 'Could not save the paused state. Sync settings were not changed.',
 }
 
-/** Returns the real path of a folder, or null if it doesn't exist. */
+/** Returns the real path of a folder as connections store it, or null if it doesn't exist. */
 export const resolveRealPath = (path: string): Promise<string | null> =>
-  realpath(path).then(forwardSlashPath, () => null)
+  realpath(path)
+    .then(canonicalizeVaultPath)
+    .catch(() => null)
 
 export type SyncBindings = ReturnType<typeof createSyncBindings>
 

@@ -25,6 +25,7 @@ let db: CallbackDb
 let stored: Map<string, string>
 let bound: string[]
 let hasKeyring: boolean
+let mayBind: boolean
 let setups: ConnectionSetupStore
 let control: ConnectionControl
 let coordinator: ReturnType<typeof createSyncRunCoordinator>
@@ -106,6 +107,7 @@ function start(): void {
       })
     },
     async bindVaultSafely(path) {
+      if (!mayBind) return { ok: false, error: 'path_conflict' }
       bound.push(path)
       return { ok: true }
     },
@@ -132,6 +134,7 @@ beforeEach(() => {
   stored = new Map()
   bound = []
   hasKeyring = true
+  mayBind = true
   write('a.md', 'a')
   start()
 })
@@ -297,6 +300,18 @@ test('a file that changes during the upload asks for a fresh review', async () =
   const refreshed = await control.recover({ ...credentials, setupId, action: 'review' })
   const review = (refreshed as { review: { setup: { id: string } } }).review
   expect((await connect(review.setup.id)).status).toMatchObject({ state: 'activated' })
+})
+
+test('a folder that could not be bound says so each time, and is bound when the user resumes', async () => {
+  mayBind = false
+  const setupId = await preview()
+  const refused = { ok: true, status: { state: 'recovery_required', message: 'path_conflict' } }
+  expect(await connect(setupId)).toMatchObject(refused)
+  expect(await control.readConnectionStatus(setupId)).toMatchObject(refused)
+  mayBind = true
+  await control.recover({ ...credentials, setupId, action: 'resume' })
+  await coordinator.waitForTerminal(coordinator.status()!.runId)
+  expect(await control.readConnectionStatus()).toMatchObject({ status: { state: 'activated' } })
 })
 
 test('nothing is staged without a keyring, and what can’t be trusted is left alone', async () => {

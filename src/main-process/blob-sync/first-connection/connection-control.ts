@@ -45,7 +45,7 @@ export interface ConnectionControlPorts extends Omit<SetupRecoveryPorts, 'gate'>
   bindVaultSafely(localPath: string, remoteVaultId: string): Promise<{ ok: true } | { ok: false; error: string }>
   /** Removes the snapshot of the folder that earlier versions took. */
   removeRecoveryArtifact(setup: ConnectionSetupRecord): Promise<{ ok: boolean; error?: string }>
-  /** Returns the real path of a folder, or null if it doesn't exist. */
+  /** Returns the real path of a folder as connections store it, or null if it doesn't exist. */
   resolveRealPath(path: string): Promise<string | null>
   buildInspectionInput(endpoint: ConnectionSetupInput, credentials: SyncCredentials): Promise<ConnectionInput>
 }

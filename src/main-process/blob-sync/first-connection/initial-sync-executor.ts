@@ -57,6 +57,9 @@ function summarizeRunCounts(result: SyncRunResult): FirstConnectCompletionCounts
   }
 }
 
+/** What became of its run is settled, and the user decides how the setup goes on. */
+const awaitsUser = ({ stage }: ConnectionSetupRecord) => stage === 'review_required' || stage === 'recovery_required'
+
 /** Why the first run of a setup does not count, or the proof that it does. */
 function judgeRun({ state, result }: SyncRunSnapshot): string | ConvergenceEvidence {
   if (state !== 'succeeded') return result && !result.ok ? result.error.message : `initial sync ${state}`
@@ -74,7 +77,7 @@ export function createInitialSyncExecutor(setups: ConnectionSetupStore, ports: I
   async function fail(given: ConnectionSetupRecord, message: string): Promise<'recovery_required'> {
     const stored = await setups.load()
     const setup = stored?.id === given.id ? stored : given
-    if (setup.stage !== 'review_required' && setup.stage !== 'recovery_required') {
+    if (!awaitsUser(setup)) {
       await recovery.initialRunFailed(setup).catch(() => {})
       await setups.transition(setup.id, 'recovery_required', { lastError: message })
     }
@@ -125,7 +128,7 @@ export function createInitialSyncExecutor(setups: ConnectionSetupStore, ports: I
         await recovery.initialRunFailed(current ?? setup).catch(() => {})
         if (current?.id !== id) throw error
         // The run itself may have found that the plan no longer holds, or have failed, before it was bound here.
-        if (current.stage === 'review_required' || current.stage === 'recovery_required') return current
+        if (awaitsUser(current)) return current
         return setups.transition(id, 'recovery_required', {
           lastError: errorText(error) || 'initial sync could not start',
         })
@@ -136,6 +139,7 @@ export function createInitialSyncExecutor(setups: ConnectionSetupStore, ports: I
     async reconcile(id: string): Promise<InitialSyncOutcome> {
       const setup = await setups.require(id)
       if (setup.stage === 'activation_pending') return finalizeActivation(setup)
+      if (awaitsUser(setup)) return 'recovery_required'
       if (!setup.runId) throw new Error('connection setup has no run ID')
       const run = runs.getSyncRunStatus(setup.runId)
       if (!run || !isSameEndpoint(run, setup)) return fail(setup, 'initial sync run identity could not be verified')

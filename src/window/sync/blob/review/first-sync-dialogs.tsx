@@ -3,6 +3,7 @@ import { Button } from '#core/ui/index.ts'
 import type { ConnectionSetupStatus, RecoverConnectionRequest } from '#shared/sync/service/index.ts'
 import screen from '../../screens/screens.module.css'
 import { countText } from '../count-text.ts'
+import { describeConnectionInspectionError } from '../status/sync-status.ts'
 import { ConflictReviewSection, type ConflictReviewProps } from './conflict-review-section.tsx'
 import type { RunningSetup } from './connection-review-dialog.tsx'
 import styles from './review.module.css'
@@ -84,7 +85,7 @@ export function FirstSyncRecoveryDialog({ status, busy, error, onAction }: Recov
         </>
       }
     >
-      <p>{message}</p>
+      <p>{describeConnectionInspectionError(message)}</p>
       <p className={screen.path}>Local folder: {setup.localPath}</p>
       {setup.recoveryArtifactPath && !isActivating && (
         <p>
