@@ -34,7 +34,7 @@ import { createRunExecution } from './control/run-execution.ts'
 import { createRunMarkerStore } from './control/run-markers.ts'
 import { connectToService } from './control/service-fetch.ts'
 import { createSignOut } from './control/sign-out.ts'
-import { createSyncBindings, resolveRealPath } from './control/sync-bindings.ts'
+import { createSyncBindings } from './control/sync-bindings.ts'
 import { verifiedConnections } from './control/vault-connection-registry.ts'
 import {
   createConnectionControl,
@@ -137,7 +137,6 @@ export function registerSyncService(context: Given, version: string, connect = c
     startRun: runs.startRun,
     bindVaultSafely: bindings.bindVaultSafely,
     recordActivity: (setup, status) => recordActivity(setup, setup.runId ?? setup.id, status, 'provisional'),
-    resolveRealPath,
     async buildInspectionInput(endpoint, credentials) {
       // Throws when the other engine owns the folder, before the user reviews what could never run.
       await sharedBindingLease.runExclusive({ ...endpoint, localVaultPath: endpoint.localPath }, () => {})

@@ -194,11 +194,18 @@ test('a moved vault stays connected, a copied one does not take over its connect
   device.vault = moved
   expect(await device.ask('sync-get-vault-connections')).toEqual({ [moved]: 'cloud' })
 
+  // On another disk, with a link in its old place.
+  const far = join(tempFolder(), 'far')
+  renameSync(moved, far)
+  symlinkSync(far, moved)
+  expect(await device.ask('sync-get-vault-connections')).toEqual({ [far]: 'cloud', [moved]: 'cloud' })
+  expect(await sync(device)).toMatchObject({ ok: true })
+
   const copy = join(tempFolder(), 'copy')
   mkdirSync(copy)
   writeFileSync(join(copy, '.yorv-sync'), 'cloud')
   device.vault = copy
-  expect(await device.ask('sync-get-vault-connections')).toEqual({ [moved]: 'cloud' })
+  expect(await device.ask('sync-get-vault-connections')).toEqual({ [far]: 'cloud' })
 })
 
 test('signing out disconnects the folders for good, and keeps every note', async () => {

@@ -4,8 +4,6 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { connectedVaultId, parseVaultConnections } from './vault-connections.ts'
 
-const asIs = (path: string) => path
-
 test.each([
   ['nothing', null, 'empty'],
   ['no members', '{}', 'empty'],
@@ -22,15 +20,20 @@ test.each([
   ['one cloud vault for two folders', '{"/a":"one","/b":"one"}', 'unverified'],
   ['a folder within another', '{"/a":"one","/a/b":"two"}', 'unverified'],
 ])('connections with %s', (_what, stored, state) => {
-  expect(parseVaultConnections(stored, asIs).state).toBe(state)
+  expect(parseVaultConnections(stored).state).toBe(state)
 })
 
-test('a folder that became a link is not trusted, one that is gone stays bound', () => {
+test('a folder that is gone stays bound, and a link stands for the folder to which it leads', () => {
   const root = tempFolder()
   const [vault, link, gone] = ['vault', 'link', 'gone'].map((name) => join(root, name)) as [string, string, string]
   mkdirSync(vault)
   symlinkSync(vault, link)
-  expect(connectedVaultId(JSON.stringify({ [vault]: 'one', [gone]: 'two' }), `${vault}/`)).toBe('one')
-  expect(connectedVaultId(JSON.stringify({ [vault]: 'one', [gone]: 'two' }), root)).toBeNull()
+  const connections = JSON.stringify({ [vault]: 'one', [gone]: 'two' })
+  expect([`${vault}/`, link, gone, root].map((folder) => connectedVaultId(connections, folder))).toEqual([
+    'one',
+    'one',
+    'two',
+    null,
+  ])
   expect(connectedVaultId(JSON.stringify({ [link]: 'one' }), link)).toBeNull()
 })

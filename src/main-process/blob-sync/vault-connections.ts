@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { isAbsolute, parse, resolve } from 'node:path'
 import { canonicalizeVaultPath, comparePaths } from '#shared/paths/index.ts'
+import type { BindingEndpoint } from '#shared/sync/service/index.ts'
 import { isRemoteVaultId } from './binding-identity.ts'
 
 /** Preference that stores which local folder is bound to which cloud vault. */
@@ -11,9 +12,7 @@ export type VaultConnections = ReadonlyMap<string, string>
 
 export type VaultConnectionsEvidence =
   | { state: 'empty' | 'verified'; connections: VaultConnections }
-  /**
-   * The stored connections are damaged or no longer match this disk. They stay as they are, and sync doesn't use them.
-   */
+  /** The stored connections are damaged. They stay as they are, and sync doesn't use them. */
   | { state: 'unverified'; connections?: undefined }
 
 const LONGEST_PATH = 4096
@@ -35,29 +34,26 @@ function areDisjoint(connections: VaultConnections): boolean {
   )
 }
 
-/** A folder that is gone stays bound, since its disk may only be unplugged. */
-function isStillThere(folder: string, realPath: (path: string) => string): boolean {
-  let real: string
+/** Returns the folder's real path as connections store it, or null if the folder doesn't exist. */
+export function realFolder(path: string): string | null {
   try {
-    real = realPath(folder)
+    return canonicalizeVaultPath(realpathSync.native(path))
   } catch {
-    return true
+    return null
   }
-  return canonicalizeVaultPath(real) === folder
 }
 
-/** Reads the stored connections and checks them against the disk. Never throws. */
-export function parseVaultConnections(
-  stored: string | null | undefined,
-  realPath: (path: string) => string = realpathSync.native,
-): VaultConnectionsEvidence {
+/**
+ * Reads the stored connections. A folder that is gone stays bound, since its disk may only be unplugged. Never throws.
+ */
+export function parseVaultConnections(stored: string | null | undefined): VaultConnectionsEvidence {
   if (!stored) return { state: 'empty', connections: new Map() }
   try {
     const value: unknown = JSON.parse(stored)
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return UNVERIFIED
     const connections = new Map<string, string>()
     for (const [folder, id] of Object.entries(value)) {
-      if (!isRemoteVaultId(id) || !isStoredFolder(folder) || !isStillThere(folder, realPath)) return UNVERIFIED
+      if (!isRemoteVaultId(id) || !isStoredFolder(folder)) return UNVERIFIED
       connections.set(folder, id)
     }
     if (connections.size === 0) return { state: 'empty', connections }
@@ -68,15 +64,23 @@ export function parseVaultConnections(
 }
 
 /**
- * Returns the cloud vault to which the folder is bound. Returns null if there is none, or if the stored connections are
- * damaged.
+ * Returns the folder as the connections name it, with its cloud vault. A link stands for the folder to which it leads,
+ * even if that took the link's place later. Returns null if the folder isn't bound.
  */
+export function findConnection(connections: VaultConnections, folder: string): BindingEndpoint | null {
+  try {
+    const localPath = realFolder(folder) ?? canonicalizeVaultPath(folder)
+    const remoteVaultId = connections.get(localPath)
+    return remoteVaultId ? { localPath, remoteVaultId } : null
+  } catch {
+    // No absolute path.
+    return null
+  }
+}
+
+/** Returns the cloud vault to which the folder is bound; null also if the stored connections are damaged. */
 export function connectedVaultId(stored: string | null | undefined, folder: string | null): string | null {
   if (!stored || !folder) return null
   const { connections } = parseVaultConnections(stored)
-  try {
-    return connections?.get(canonicalizeVaultPath(folder)) ?? null
-  } catch {
-    return null
-  }
+  return connections ? (findConnection(connections, folder)?.remoteVaultId ?? null) : null
 }

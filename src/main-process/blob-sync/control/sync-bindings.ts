@@ -1,6 +1,4 @@
-import { realpath } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
-import { canonicalizeVaultPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import {
   isActiveRunState,
@@ -15,7 +13,7 @@ import {
 import type { RecoveryGate } from '../changes/index.ts'
 import type { Context } from '../context.ts'
 import type { SyncRunCoordinator } from '../run-coordinator.ts'
-import { VAULT_CONNECTIONS_KEY } from '../vault-connections.ts'
+import { findConnection, realFolder, VAULT_CONNECTIONS_KEY } from '../vault-connections.ts'
 import { bindingControls } from './binding-controls.ts'
 import { summarizeSyncError } from './error-messages.ts'
 import type { SyncPreferences } from './preferences.ts'
@@ -41,24 +39,13 @@ const PAUSE_FAILURES: typeof DISCONNECT_FAILURES = {
   persistence_failed: 'Could not save the paused state. Sync settings were not changed.',
 }
 
-/** Returns the real path of a folder as connections store it, or null if it doesn't exist. */
-export const resolveRealPath = (path: string): Promise<string | null> =>
-  realpath(path)
-    .then(canonicalizeVaultPath)
-    .catch(() => null)
-
 export type SyncBindings = ReturnType<typeof createSyncBindings>
 
 /** The folders that are bound to a cloud vault, and the only ways to change that. */
 export function createSyncBindings({ getDb, getVaultPath, preferences, coordinator, gate }: Given) {
   const connections = () => verifiedConnections(preferences.getPreference(VAULT_CONNECTIONS_KEY))
 
-  async function findBinding(path: string): Promise<BindingEndpoint | null> {
-    const known = connections()
-    const localPath = known.has(path) ? path : await resolveRealPath(path)
-    const remoteVaultId = localPath && known.get(localPath)
-    return remoteVaultId ? { localPath, remoteVaultId } : null
-  }
+  const findBinding = async (path: string): Promise<BindingEndpoint | null> => findConnection(connections(), path)
 
   function activeRun(): SyncRunSnapshot | null {
     const run = coordinator.status()
@@ -162,7 +149,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
       if (coordinator.exclusiveLeaseStatus())
         return busy('Finish the pending account or cloud-vault deletion before changing vaults.')
       if (activeRun()) return busy('A sync run is active. Cancel it and wait for it to stop before changing vaults.')
-      const real = await resolveRealPath(localPath)
+      const real = realFolder(localPath)
       if (!real) return { ok: false, error: 'invalid arguments' }
       const bind = async (): Promise<BindVaultResult> => {
         const bound = await vaultConnectionRegistry.bindVault(getDb(), { localPath, remoteVaultId })
@@ -191,7 +178,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
       const remoteVaultId = await vaultSyncMarker.read(vault)
       if (!remoteVaultId) return
       const db = getDb()
-      const binding = { localPath: (await resolveRealPath(vault)) ?? vault, remoteVaultId }
+      const binding = { localPath: realFolder(vault) ?? vault, remoteVaultId }
       if (await bindingControls.wasExplicitlyDisconnected(db, binding)) {
         await vaultSyncMarker
           .remove(vault)

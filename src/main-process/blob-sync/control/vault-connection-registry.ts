@@ -1,12 +1,16 @@
-import { existsSync, realpathSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { canonicalizeVaultPath, checkBindingPathConflict } from '#shared/paths/index.ts'
+import { checkBindingPathConflict } from '#shared/paths/index.ts'
 import type { BindingEndpoint, BindVaultResult } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
 import { isValidBindingEndpoint } from '../binding-identity.ts'
 import { readPreference, writePreference } from '../stored-list.ts'
-import { parseVaultConnections, VAULT_CONNECTIONS_KEY, type VaultConnections } from '../vault-connections.ts'
+import {
+  parseVaultConnections,
+  realFolder,
+  VAULT_CONNECTIONS_KEY,
+  type VaultConnections,
+} from '../vault-connections.ts'
 
 /** In the root of a bound folder: the id of its cloud vault, so that a moved folder is known again. */
 const VAULT_SYNC_MARKER_FILE = '.yorv-sync'
@@ -48,9 +52,9 @@ async function add(
   { localPath, remoteVaultId }: BindingEndpoint,
   withoutOld: (connections: VaultConnections) => VaultConnections,
 ): Promise<BindVaultResult> {
-  if (!isValidBindingEndpoint({ localPath, remoteVaultId })) return INVALID
+  const canonicalPath = isValidBindingEndpoint({ localPath, remoteVaultId }) && realFolder(localPath)
+  if (!canonicalPath) return INVALID
   try {
-    const canonicalPath = canonicalizeVaultPath(realpathSync.native(localPath))
     const refused = await change(db, (stored) => {
       const connections = withoutOld(stored)
       if (connections.get(canonicalPath) === remoteVaultId) return { ok: true, canonicalPath }
@@ -71,11 +75,14 @@ export const vaultConnectionRegistry = {
   bindVault: (db: Scope, binding: BindingEndpoint): Promise<BindVaultResult> =>
     add(db, binding, (connections) => connections),
 
-  /** Binds a folder again that was moved. One that was copied stays unbound: the original is still there. */
+  /**
+   * Binds a folder again that was moved, even if a link took its old place. One that was copied stays unbound: the
+   * original is still there.
+   */
   rebindMovedVault: (db: Scope, binding: BindingEndpoint): Promise<BindVaultResult> =>
     add(db, binding, (connections) => {
       const old = [...connections].find(([, id]) => id === binding.remoteVaultId)?.[0]
-      return new Map([...connections].filter(([folder]) => folder !== old || existsSync(folder)))
+      return new Map([...connections].filter(([folder]) => folder !== old || realFolder(folder) === folder))
     }),
 
   /** Throws when they can't be trusted. */

@@ -112,7 +112,6 @@ function start(): void {
       return { ok: true }
     },
     removeRecoveryArtifact: async () => ({ ok: true }),
-    resolveRealPath: async (path) => path,
     buildInspectionInput: async (endpoint) => ({
       ...endpoint,
       fs: createRootFileAccess(endpoint.localPath),

@@ -21,6 +21,7 @@ import {
 } from '#shared/sync/service/index.ts'
 import type { RecoveryGate } from '../changes/index.ts'
 import type { SyncRunCoordinator } from '../run-coordinator.ts'
+import { realFolder } from '../vault-connections.ts'
 import { createCompletionStore } from './completion-store.ts'
 import { createInitialSyncExecutor, type InitialSyncPorts } from './initial-sync-executor.ts'
 import { createConnectionSetupCoordinator, type ConnectionInput } from './setup-coordinator.ts'
@@ -45,8 +46,6 @@ export interface ConnectionControlPorts extends Omit<SetupRecoveryPorts, 'gate'>
   bindVaultSafely(localPath: string, remoteVaultId: string): Promise<{ ok: true } | { ok: false; error: string }>
   /** Removes the snapshot of the folder that earlier versions took. */
   removeRecoveryArtifact(setup: ConnectionSetupRecord): Promise<{ ok: boolean; error?: string }>
-  /** Returns the real path of a folder as connections store it, or null if it doesn't exist. */
-  resolveRealPath(path: string): Promise<string | null>
   buildInspectionInput(endpoint: ConnectionSetupInput, credentials: SyncCredentials): Promise<ConnectionInput>
 }
 
@@ -213,7 +212,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
     if (completion.read()) return refuse('A completed first sync is waiting for acknowledgement.')
     // The setup keeps secrets, and they are never stored in the clear.
     if (!(await keystore.unlock())) return refuse(SECURE_STORAGE_TEXT)
-    const localPath = await ports.resolveRealPath(request.localPath)
+    const localPath = realFolder(request.localPath)
     if (!localPath) return refuse('The selected local folder is unavailable.')
     try {
       const { remoteVaultId, remoteVaultName, mode } = request

@@ -61,7 +61,8 @@ export function connectionActions({ get, set, port }: SessionContext): Actions {
       set({ connectionSetupBusy: false })
     }
   }
-  const or = (fallback: string) => (error: unknown) => describeConnectionInspectionError(syncErrorText(error) || fallback)
+  const or = (fallback: string) => (error: unknown) =>
+    describeConnectionInspectionError(syncErrorText(error) || fallback)
 
   async function preview(request: PreviewConnectionRequest): Promise<ConnectionReview> {
     const answer = await port().previewConnection(request)

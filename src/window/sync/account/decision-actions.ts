@@ -6,6 +6,7 @@ import type { DecisionActions } from './session-actions.ts'
 import type { SessionContext } from './session-context.ts'
 
 const HOUR_MS = 3_600_000
+const NOT_SAVED = 'Failed to save deletion choice.'
 
 const belongsTo = ({ localVaultPath, remoteVaultId }: SyncBindingRef, binding: BindingEndpoint | null) =>
   isSameBinding({ localPath: localVaultPath, remoteVaultId }, binding)
@@ -15,8 +16,10 @@ export function decisionActions({ get, set, port }: SessionContext): DecisionAct
   const isOpen = (binding: BindingEndpoint | null) => isSameBinding(binding, openBinding(get()))
   const isShown = (binding: BindingEndpoint) => isSameBinding(binding, get().conflictCenterBinding)
 
-  const unavailable = (deletionDecisionQueryError: string) =>
-    set({ pendingDeletionDecisions: [], deletionDecisionsAvailable: false, deletionDecisionQueryError })
+  function unavailable(reason: string): void {
+    console.warn('[sync] the deletions that wait for the user are unknown:', reason)
+    set({ pendingDeletionDecisions: [], deletionDecisionsAvailable: false })
+  }
 
   /** Runs one action on a conflict at a time, for the binding to which the conflict belongs. */
   async function onConflict(
@@ -45,14 +48,13 @@ export function decisionActions({ get, set, port }: SessionContext): DecisionAct
   return {
     async refreshDeletionDecisions() {
       const binding = openBinding(get())
-      const none = { pendingDeletionDecisions: [], deletionDecisionsAvailable: true, deletionDecisionQueryError: null }
-      if (!binding) return set(none)
+      if (!binding) return set({ pendingDeletionDecisions: [], deletionDecisionsAvailable: true })
       const answer = await port().listDeletionDecisions(binding.localPath, binding.remoteVaultId)
       if (!isOpen(binding)) return
       if (!answer.ok) return unavailable(answer.error)
       if (!answer.decisions.every((decision) => belongsTo(decision, binding)))
         return unavailable('Deletion decision binding mismatch.')
-      set({ ...none, pendingDeletionDecisions: answer.decisions })
+      set({ pendingDeletionDecisions: answer.decisions, deletionDecisionsAvailable: true })
       void get().refreshSyncHealth()
     },
 
@@ -63,12 +65,12 @@ export function decisionActions({ get, set, port }: SessionContext): DecisionAct
       try {
         const request = { localVaultPath, remoteVaultId, direction, action, paths }
         const answer = await port().resolveDeletionDecision(request)
-        if (!answer.ok) throw new Error(answer.error)
+        if (!answer.ok) throw new Error(NOT_SAVED)
         if (!belongsTo(decision, openBinding(get()))) return
         await get().refreshDeletionDecisions()
         await get().runSync()
       } catch (error) {
-        set({ errorMessage: errorText(error) || 'Failed to save deletion choice.' })
+        set({ errorMessage: errorText(error) || NOT_SAVED })
       } finally {
         set({ deletionDecisionResolving: false })
       }

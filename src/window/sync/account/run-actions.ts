@@ -18,8 +18,6 @@ declare module '#core/registry/window-events.ts' {
 
 type Actions = RunActions & Pick<LifecycleActions, 'applySyncRunSnapshot' | 'reconcileSyncRun'>
 
-const DECISIONS_UNAVAILABLE = 'Deletion decisions are unavailable. Sync cannot report convergence safely.'
-
 /** The news of a run that has ended. A canceled one has none. */
 function outcomeOf({ state, result, completedAt, updatedAt }: SyncRunSnapshot): Partial<SyncSessionState> {
   if (state === 'succeeded' && result?.ok) return { lastSyncResult: result, lastSyncAt: completedAt ?? updatedAt }
@@ -35,13 +33,8 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
       notifyInboxCapturesChanged()
     set({ syncing: false, activeRun: null, syncProgress: null })
     if (result.ok) {
-      const { available } = result.deletionDecisions
-      set({
-        lastSyncResult: result,
-        lastSyncAt: Date.now(),
-        deletionDecisionsAvailable: available,
-        deletionDecisionQueryError: available ? null : DECISIONS_UNAVAILABLE,
-      })
+      const deletionDecisionsAvailable = result.deletionDecisions.available
+      set({ lastSyncResult: result, lastSyncAt: Date.now(), deletionDecisionsAvailable })
     } else if (!result.canceled) set({ lastSyncResult: result })
     void get().refreshDeletionDecisions()
     void get().refreshSyncHealth()

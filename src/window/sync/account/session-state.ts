@@ -67,7 +67,6 @@ interface AccountState {
   pendingDeletionDecisions: DeletionDecisionGroup[]
   deletionDecisionResolving: boolean
   deletionDecisionsAvailable: boolean
-  deletionDecisionQueryError: string | null
   unresolvedConflicts: ConflictRecord[]
   selectedConflict: ConflictDetail | null
   /** Whose conflicts are listed: a folder may be reviewed before it is open. */
@@ -148,7 +147,6 @@ export const initialSyncSessionState: AccountState = {
   pendingDeletionDecisions: [],
   deletionDecisionResolving: false,
   deletionDecisionsAvailable: true,
-  deletionDecisionQueryError: null,
   ...EMPTY_CONFLICT_CENTER,
 }
 

@@ -160,12 +160,7 @@ function WaitingDecisions({ status }: { status: SyncStatus }) {
   return (
     <>
       {!store.deletionDecisionsAvailable && (
-        <ErrorNotice
-          text={
-            store.deletionDecisionQueryError ??
-            'Deletion decisions are unavailable. Sync cannot report completion safely.'
-          }
-        />
+        <ErrorNotice text="Deletion decisions are unavailable. Sync cannot report completion safely." />
       )}
       {pendingDeletionDecisions.length > 0 && (
         <div id="sync-deletions" className={screen.page}>
