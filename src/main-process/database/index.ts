@@ -29,7 +29,7 @@ import { createCronSchedulesRepository } from './repositories/cron-schedules.ts'
 import { createEventLinksRepository } from './repositories/event-links.ts'
 import { createFullTextRepository } from './repositories/full-text.ts'
 import { createKanbanRepository } from './repositories/kanban.ts'
-import { createLostAttachmentsRepository } from './repositories/lost-attachments.ts'
+import { createWaitingAttachmentsRepository } from './repositories/waiting-attachments.ts'
 import { createNoteSummariesRepository } from './repositories/note-summaries.ts'
 import { createNotesRepository } from './repositories/notes.ts'
 import { createPreferencesRepository } from './repositories/preferences.ts'
@@ -61,7 +61,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
   const aiQuota = createAIQuotaRepository(connection, setPrefStmt)
   const noteSummaries = createNoteSummariesRepository(connection)
   const attachments = createAttachmentsRepository(connection)
-  const lostAttachments = createLostAttachmentsRepository(connection, attachments)
+  const waitingAttachments = createWaitingAttachmentsRepository(connection, attachments)
   const audioRecordings = createAudioRecordingsRepository(connection)
   const voiceInsights = createVoiceInsightsRepository(connection)
   const eventLinks = createEventLinksRepository(connection)
@@ -129,7 +129,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     ...aiQuota,
     ...noteSummaries,
     ...attachments,
-    ...lostAttachments,
+    ...waitingAttachments,
     ...audioRecordings,
     ...voiceInsights,
     ...eventLinks,

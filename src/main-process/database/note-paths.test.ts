@@ -63,7 +63,9 @@ function addNote(path: string, title: string): void {
     { title: 'Slack', path: '', snippet: '', connector: 'slack' },
   ])
   connection
-    .prepare("INSERT INTO lost_attachments VALUES (?, 'secret hash', 'b.png', '/v/Old/files/b.png', 'image', 1, 1)")
+    .prepare(
+      "INSERT INTO waiting_attachments VALUES (?, 6, 'secret hash', 'b.png', '/v/Old/files/b.png', 'image', 1, 1)",
+    )
     .run(path)
   connection.prepare("INSERT INTO backlinks VALUES (NULL, ?, ?, 'x', 'secret line', 1)").run(path, path)
   connection.prepare("INSERT INTO voice_insights VALUES (?, 1, ?, 'secret', '', '', '', '', '', 1)").run(path, path)
@@ -116,7 +118,7 @@ test('every column that holds a path is moved, or stays by choice', async () => 
       object_json, captured_at, last_seen_at, promoted_note_path, created_at, updated_at)
     VALUES ('1', '', '', '', '', '', '', '', '', '', '', '/v/a.md', 1, 1);
     UPDATE note_attachments SET file_path = '/v/a.md';
-    UPDATE lost_attachments SET file_path = '/v/a.md';
+    UPDATE waiting_attachments SET file_path = '/v/a.md';
     UPDATE audio_recordings SET file_path = '/v/a.md'`)
   await database.moveNotePaths('/v/a.md', '/v/b.md')
   const notMoved = columns.filter((column) => {

@@ -27,8 +27,8 @@ const ATTACHED: PathColumn[] = [
   ['backlinks', 'target_path'],
   ['note_attachments', 'note_path'],
   ['note_attachments', 'file_path'],
-  ['lost_attachments', 'note_path'],
-  ['lost_attachments', 'file_path'],
+  ['waiting_attachments', 'note_path'],
+  ['waiting_attachments', 'file_path'],
   ['audio_recordings', 'note_path'],
   ['audio_recordings', 'file_path'],
   ['voice_insights', 'note_path'],
@@ -85,7 +85,7 @@ export async function moveNotePaths(
       deleteFullTextWithin(connection, oldPath)
       for (const [table, column] of existing([
         ...DERIVED,
-        ['lost_attachments', 'note_path'],
+        ['waiting_attachments', 'note_path'],
         ['voice_insights', 'note_path'],
         ['kanban_boards', 'note_path'],
       ])) {

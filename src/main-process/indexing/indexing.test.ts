@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -230,6 +230,14 @@ test('a note that comes back has its attachments, but not a new one of the same 
   save('a.md', 'A plan')
   await whenFound()
   expect(names()).toEqual(['two.pdf', 'one.pdf'])
+
+  // Another program has renamed it.
+  renameSync(at('a.md'), at('b.md'))
+  await indexing.purgeNotes([at('a.md')])
+  index.upsertNote({ path: at('b.md'), title: 'b', created: 1, modified: 1 })
+  indexing.indexNoteContent(at('b.md'), 'b')
+  await whenFound()
+  expect(index.getAttachmentsForNote(at('b.md'))).toHaveLength(2)
 })
 
 test('a purged note leaves no row behind, the inbox keeps all', async () => {

@@ -9,14 +9,15 @@ const COLUMNS = 'file_name, file_path, file_type, file_size, created_at'
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 
 /**
- * The attachments of deleted notes. Only the index knows to which note a file is attached, and a deleted note may come
- * back: from the trash, or when the user switches branches.
+ * The attachments of notes whose files are gone. Only the index knows to which note a file is attached, and the note may
+ * come back: from the trash, with a git branch, or under the name that another program has given it.
  */
-export function createLostAttachmentsRepository(
+export function createWaitingAttachmentsRepository(
   connection: Connection,
   attachments: Pick<AttachmentsRepository, 'deleteAttachmentsForNote'>,
 ) {
   const sql = prepareOnFirstUse(connection)
+  const modifiedOf = (path: string) => sql('SELECT modified FROM notes WHERE path = ?').pluck().get(path) ?? null
 
   return {
     /** Takes the path of a note, or of a folder with notes. Call this while the index still has their texts. */
@@ -26,8 +27,12 @@ export function createLostAttachmentsRepository(
         const text = sql('SELECT c2 FROM notes_fts_content WHERE c0 = ?').pluck().get(note) as string | undefined
         // Every new note could be an empty one that has come back.
         if (text?.trim()) {
-          sql(`INSERT INTO lost_attachments (note_path, text_hash, ${COLUMNS})
-            SELECT note_path, ?, ${COLUMNS} FROM note_attachments WHERE note_path = ?`).run(hashOf(text), note)
+          sql(`INSERT INTO waiting_attachments (note_path, note_modified, text_hash, ${COLUMNS})
+            SELECT note_path, ?, ?, ${COLUMNS} FROM note_attachments WHERE note_path = ?`).run(
+            modifiedOf(note),
+            hashOf(text),
+            note,
+          )
         }
         attachments.deleteAttachmentsForNote(note)
       }
@@ -38,15 +43,17 @@ export function createLostAttachmentsRepository(
      * read any more.
      */
     bringAttachmentsBack(notePath: string, text?: string): void {
-      const known = sql('SELECT text_hash FROM lost_attachments WHERE note_path = ?').pluck().all(notePath)
-      if (known.length === 0) return
-      const hash = text === undefined ? null : hashOf(text)
-      const which = 'note_path = @notePath AND text_hash = coalesce(@hash, text_hash)'
+      // A renamed file keeps its time of change.
+      const note = { notePath, modified: text === undefined ? null : modifiedOf(notePath) }
+      const isNote = '(note_path = @notePath OR note_modified = @modified)'
+      if (!sql(`SELECT 1 FROM waiting_attachments WHERE ${isNote}`).get(note)) return
+      const which = `${isNote} AND text_hash = coalesce(@hash, text_hash)`
+      const found = { ...note, hash: text === undefined ? null : hashOf(text) }
       sql(`INSERT INTO note_attachments (note_path, ${COLUMNS})
-        SELECT DISTINCT note_path, ${COLUMNS} FROM lost_attachments
+        SELECT DISTINCT @notePath, ${COLUMNS} FROM waiting_attachments
         WHERE ${which} AND file_path NOT IN (SELECT file_path FROM note_attachments WHERE note_path = @notePath)
-        ORDER BY created_at`).run({ notePath, hash })
-      sql(`DELETE FROM lost_attachments WHERE ${which}`).run({ notePath, hash })
+        ORDER BY created_at`).run(found)
+      sql(`DELETE FROM waiting_attachments WHERE ${which}`).run(found)
     },
   }
 }
