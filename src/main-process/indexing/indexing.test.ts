@@ -231,19 +231,26 @@ test('a note that comes back has its attachments, but not a new one of the same 
   await whenFound()
   expect(names()).toEqual(['two.pdf', 'one.pdf'])
 
-  // Another program has renamed it.
+  // Another program renames it, first while this one runs, then while it doesn't.
+  const add = async (name: string) => {
+    index.upsertNote({ path: at(name), title: 'x', created: 1, modified: 1 })
+    indexing.indexNoteContent(at(name), 'x')
+    await whenFound()
+  }
   renameSync(at('a.md'), at('b.md'))
   await indexing.purgeNotes([at('a.md')])
-  index.upsertNote({ path: at('b.md'), title: 'b', created: 1, modified: 1 })
-  indexing.indexNoteContent(at('b.md'), 'b')
-  await whenFound()
+  await add('b.md')
   expect(index.getAttachmentsForNote(at('b.md'))).toHaveLength(2)
+  renameSync(at('b.md'), at('c.md'))
+  await add('c.md')
+  await indexing.purgeNotes([at('b.md')])
+  expect(index.getAttachmentsForNote(at('c.md'))).toHaveLength(2)
 })
 
 test('a purged note leaves no row behind, the inbox keeps all', async () => {
   mkdirSync(at('.yorv'))
   const text = '[[Link]] #tag garden\n- [ ] task'
-  const [path, inbox] = [save('a.md', text), save('.yorv/inbox.md', text)]
+  const [path, inbox] = [save('a.md', text), save('.yorv/inbox.md', `${text}\n`)]
   await whenComplete()
   index.addAttachment(path, 'a.png', at('a.png'), 'image', 1)
   const vector = new Float32Array(384).fill(1)

@@ -19,41 +19,51 @@ export function createWaitingAttachmentsRepository(
   const sql = prepareOnFirstUse(connection)
   const modifiedOf = (path: string) => sql('SELECT modified FROM notes WHERE path = ?').pluck().get(path) ?? null
 
+  const textOf = (path: string) =>
+    sql('SELECT c2 FROM notes_fts_content WHERE c0 = ?').pluck().get(path) as string | undefined
+
+  function putAside(note: string): void {
+    const text = textOf(note)
+    const modified = modifiedOf(note)
+    // Every new note could be an empty one that has come back.
+    if (text?.trim()) {
+      sql(`INSERT INTO waiting_attachments (note_path, note_modified, text_hash, ${COLUMNS})
+        SELECT note_path, ?, ?, ${COLUMNS} FROM note_attachments WHERE note_path = ?`).run(modified, hashOf(text), note)
+    }
+    attachments.deleteAttachmentsForNote(note)
+    // At the start of the program, the index knows the new name before the old one goes.
+    const others = sql('SELECT path FROM notes WHERE modified = ? AND path <> ?')
+      .pluck()
+      .all(modified, note) as string[]
+    const renamed = text?.trim() && others.find((path) => textOf(path) === text)
+    if (renamed) bringAttachmentsBack(renamed, text)
+  }
+
+  function bringAttachmentsBack(notePath: string, text?: string): void {
+    // A renamed file keeps its time of change.
+    const note = { notePath, modified: text === undefined ? null : modifiedOf(notePath) }
+    const isNote = '(note_path = @notePath OR note_modified = @modified)'
+    if (!sql(`SELECT 1 FROM waiting_attachments WHERE ${isNote}`).get(note)) return
+    const which = `${isNote} AND text_hash = coalesce(@hash, text_hash)`
+    const found = { ...note, hash: text === undefined ? null : hashOf(text) }
+    sql(`INSERT INTO note_attachments (note_path, ${COLUMNS})
+      SELECT DISTINCT @notePath, ${COLUMNS} FROM waiting_attachments
+      WHERE ${which} AND file_path NOT IN (SELECT file_path FROM note_attachments WHERE note_path = @notePath)
+      ORDER BY created_at`).run(found)
+    sql(`DELETE FROM waiting_attachments WHERE ${which}`).run(found)
+  }
+
   return {
     /** Takes the path of a note, or of a folder with notes. Call this while the index still has their texts. */
     putAttachmentsAside(path: string): void {
       const notes = sql(`SELECT DISTINCT note_path FROM note_attachments WHERE ${within('note_path')}`).pluck()
-      for (const note of notes.all({ old: path }) as string[]) {
-        const text = sql('SELECT c2 FROM notes_fts_content WHERE c0 = ?').pluck().get(note) as string | undefined
-        // Every new note could be an empty one that has come back.
-        if (text?.trim()) {
-          sql(`INSERT INTO waiting_attachments (note_path, note_modified, text_hash, ${COLUMNS})
-            SELECT note_path, ?, ?, ${COLUMNS} FROM note_attachments WHERE note_path = ?`).run(
-            modifiedOf(note),
-            hashOf(text),
-            note,
-          )
-        }
-        attachments.deleteAttachmentsForNote(note)
-      }
+      for (const note of notes.all({ old: path }) as string[]) putAside(note)
     },
 
     /**
      * With another text, the note is a new one of the same name, and gets nothing. Leave the text out if it can't be
      * read any more.
      */
-    bringAttachmentsBack(notePath: string, text?: string): void {
-      // A renamed file keeps its time of change.
-      const note = { notePath, modified: text === undefined ? null : modifiedOf(notePath) }
-      const isNote = '(note_path = @notePath OR note_modified = @modified)'
-      if (!sql(`SELECT 1 FROM waiting_attachments WHERE ${isNote}`).get(note)) return
-      const which = `${isNote} AND text_hash = coalesce(@hash, text_hash)`
-      const found = { ...note, hash: text === undefined ? null : hashOf(text) }
-      sql(`INSERT INTO note_attachments (note_path, ${COLUMNS})
-        SELECT DISTINCT @notePath, ${COLUMNS} FROM waiting_attachments
-        WHERE ${which} AND file_path NOT IN (SELECT file_path FROM note_attachments WHERE note_path = @notePath)
-        ORDER BY created_at`).run(found)
-      sql(`DELETE FROM waiting_attachments WHERE ${which}`).run(found)
-    },
+    bringAttachmentsBack,
   }
 }
