@@ -4,7 +4,8 @@ import type { Connection } from './connection.ts'
 
 type Entry = RequestChannel | EventChannel | MessageChannel
 type Group = { [name: string]: Entry | Group }
-type LocalMembers = Pick<AppBridge, 'getPlatform' | 'getPathForFile' | 'inlineAutocorrectSuggestions'>
+type LocalMembers = Pick<AppBridge, 'getPlatform' | 'getPathForFile' | 'inlineAutocorrectSuggestions'> &
+  Partial<Pick<AppBridge, 'showEditorContextMenu'>>
 
 /** Everything that a page may ask of the main process, made from the table that both sides share. */
 export function buildBridge(connection: Connection, local: LocalMembers): AppBridge {

@@ -58,13 +58,65 @@ const isEditable = (target: EventTarget | null): target is HTMLElement =>
   target instanceof HTMLElement &&
   (target.isContentEditable || (/^(?:INPUT|TEXTAREA)$/.test(target.tagName) && !(target as HTMLInputElement).readOnly))
 
+export type PointedWord = ReturnType<typeof followPointedWord>
+
+/** Every place in the field where this text stands. */
+function placesOf(text: string, field: HTMLElement): Range[] {
+  const places: Range[] = []
+  const nodes = document.createTreeWalker(field, NodeFilter.SHOW_TEXT)
+  while (nodes.nextNode()) {
+    const node = nodes.currentNode as Text
+    for (let at = node.data.indexOf(text); at >= 0; at = node.data.indexOf(text, at + text.length)) {
+      const place = document.createRange()
+      place.setStart(node, at)
+      place.setEnd(node, at + text.length)
+      places.push(place)
+    }
+  }
+  return places
+}
+
+/** The word in a text for which the user opens a menu. The menu may offer corrections, which replace it. */
+export function followPointedWord() {
+  let word: { text: string; field: HTMLElement; index: number } | null = null
+  addEventListener(
+    'contextmenu',
+    ({ target, clientX, clientY }) => {
+      word = null
+      // Without the browser's own marks, nobody asks for corrections.
+      if (!(target instanceof HTMLElement && target.isContentEditable && target.spellcheck)) return
+      const range = wordAt(clientX, clientY)
+      const field = target.closest<HTMLElement>('[contenteditable="true"]')
+      if (!range || !field) return
+      const text = range.toString()
+      const index = placesOf(text, field).findIndex(
+        (place) => !place.compareBoundaryPoints(Range.START_TO_START, range),
+      )
+      word = { text, field, index }
+    },
+    true,
+  )
+  return {
+    text: () => word?.text ?? null,
+    replace(text: string) {
+      // The editor may have drawn the line anew since, with its marks.
+      const place = word && placesOf(word.text, word.field)[word.index]
+      if (!place) return
+      const selection = getSelection()
+      selection?.removeAllRanges()
+      selection?.addRange(place)
+      // The editor learns of the selection only with the next event. Earlier, the text would land in the wrong place.
+      setTimeout(() => document.execCommand('insertText', false, text))
+    },
+  }
+}
+
 /**
  * Draws the menus of the main process at the pointer. Standard commands run as if their keys were pressed. The keys of
  * the menu bar count only if the page did not handle them.
  */
-export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
+export function followMenus(connection: Connection, ask: Ask, word: PointedWord, mac: boolean) {
   const pointer = { x: 0, y: 0 }
-  let word: Range | null = null
   let applicationMenu: BridgeMenuItem[] = []
   const on = <Name extends keyof BridgeEvents>(name: Name, listener: (payload: BridgeEvents[Name]) => void) =>
     connection.subscribe(name, listener as (payload: unknown) => void)
@@ -109,23 +161,15 @@ export function followMenus(connection: Connection, ask: Ask, mac: boolean) {
   on('bridge:application-menu', (items) => {
     applicationMenu = items
   })
-  on('bridge:replace-word', (text) => {
-    if (!word) return
-    const selection = getSelection()
-    selection?.removeAllRanges()
-    selection?.addRange(word)
-    // The editor learns of the selection only with the next event. Earlier, the text would land in the wrong place.
-    setTimeout(() => document.execCommand('insertText', false, text))
-  })
+  on('bridge:replace-word', word.replace)
 
   addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented) return
     event.preventDefault()
     const editable = isEditable(event.target)
-    word = editable && event.target.isContentEditable ? wordAt(event.clientX, event.clientY) : null
     const field = document.activeElement as HTMLInputElement | null
     const selected = Boolean(getSelection()?.toString()) || (editable && field?.selectionStart !== field?.selectionEnd)
-    if (editable || selected) void ask('bridge:edit-menu', { word: word?.toString() ?? null, editable, selected })
+    if (editable || selected) void ask('bridge:edit-menu', { word: word.text(), editable, selected })
   })
 
   const find = (items: BridgeMenuItem[], event: KeyboardEvent): BridgeMenuItem | undefined => {

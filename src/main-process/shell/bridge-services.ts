@@ -4,6 +4,7 @@ import { answerQuestion, listFolderForPicker } from './questions.ts'
 import { pageSaved } from './save-pages.ts'
 import type { createMenuHost } from './menu-host.ts'
 import { menu, separator } from './menu-template.ts'
+import { spellingItems } from './spelling-items.ts'
 import type { Translate } from './tray.ts'
 import type { Windows } from './windows.ts'
 
@@ -15,8 +16,6 @@ export interface BridgeServicesDependencies {
   translate(): Translate
 }
 
-const MOST_SUGGESTIONS = 5
-
 /** Serves the bridge script of each page: moving the window, spelling, menus and dropped files. */
 export function createBridgeServices({
   spelling,
@@ -26,24 +25,10 @@ export function createBridgeServices({
 }: BridgeServicesDependencies): BridgeServices {
   const windowOf = (page: Page) => windows().byId(page.windowId)
   async function showEditMenu(page: Page, word: string | null, editable: boolean, selected: boolean) {
-    const t = translate()
-    const found = word !== null && (await spelling.isMisspelled(word)) ? await spelling.suggestions(word) : null
     menus.popupMenu(
       page,
       menu(
-        found && [
-          { label: `“${word}”`, enabled: false },
-          separator,
-          ...(found.length
-            ? found.slice(0, MOST_SUGGESTIONS).map((suggestion) => ({
-                label: suggestion,
-                click: () => page.tellBridge('bridge:replace-word', suggestion),
-              }))
-            : [{ label: t('contextMenu.noSuggestions') || 'No suggestions', enabled: false }]),
-          separator,
-          { label: t('contextMenu.addToDictionary') || 'Add to Dictionary', click: () => void spelling.addWord(word!) },
-          separator,
-        ],
+        await spellingItems(page, word, spelling, translate()),
         { role: 'cut', enabled: editable && selected },
         { role: 'copy', enabled: selected },
         { role: 'paste', enabled: editable },

@@ -6,11 +6,13 @@ import type { Page } from '../channels/types.ts'
 import type { MainTranslator } from '../settings/index.ts'
 import type { Context } from './context.ts'
 import { menu, type MenuItem, separator } from './menu-template.ts'
+import { type MenuSpelling, spellingItems } from './spelling-items.ts'
 
 export type Protection = 'none' | 'unlocked' | 'locked'
 
 interface Given extends Pick<Context, 'channels' | 'desktop' | 'getVaultPath'> {
   translate: MainTranslator['translate']
+  spelling: MenuSpelling
   /** Shows a menu in the page, at the last position of the pointer. */
   popupMenu(page: Page, items: MenuItem[]): void
 }
@@ -18,7 +20,14 @@ interface Given extends Pick<Context, 'channels' | 'desktop' | 'getVaultPath'> {
 const toSlashes = (path: string) => path.replaceAll('\\', '/')
 
 /** Shows the context menus of windows. Each item sends its command to the page that asked for the menu. */
-export function registerContextMenuHandlers({ channels, desktop, translate, getVaultPath, popupMenu: popup }: Given) {
+export function registerContextMenuHandlers({
+  channels,
+  desktop,
+  translate,
+  spelling,
+  getVaultPath,
+  popupMenu: popup,
+}: Given) {
   const item = (key: string, click: () => void, more: Partial<MenuItem> = {}): MenuItem => ({
     label: translate(key),
     click,
@@ -158,7 +167,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
         item('contextMenu.closeAllTabs', choose('close-all')),
         item('contextMenu.closeOthers', choose('close-others')),
         item('contextMenu.closeToRight', choose('close-right')),
-        path !== null && [
+        Boolean(path) && [
           separator,
           item('contextMenu.rename', choose('rename')),
           separator,
@@ -168,7 +177,7 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
           separator,
           item('contextMenu.bookmark', choose('toggle-bookmark')),
           separator,
-          ...exportMenu(path, choose),
+          ...exportMenu(path ?? '', choose),
           separator,
           item('contextMenu.showInFinder', choose('show-in-finder')),
           item('contextMenu.copyFilePath', choose('copy-file-path')),
@@ -180,10 +189,11 @@ export function registerContextMenuHandlers({ channels, desktop, translate, getV
     )
   })
 
-  channels.handle('show-editor-context-menu', (page, options) =>
+  channels.handle('show-editor-context-menu', async (page, options) =>
     popup(
       page,
       menu(
+        await spellingItems(page, options?.word, spelling, translate),
         { role: 'cut' },
         { role: 'copy' },
         { role: 'paste' },

@@ -9,6 +9,7 @@ import { registerGlobalShortcuts } from './global-shortcuts.ts'
 import type { HungWindow } from './hung-window.ts'
 import { createLaunchHandler } from './launch-arguments.ts'
 import { createMenuBar } from './menu-bar.ts'
+import type { MenuSpelling } from './spelling-items.ts'
 import type { createMenuHost } from './menu-host.ts'
 import { createProgramTray } from './tray.ts'
 import { registerUpdateHandlers } from './updates.ts'
@@ -17,6 +18,7 @@ import { createWindows } from './windows.ts'
 
 interface Given extends Context {
   menus: ReturnType<typeof createMenuHost>
+  spelling: MenuSpelling
   programFolder: string
   packaged: boolean
   hungWindow: HungWindow

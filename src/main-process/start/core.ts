@@ -81,6 +81,7 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
   const shell = createShellSubject({
     ...common,
     menus,
+    spelling,
     telemetry,
     programFolder: root,
     packaged,

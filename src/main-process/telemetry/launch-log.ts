@@ -78,7 +78,8 @@ export function createLaunchLog({ folder, version, packaged }: { folder: string;
       details: clean,
     }
     console.log(`[LaunchDiagnostics] ${event}`, JSON.stringify(clean))
-    void inTurn(() => appendFile(file, `${JSON.stringify(record)}\n`))
+    // A full disk must not add a failure for each event.
+    void inTurn(() => appendFile(file, `${JSON.stringify(record)}\n`)).catch(() => {})
   }
 
   function probeRendererPage(window: DesktopWindow, label: string, delayMs: number) {

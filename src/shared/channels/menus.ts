@@ -11,7 +11,9 @@ export const menusChannels = {
     (tabId: string, path: string | null, pinned?: boolean, options?: { inSplit?: boolean }) => void,
     (tabId: string, path: string | null, pinned: boolean, options?: { inSplit?: boolean }) => void
   >()('show-tab-context-menu', (tabId, path, pinned, options) => [tabId, path, pinned ?? false, options]),
-  showEditorContextMenu: request<(options?: { canExtractToNewNote?: boolean }) => void>()('show-editor-context-menu'),
+  /** The bridge adds the word at the pointer, for which the menu offers corrections. */
+  showEditorContextMenu:
+    request<(options?: { canExtractToNewNote?: boolean; word?: string | null }) => void>()('show-editor-context-menu'),
   showWikilinkContextMenu:
     request<(link: { exists: boolean; notePath: string | null; noteName: string }) => void>()(
       'show-wikilink-context-menu',
