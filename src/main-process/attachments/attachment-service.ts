@@ -20,9 +20,12 @@ export interface AttachmentServicePorts {
 
 type Added = { success: true; attachment: NoteAttachment }
 
+/** Sync refuses a folder with such names. */
+const UNSYNCED = /[\\\u0000-\u001F\u007F-\u009F]/g
+
 /** Two files of one name may belong to a note. */
-function uniqueAttachmentName(path: string, id: string): string {
-  const { name, ext } = parse(path)
+function uniqueAttachmentName(fileName: string, id: string): string {
+  const { name, ext } = parse(fileName)
   const end = `-${id}${ext}`
   return fittingStem(name, end) + end
 }
@@ -35,10 +38,11 @@ export function createAttachmentService({ files, attachments, openPath, makeId }
     store: (path: string) => Promise<void>,
   ): Promise<Added> {
     const folder = attachments.attachmentsDir()
-    const path = `${folder}/${uniqueAttachmentName(source, makeId())}`
+    const name = basename(source).replace(UNSYNCED, '-')
+    const path = `${folder}/${uniqueAttachmentName(name, makeId())}`
     await files.mkdir(folder)
     await store(path)
-    const attachment = await attachments.create(notePath, basename(source), path, getFileType(source), size)
+    const attachment = await attachments.create(notePath, name, path, getFileType(source), size)
     return { success: true, attachment }
   }
 

@@ -64,6 +64,11 @@ test('a file attached twice is kept twice, and opens until its copy is gone', as
   expect(second.attachment.file_path).toMatch(/\/report\.tar-[0-9a-f]{8}\.gz$/)
   const longest = await ask('add-attachment-from-buffer', `${vault}/Notes/a.md`, text('x'), `${'é'.repeat(125)}x.pdf`)
   expect(longest.attachment.file_path).toMatch(/é-[0-9a-f]{8}\.pdf$/)
+  const odd = await ask('add-attachment-from-buffer', `${vault}/Notes/a.md`, text('x'), 'a\\b\n.pdf')
+  expect(odd.attachment).toMatchObject({
+    file_name: 'a-b-.pdf',
+    file_path: expect.stringMatching(/\/a-b--[0-9a-f]{8}\.pdf$/),
+  })
   expect(await ask('read-attachment-bytes', attachment.id)).toMatchObject({
     success: true,
     bytes: Buffer.from('words'),

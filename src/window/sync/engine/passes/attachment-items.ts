@@ -1,6 +1,10 @@
 import type { FileApi } from '#shared/files/index.ts'
 import { foldPathText, isMarkdownNotePath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import { FoundationAttachmentStateError, SYNC_ATTACHMENT_FORMAT } from '#shared/sync/items/index.ts'
+import {
+  FoundationAttachmentStateError,
+  SYNC_ATTACHMENT_FORMAT,
+  validateAttachmentState,
+} from '#shared/sync/items/index.ts'
 import type { AttachmentLink, AttachmentSource, AttachmentState, AttachmentTarget } from '#shared/sync/projections.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
 import type { AttachmentCodec, FileCodec, ItemCapture } from '../codecs/index.ts'
@@ -30,6 +34,16 @@ export interface AttachmentItemsOptions {
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
   /** Makes the next pass look for these absolute paths, since the folder of attachments is not watched. */
   lookFor(paths: string[]): void
+}
+
+/** Returns null for an attachment that can't be synced, for example because of its name. */
+function stateOf(source: AttachmentSource, noteItemId: string, fileItemId: string): AttachmentState | null {
+  const { file_name: fileName, created_at: createdAt } = source
+  try {
+    return validateAttachmentState({ format: SYNC_ATTACHMENT_FORMAT, noteItemId, fileItemId, fileName, createdAt })
+  } catch {
+    return null
+  }
 }
 
 /** Syncs which note has which attachment. The files themselves are synced like all others. */
@@ -88,13 +102,8 @@ export class AttachmentItems {
         if (await this.#willBeSynced(files, missing)) pending += 1
         continue
       }
-      const state: AttachmentState = {
-        format: SYNC_ATTACHMENT_FORMAT,
-        noteItemId,
-        fileItemId,
-        fileName: source.file_name,
-        createdAt: source.created_at,
-      }
+      const state = stateOf(source, noteItemId, fileItemId)
+      if (!state) continue
       const target = await this.#target(files, heads, state)
       if (target === 'waiting') pending += 1
       else if (target) await attachments.enroll(newId(), source, state)

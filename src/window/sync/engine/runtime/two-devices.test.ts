@@ -16,6 +16,7 @@ import { runOwnedFileWork } from '#main/vault/files/index.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { validateAttachmentState } from '#shared/sync/items/index.ts'
 import type { RecordRow } from '#shared/sync/projections.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
 import type { FoundationPlatform } from '../platform/index.ts'
@@ -543,9 +544,12 @@ test('captures and attachments follow their notes into folders that are spelled 
   const openAttachments: FoundationPlatform['openAttachments'] = (_bindingId, root) => {
     Object.assign(source, { note_path: `${root}/garden/Tea.md`, file_path: `${root}/.yorv/attachments/leaf.png` })
     return {
-      sources: async () => [source as never],
+      sources: async () => [{ ...source, file_name: 'le\\af.png' } as never, source as never],
       links: async () => [],
-      enroll: async (_id, { note_path }) => void enrolled.push(note_path.slice(root.length)),
+      async enroll(_id, { note_path }, state) {
+        validateAttachmentState(state)
+        enrolled.push(note_path.slice(root.length))
+      },
       apply: async () => false,
       project: async () => false,
     }
