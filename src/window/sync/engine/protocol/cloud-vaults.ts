@@ -2,7 +2,7 @@ import { requireUuidV4, requireVaultId } from '#shared/sync/binding/index.ts'
 import { hasExactFields, isIntegerIn, refuse, SYNC_PROTOCOL_ID } from './rules.ts'
 
 const MAX_VAULTS = 1000
-const MAX_NAME_LENGTH = 128
+export const MAX_VAULT_NAME_LENGTH = 128
 
 interface VaultFigures {
   id: string
@@ -52,7 +52,7 @@ export function validateVaultName(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     value.length >= 1 &&
-    value.length <= MAX_NAME_LENGTH &&
+    value.length <= MAX_VAULT_NAME_LENGTH &&
     value.trim() === value &&
     !/[\u0000-\u001F\u007F]/.test(value) &&
     value.isWellFormed()

@@ -4,6 +4,7 @@ import { pathBaseName } from '#shared/paths/index.ts'
 import { foundationSync } from '../../engine/control/foundation-sync.ts'
 import { foundationSyncStore } from '../../engine/control/foundation-sync-store.ts'
 import { previewIssueText } from '../../engine/control/sync-texts.ts'
+import { MAX_VAULT_NAME_LENGTH } from '../../engine/protocol/cloud-vaults.ts'
 import type { ConnectionPreviewRecord, PreviewIssue } from '../../engine/setup/index.ts'
 import styles from '../screens.module.css'
 import type { Act } from './use-panel-actions.ts'
@@ -59,7 +60,7 @@ export function ConnectSection({ isBusy, act }: ActionProps) {
       >
         <h3>Create a cloud vault</h3>
         <div className={styles.inline}>
-          <TextField label="Cloud vault name" value={name} onChange={setName} />
+          <TextField label="Cloud vault name" value={name} maxLength={MAX_VAULT_NAME_LENGTH} onChange={setName} />
           <Button type="submit" disabled={isBusy || !newName}>
             Preview connection
           </Button>
