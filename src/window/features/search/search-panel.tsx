@@ -1,5 +1,5 @@
 import { ListFilter, Search, SearchX, Tag, X } from 'lucide-react'
-import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { notesController, openToWrite, useTextAfter, writeIn } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
 import {
@@ -50,6 +50,78 @@ function openMatch(path: string, match: FindMatch): void {
   // What was written since the search may have moved the line.
   writeIn(path, false, { findLine: (text) => lineOfMatch(text, match) })
 }
+
+interface FileResultProps {
+  file: { path: string; name: string }
+  report(): void
+  children?: ReactNode
+}
+
+const FileResult = ({ file: { path, name }, report, children }: FileResultProps) => (
+  <ResultRow
+    path={path}
+    name={name}
+    onClick={() => {
+      openToWrite(path, false, 'search')
+      report()
+    }}
+  >
+    {children}
+  </ResultRow>
+)
+
+interface TagResultsProps {
+  tags: ReturnType<typeof useTagResults>['tags']
+  notes: ReturnType<typeof useTagResults>['tagNotes']
+  /** The vault now shows only notes with the chosen tag. */
+  onScope(): void
+}
+
+const TagResults = ({ tags, notes, onScope }: TagResultsProps) => (
+  <SearchResultSection title="Tags" count={tags.length}>
+    <div className={styles.tags}>
+      {tags.map((tag) => (
+        <button
+          key={tag.name}
+          type="button"
+          className="chip"
+          title={`Scope vault to #${tag.name}`}
+          onClick={() => {
+            void tagsController.setActiveTag(tag.name)
+            onScope()
+            searchController.unifiedTag()
+          }}
+        >
+          <Icon of={Tag} />
+          <span className="cut">{tag.name}</span>
+          <span className="number">{tag.count}</span>
+        </button>
+      ))}
+    </div>
+    {notes.total > 0 && (
+      <p className="hint">
+        {ofTotal(notes.entries.length, notes.total)}{' '}
+        {notes.total === 1 ? 'file with these tags' : 'files with these tags'}
+      </p>
+    )}
+    {notes.entries.map((note) => (
+      <FileResult key={note.path} file={note} report={searchController.unifiedTagFile}>
+        <span className={`end ${styles.badges}`}>
+          {note.manualTags.length > 0 && (
+            <span className="badge" title={`Tag typed in note: ${hashed(note.manualTags)}`}>
+              tag
+            </span>
+          )}
+          {note.autoTags.length > 0 && (
+            <span className="badge" title={`Auto-tagged: ${hashed(note.autoTags)}`}>
+              auto
+            </span>
+          )}
+        </span>
+      </FileResult>
+    ))}
+  </SearchResultSection>
+)
 
 /** The arrow keys lead from the field through the results and back. */
 function walkResults(event: KeyboardEvent<HTMLElement>): void {
@@ -193,71 +265,11 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
 
       <div className={styles.results}>
         {!words && <UnifiedSearchEmptyState />}
-        {tags.length > 0 && (
-          <SearchResultSection title="Tags" count={tags.length}>
-            <div className={styles.tags}>
-              {tags.map((tag) => (
-                <button
-                  key={tag.name}
-                  type="button"
-                  className="chip"
-                  title={`Scope vault to #${tag.name}`}
-                  onClick={() => {
-                    void tagsController.setActiveTag(tag.name)
-                    setQuery('')
-                    searchController.unifiedTag()
-                  }}
-                >
-                  <Icon of={Tag} />
-                  <span className="cut">{tag.name}</span>
-                  <span className="number">{tag.count}</span>
-                </button>
-              ))}
-            </div>
-            {tagNotes.total > 0 && (
-              <p className="hint">
-                {ofTotal(tagNotes.entries.length, tagNotes.total)}{' '}
-                {tagNotes.total === 1 ? 'file with these tags' : 'files with these tags'}
-              </p>
-            )}
-            {tagNotes.entries.map(({ path, name, manualTags, autoTags }) => (
-              <ResultRow
-                key={path}
-                path={path}
-                name={name}
-                onClick={() => {
-                  openToWrite(path, false, 'search')
-                  searchController.unifiedTagFile()
-                }}
-              >
-                <span className={`end ${styles.badges}`}>
-                  {manualTags.length > 0 && (
-                    <span className="badge" title={`Tag typed in note: ${hashed(manualTags)}`}>
-                      tag
-                    </span>
-                  )}
-                  {autoTags.length > 0 && (
-                    <span className="badge" title={`Auto-tagged: ${hashed(autoTags)}`}>
-                      auto
-                    </span>
-                  )}
-                </span>
-              </ResultRow>
-            ))}
-          </SearchResultSection>
-        )}
+        {tags.length > 0 && <TagResults tags={tags} notes={tagNotes} onScope={() => setQuery('')} />}
         {files.length > 0 && (
           <SearchResultSection title="Files" count={ofTotal(files.length, fileTotal)}>
-            {files.map(({ path, name }) => (
-              <ResultRow
-                key={path}
-                path={path}
-                name={name}
-                onClick={() => {
-                  openToWrite(path, false, 'search')
-                  searchController.unifiedFile()
-                }}
-              />
+            {files.map((file) => (
+              <FileResult key={file.path} file={file} report={searchController.unifiedFile} />
             ))}
           </SearchResultSection>
         )}
