@@ -114,3 +114,27 @@ test('what the user clicks while a note opens keeps the focus, so that undoing t
     expect(await clicked.evaluate((button) => button === document.activeElement)).toBe(true)
   }
 })
+
+test('Ctrl+\\ goes on in the other pane at the place where the user is writing', async () => {
+  await tab('Alpha').click()
+  await yorv.untilWritingIn('first')
+  await yorv.press('End')
+  // The first time the second pane opens, then it shows another note, and last the same one.
+  for (const [word, pane] of [
+    [' one', 'secondary'],
+    [' two', 'primary'],
+    [' three', 'secondary'],
+  ] as const) {
+    await yorv.type(word)
+    await yorv.press('Control+\\')
+    await yorv.untilWritingIn(word, pane)
+  }
+  await yorv.untilSaved('Alpha.md', 'first one two three\n')
+  await tab('Beta').first().click()
+  await yorv.untilWritingIn('second')
+  await yorv.press('End')
+  await yorv.type(' four')
+  await yorv.press('Control+\\')
+  await yorv.type(' five')
+  await yorv.untilSaved('Beta.md', 'second four five\n')
+})

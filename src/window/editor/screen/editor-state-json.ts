@@ -14,6 +14,8 @@ interface ShownState {
   state: EditorState
   /** Stored as the first visible line, since the editor only estimates the height of lines that were never drawn. */
   scrollTo?: EditorViewConfig['scrollTo']
+  /** The tab has not shown this note before. */
+  isNew?: boolean
 }
 
 interface KeptState extends Pick<ShownState, 'scrollTo'> {
@@ -67,5 +69,5 @@ export function createState(tabId: string, path: string, text: string, extension
   const doc = docOf(text)
   // In a note with nothing but a heading, such as a new daily note, the cursor starts below the heading.
   const anchor = /^#{1,6} .*\n\s*$/.test(text) ? doc.length : 0
-  return { state: EditorState.create({ doc, selection: { anchor }, extensions }) }
+  return { state: EditorState.create({ doc, selection: { anchor }, extensions }), isNew: true }
 }

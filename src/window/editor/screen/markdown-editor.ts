@@ -152,8 +152,7 @@ export class MarkdownEditor {
 
   async #open(tabId: string | null, path: string | null): Promise<void> {
     const request = ++this.#requests
-    // A pane that opens beside the same note goes on where the user is writing.
-    const placeBeside = path !== null && this.tabId === null ? activePlaceIn(path) : null
+    const placeBeside = path === null ? null : activePlaceIn(path)
     this.#leave()
     this.tabId = tabId
     this.wantedPath = path
@@ -163,7 +162,7 @@ export class MarkdownEditor {
     this.shown.setState({ state: 'loading', path: null })
     const viewer: NoteViewer = {
       // Before the text is shown, the session alone keeps track of changes.
-      follow: (changes) => this.#viewer === viewer && this.#take(changes),
+      follow: (changes, isTyped) => this.#viewer === viewer && this.#take(changes, isTyped),
       lock: (isLocked) => {
         // The window may be closing. After the last save the browser has no time left to store anything.
         if (isLocked && this.#viewer === viewer) this.#keepPlace()
@@ -188,12 +187,13 @@ export class MarkdownEditor {
     }
     this.#session = session
     this.#viewer = viewer
-    const { state, scrollTo } = createState(tabId, path, session.text, this.#extensions)
+    const { state, scrollTo, isNew } = createState(tabId, path, session.text, this.#extensions)
     const hadFocus = document.activeElement === this.view.contentDOM
     this.view.setState(state)
     this.#hold()
     if (hadFocus) this.view.focus()
-    if (placeBeside !== null) this.#goTo(placeBeside)
+    // A note that opens beside itself goes on where the user is writing.
+    if (isNew && placeBeside !== null) this.#goTo(placeBeside)
     else if (scrollTo) this.view.dispatch({ effects: scrollTo })
     else this.#scrollToTop()
     // The words of a very long note are counted after it is shown.
@@ -285,13 +285,14 @@ export class MarkdownEditor {
     return isSaved
   }
 
-  /** Applies changes that were made in another editor or in the file. */
-  #take(changes: ChangeSet) {
+  /** Applies changes that were typed in another editor or come from the file. */
+  #take(changes: ChangeSet, isTyped = false) {
     const { selection } = this.view.state
     this.view.dispatch({
       changes,
-      // A cursor at the very start stays with its line when other lines are added above.
-      selection: selection.main.head === 0 ? selection.map(changes, 1) : undefined,
+      // The user goes on behind the words that were typed here in the other pane. A cursor at the very start stays with
+      // its line when other lines are added above.
+      selection: isTyped || selection.main.head === 0 ? selection.map(changes, 1) : undefined,
       annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
     })
   }

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import { createStore, useStore } from 'zustand'
 import { exportController } from '#core/export/index.ts'
 import { shellController } from '#core/platform/index.ts'
-import { takeFirstKeys } from '#core/registry/typed-ahead.ts'
+import { isOpeningLeft, takeFirstKeys } from '#core/registry/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
@@ -53,7 +53,7 @@ function useFirstFocus(editor: MarkdownEditor | null, path: string, isFocused: b
     if (!editor || !isFocused) return
     takeFirstKeys(editor.view.contentDOM)
     const isBusy = document.activeElement?.matches('input, textarea, [role="tree"], [role="menu"], [role="menu"] *')
-    if (!isBusy) editor.view.focus()
+    if (!isBusy && !isOpeningLeft()) editor.view.focus()
   })
   useEffect(() => {
     if (!isHidden) takeFocus()

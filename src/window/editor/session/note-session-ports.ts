@@ -25,7 +25,7 @@ export interface NoteSessionPorts {
 
 /** An editor that shows the note. */
 export interface NoteViewer {
-  /** Takes in what was changed in another editor or in the file. */
-  follow(changes: ChangeSet): void
+  /** Takes in what was typed in another editor, or changed in the file. */
+  follow(changes: ChangeSet, isTyped?: boolean): void
   lock(locked: boolean): void
 }

@@ -116,7 +116,7 @@ export class NoteSession {
     if (wasSaved) this.#ports.onUnsaved(this.path, true)
     this.#schedule()
     this.#copy.schedule()
-    for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes)
+    for (const viewer of this.viewers) if (viewer !== by) viewer.follow(changes, by !== undefined)
   }
 
   /** Edits the text without an editor. */
