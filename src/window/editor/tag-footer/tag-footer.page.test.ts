@@ -125,7 +125,7 @@ test.each([
 test('suggested tags are confirmed into the note, or rejected', async () => {
   const { index, files } = await open({ getCachedNoteSummary: async () => ({ ...summary, cached: true }) })
   const { page } = bench
-  const tags = ['Travel', 'boats', 'maps']
+  const tags = ['Travel', 'boats', 'sails', 'maps']
   // The summary made earlier is there, folded up.
   await page.getByRole('button', { name: 'AI Summary', expanded: false }).waitFor()
   index.upsertAutoTags(
@@ -135,10 +135,17 @@ test('suggested tags are confirmed into the note, or rejected', async () => {
   await button('Go back').click()
   await button('#home').waitFor()
   await button('Go forward').click()
-  await press('2 suggestions')
+  await press('3 suggestions')
   await button('Reject tag').last().click()
   await page.getByText('#maps').waitFor({ state: 'detached' })
-  await press('Confirm tag')
+  await button('Confirm tag').first().click()
   await expect.poll(() => files.get('/vault/Plan.md')).toBe(`${PLAN}\n#boats\n`)
   await button('#boats').waitFor()
+
+  // The second press of a double click meets the next suggestion.
+  await button('Confirm tag').hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await press('Reject tag')
+  await expect.poll(() => index.getRejectedAutoTags('/vault/Plan.md')).toEqual(['sails', 'maps'])
 })
