@@ -55,7 +55,8 @@ export function createIndexing({
     index,
     getVaultPath,
     createExcludedCheck: () => createExcludedCheck(getVaultPath() ?? '', getExcludedFolders()),
-    onWritten: store.setChunksOutdated,
+    // Earlier versions embedded drawings as well.
+    onWritten: (path) => (isDrawingPath(path) ? store.removeEmbeddings(path) : store.setChunksOutdated(path)),
     onIndexed: queueEmbeddingJob,
   })
   const readAhead = createReadAhead(index.loadTaskExclusionSettings)
