@@ -43,9 +43,15 @@ test('a note is made of each built-in template', async () => {
   const trip = yorv.page.getByRole('row', { name: 'Trip' })
   await trip.getByRole('button', { name: 'Edit template' }).click()
   await save('Long trip')
-  await yorv.page.getByRole('row', { name: 'Long trip' }).getByRole('button', { name: 'Delete template' }).click()
+  // Many people double-click everything. Neither the next template nor a part of the next step is pressed.
+  const slowly = { delay: 100 }
+  const longTrip = yorv.page.getByRole('row', { name: 'Long trip' })
+  await longTrip.getByRole('button', { name: 'Delete template' }).dblclick(slowly)
   await yorv.page.getByText('8 templates available').waitFor()
-  await yorv.press('Escape')
+  await yorv.page.getByRole('row', { name: 'Decision Log' }).dblclick(slowly)
+  await yorv.type('Oak')
+  expect(await yorv.page.getByRole('textbox', { name: 'Note Title' }).inputValue()).toBe('Oak')
+  await yorv.press('Escape', 'Escape')
 
   const date = new Date().toLocaleDateString('en-CA')
   const headings: [template: string, heading: (title: string) => string][] = [

@@ -18,7 +18,7 @@ test('a jot is kept, appears in every window, and can become a note', async () =
   send('onScratchpadChanged')
   const jot = jotOf('Buy rope')
   await jot.hover()
-  await jot.getByRole('button', { name: 'Promote to note' }).click()
+  await jot.getByRole('button', { name: 'Promote to note' }).dblclick()
   await jot.getByText('promoted').waitFor()
   expect([...files.values()]).toEqual([expect.stringContaining('Buy rope')])
   expect(await accessibilityFaults(page)).toEqual([])
