@@ -101,12 +101,22 @@ export function followPointedWord() {
     replace(text: string) {
       // The editor may have drawn the line anew since, with its marks.
       const place = word && placesOf(word.text, word.field)[word.index]
-      if (!place) return
+      if (!word || !place) return
+      const dataTransfer = new DataTransfer()
+      dataTransfer.setData('text/plain', text)
+      const correction = new InputEvent('beforeinput', {
+        inputType: 'insertReplacementText',
+        dataTransfer,
+        targetRanges: [new StaticRange(place)],
+        bubbles: true,
+        cancelable: true,
+      })
+      // Fields that are no editors leave the change to the browser.
+      if (!word.field.dispatchEvent(correction)) return
       const selection = getSelection()
       selection?.removeAllRanges()
       selection?.addRange(place)
-      // The editor learns of the selection only with the next event. Earlier, the text would land in the wrong place.
-      setTimeout(() => document.execCommand('insertText', false, text))
+      document.execCommand('insertText', false, text)
     },
   }
 }

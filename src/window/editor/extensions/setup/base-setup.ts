@@ -33,6 +33,7 @@ import { spokenCursor } from './spoken-cursor.ts'
 import { steadyCursor } from './steady-cursor.ts'
 import { undoSteps } from './undo-steps.ts'
 import { unspacedWords } from './unspaced-words.ts'
+import { wordCorrections } from './word-corrections.ts'
 
 export interface BaseEditorOptions {
   autoPairBrackets: boolean
@@ -127,4 +128,5 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   indentUnitFor(options.useTabs, options.tabSize),
   typesByItself,
   spokenCursor,
+  wordCorrections,
 ]
