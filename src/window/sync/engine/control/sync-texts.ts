@@ -96,6 +96,10 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'file-size-limit':
     'This file is larger than the 10 MB that Sync supports. Nothing was changed. Retry to leave it out.',
   'remote-size-limit': 'This cloud vault holds more than Sync supports. Nothing was changed. Choose another one.',
+  'merged-entry-limit':
+    'This folder and the cloud vault together hold more than 10,000 files and folders, more than Sync supports. Nothing was changed. Choose another cloud vault or create a new one.',
+  'merged-size-limit':
+    'This folder and the cloud vault together are larger than the 10 GB Sync supports. Nothing was changed. Choose another cloud vault or create a new one.',
   'entry-limit': ENTRY_LIMIT,
   'total-size-limit':
     'This folder is larger than the 10 GB Sync supports. Nothing was changed. Move some large files out of the folder, then retry.',

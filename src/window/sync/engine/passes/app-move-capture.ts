@@ -3,7 +3,13 @@ import { pathIdentityKey, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { FoundationAppMoveError } from '#shared/sync/binding/index.ts'
 import type { AppMove } from '#shared/sync/projections.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
-import { readListed, SYNC_TREE_LIMITS, SyncTreeScanner, type TreeEntry } from '#shared/sync/tree/index.ts'
+import {
+  FoundationObservationError,
+  readListed,
+  SYNC_TREE_LIMITS,
+  SyncTreeScanner,
+  type TreeEntry,
+} from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { LocalMove, ObservedItem, RunToken, SyncJournal } from '../journal/index.ts'
 import type { AppMovePort } from '../platform/index.ts'
@@ -92,7 +98,7 @@ export class AppMoveCapture {
     }
     const after = await this.#scanner.listWithSkipped(files)
     if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(listing.found, true)) {
-      throw new FoundationAppMoveError('rename-observation-changed')
+      throw new FoundationObservationError('listing-changed')
     }
     await journal.captureObservation(run, page.token, await capturing.finish(), SYNC_TREE_LIMITS.maxEntries, localMoves)
   }
