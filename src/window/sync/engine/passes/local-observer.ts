@@ -121,7 +121,7 @@ export class LocalObserver {
       if (!movedItems.has(item.itemId)) await capturing.delete(path, item.itemId)
     }
     for (const { item, path } of displaced) await capturing.delete(`${path}/${item.itemId}`, item.itemId)
-    const compared = await this.#captureFiles(scan, moved, capturing)
+    const { compared, settling } = await this.#captureFiles(scan, moved, capturing)
 
     const after = await this.#scanner.listWithSkipped(files)
     if (this.#scanner.shape(after.found, true) !== this.#scanner.shape(scan.listing.found, true)) {
@@ -129,8 +129,8 @@ export class LocalObserver {
     }
     await journal.captureObservation(run, scan.page.token, await capturing.finish(), this.#limits.maxEntries)
     stamps.commit(generation, new Set(scan.listedFiles.keys()), compared)
-    settle.keepOnly((path) => scan.listedFiles.has(pathIdentityKey(path)))
-    return { ...scan.result, changed: capturing.count }
+    settle.keepOnly(settling)
+    return { ...scan.result, changed: capturing.count, ...(settling.size > 0 && { settling: settling.size }) }
   }
 
   async #list(files: FileApi, run: RunToken): Promise<Scan> {
@@ -248,14 +248,14 @@ export class LocalObserver {
     scan: Scan,
     moved: ReadonlyMap<string, KnownFile>,
     capturing: Capturing,
-  ): Promise<Map<string, Partial<FileStamp>>> {
+  ): Promise<{ compared: Map<string, Partial<FileStamp>>; settling: Set<string> }> {
     const { known, reserved, listedFiles, hashes, result } = scan
     const compared = new Map<string, Partial<FileStamp>>()
     const current = [...listedFiles.values()].filter(({ key }) => !reserved.has(key) && !known.get(key)?.item.blocked)
     const unread = current.filter((file) => !this.#isStamped(known.get(file.key), file))
     await this.#hashAll(scan, unread)
     const usedItems = new Set(scan.page.items.map(({ itemId }) => itemId))
-    let settling = 0
+    const settling = new Set<string>()
     for (const file of current) {
       const { key, entry } = file
       const content = hashes.get(key)
@@ -269,10 +269,9 @@ export class LocalObserver {
         continue
       }
       if (this.#isSettling(scan, file)) {
-        settling += 1
+        settling.add(file.path)
         continue
       }
-      this.#options.settle.forget(file.path)
       const identity = before ?? moved.get(key)
       const bytes = await readListed(scan.files, entry, (path) => scan.files.readStableFileBytes!(path))
       const itemId = await capturing.put(file.path, bytes, identity?.item)
@@ -280,8 +279,7 @@ export class LocalObserver {
       usedItems.add(itemId)
       compared.set(key, { ...stamp, itemId, sha256: sha256Hex(bytes) })
     }
-    if (settling > 0) result.settling = settling
-    return compared
+    return { compared, settling }
   }
 
   #isStamped(known: KnownFile | undefined, { key, entry }: ListedFile): boolean {

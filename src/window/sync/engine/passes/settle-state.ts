@@ -18,11 +18,8 @@ export class SettleState {
     return now - since < MAX_DEFER_MS
   }
 
-  forget(path: string): void {
-    this.#since.delete(path)
-  }
-
-  keepOnly(isListed: (path: string) => boolean): void {
-    for (const path of this.#since.keys()) if (!isListed(path)) this.#since.delete(path)
+  /** Call this after a scan, with the files that it has left alone. */
+  keepOnly(settling: ReadonlySet<string>): void {
+    for (const path of this.#since.keys()) if (!settling.has(path)) this.#since.delete(path)
   }
 }

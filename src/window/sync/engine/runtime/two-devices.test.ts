@@ -564,9 +564,10 @@ test('captures and attachments follow their notes into folders that are spelled 
   await Promise.all([a.runtime.close(), c.runtime.close()])
 })
 
-test('coming back to the window reads only files that have changed', async () => {
+test('a folder is scanned and a file is read only if something may have changed', async () => {
   const session = await newSession(service)
   const hashed: string[] = []
+  let scans = 0
   const openFiles: FoundationPlatform['openFiles'] = async ({ canonicalPath }) => ({
     fs: null as never,
     exclusive: (work) =>
@@ -576,6 +577,10 @@ test('coming back to the window reads only files that have changed', async () =>
           hashStableFile(path) {
             hashed.push(path.slice(canonicalPath.length))
             return files.hashStableFile!(path)
+          },
+          readdir(path) {
+            if (path === canonicalPath) scans += 1
+            return files.readdir(path)
           },
         }),
       ),
@@ -588,5 +593,16 @@ test('coming back to the window reads only files that have changed', async () =>
   a.lease.invalidateObservation()
   expect((await a.lease.sync(false, () => {})).state).toBe('caught_up')
   expect(new Set(hashed)).toEqual(new Set(['/Two.md']))
+
+  // A change that is taken back before sync has captured it leaves nothing to wait for.
+  writeFileSync(join(a.folder, 'One.md'), 'one, changed')
+  a.lease.invalidateObservation()
+  expect((await a.lease.sync(false, () => {})).observation?.settling).toBe(1)
+  write(a.folder, { 'One.md': 'one' })
+  a.lease.invalidateObservation()
+  expect((await a.lease.sync(false, () => {})).state).toBe('caught_up')
+  scans = 0
+  expect((await a.lease.sync(false, () => {})).state).toBe('caught_up')
+  expect(scans).toBe(0)
   await a.runtime.close()
 })
