@@ -262,4 +262,7 @@ test('a deleted cloud vault leaves the notes, and nothing that could be sent to 
   expect(await device.ask('sync-get-vault-connections')).toEqual({})
   expect(device.index.getDb().prepare('SELECT * FROM sync_state').all()).toEqual([])
   expect(await device.ask('sync-get-destructive-action-status')).toBeNull()
+  // What can't be trusted stops sync, and is no deletion that the user could be asked to go on with.
+  await device.index.storePreference('sync.active_run_marker', 'damaged')
+  expect(await device.ask('sync-get-destructive-action-status')).toBeNull()
 })

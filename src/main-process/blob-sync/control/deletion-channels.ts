@@ -102,16 +102,6 @@ export function registerDeletionChannels(given: Given): void {
           ),
   )
   channels.handle('sync-get-destructive-action-status', async () =>
-    (await gate.verifyRecoveryEvidence())
-      ? deletion.reconcile()
-      : {
-          kind: deletion.pendingKind() ?? 'account_delete',
-          phase: 'recovery_required',
-          localCleanupCompleted: false,
-          remoteDeletionCompleted: false,
-          recoveryRequired: true,
-          blocksSync: true,
-          sessionCleared: false,
-        },
+    (await gate.verifyRecoveryEvidence()) ? deletion.reconcile() : deletion.status(),
   )
 }

@@ -317,7 +317,8 @@ export function createDestructiveActionExecutor(adapter: DestructiveActionAdapte
   }
 
   return {
-    pendingKind: () => journal.pending()?.kind ?? null,
+    /** Returns the deletion that is not finished yet, or null. */
+    status,
 
     /** Never throws. */
     async execute(request: DestructiveActionRequest): Promise<DestructiveActionResult> {

@@ -7,7 +7,10 @@ export function keychainSessionHydrator({ get, set, port }: SessionContext): Act
   async function restoreSession() {
     const record = await port().loadSession()
     if (!record) return
-    const vaultConnections = await port().getVaultConnections()
+    // The main process refuses while an interrupted sync waits for a review, and the account needs none.
+    const vaultConnections = await port()
+      .getVaultConnections()
+      .catch(() => ({}))
     // The keyring may have waited for its password, while the user signed in anew.
     if (get().session) return
     const { workerUrl, savedAt: _savedAt, ...session } = record

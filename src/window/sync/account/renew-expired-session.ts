@@ -2,11 +2,10 @@ import { createAccountClient, TransportError } from '#shared/sync/service/index.
 import type { SessionContext } from './session-context.ts'
 
 /**
- * While a deletion is open, signing out is refused, and with an expired session the deletion can't end: the user signs
- * in again without signing out.
+ * Call this after signing out or a deletion was refused. With an expired session neither could ever end, so the user
+ * signs in again without signing out.
  */
 export async function renewExpiredSession({ get, access }: SessionContext): Promise<void> {
-  if (!get().destructiveActionStatus) return
   try {
     await createAccountClient(access()).fetchAccount()
   } catch (error) {

@@ -82,6 +82,7 @@ test('a new account gets its vault password once, and opens with it after each s
   expect(first.state().session!.vaultKey).toEqual(vaultKey)
 
   const restarted = newWindow(first.kept.session)
+  restarted.port.getVaultConnections = () => Promise.reject(new Error('An interrupted sync waits for a review.'))
   await restarted.state().hydrateFromKeychain()
   expect(restarted.state()).toMatchObject({ authStatus: 'logged_in', session: { vaultKey } })
   await vi.waitFor(() => expect(restarted.state().accountInfo).toMatchObject({ plan: 'standard' }))
