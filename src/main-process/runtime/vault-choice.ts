@@ -2,7 +2,7 @@ import { existsSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import type { Channels } from '../channels/index.ts'
+import type { Channels, Page } from '../channels/index.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
@@ -66,17 +66,26 @@ export function createVaultChoice(index: IndexDatabase, channels: Channels['regi
     return Boolean(old && id) && !existsSync(old!) && folderIdOf(path) === id
   }
 
+  async function followVault(page: Page, oldPath: string, newPath: string): Promise<void> {
+    try {
+      // Attachments, buckets and recordings are known by their notes' paths. The window's next queries wait for this.
+      await index.moveNotePaths(oldPath, newPath)
+      // The window has the bookmarks.
+      page.send('file-renamed', { oldPath, newPath })
+    } catch (error) {
+      // The notes can be opened all the same.
+      console.error('[Vault] Could not take along what is known of the notes of a moved vault:', error)
+    }
+  }
+
   channels.handle('runtime:can-be-vault', (_page, path) => canBeVault(path))
   channels.handle('runtime:store-vault-path', async (page, path) => {
     if (!canBeVault(path)) throw new Error('This folder holds more than notes. Choose one of your own.')
     const old = index.getPreference(KEY)
     const isMoved = hasMoved(old, path)
     const stored = getTransactionScope(connection).step(() => setVaultPath(path))
-    // Attachments, buckets and recordings are known by their notes' paths. The window's next queries wait for this.
-    if (isMoved) await index.moveNotePaths(forwardSlashPath(old), forwardSlashPath(path))
+    if (isMoved) await followVault(page, forwardSlashPath(old), forwardSlashPath(path))
     await stored
-    // The window has the bookmarks.
-    if (isMoved) page.send('file-renamed', { oldPath: forwardSlashPath(old), newPath: forwardSlashPath(path) })
   })
   return { setVaultPath }
 }
