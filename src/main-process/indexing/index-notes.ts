@@ -209,11 +209,7 @@ export function createNoteIndexer({
     const indexedAt = new Map(notes.map(({ path, modified }) => [path, modified]))
     for (const { path, tags, modified } of suggested) {
       await keepTurnShort()
-      const rejected = new Set(index.getRejectedAutoTags(path))
-      index.upsertAutoTags(
-        path,
-        tags.filter(({ tag }) => !rejected.has(tag)),
-      )
+      index.replaceAutoTags(path, tags)
       // A note that was saved again meanwhile will be indexed again anyway.
       if (modified === indexedAt.get(path)) setIndexed.run(modified, path)
     }

@@ -53,6 +53,11 @@ test('a decision on a suggested tag stands against later suggestions', () => {
   expect(database.getNotesWithAutoTag('PLAN')).toEqual(['a'])
   expect(database.getNotesWithAutoTag('trip')).toEqual([])
 
+  // Typed as far as "foo", the word was suggested as well.
+  for (const tag of ['foo', 'food']) database.replaceAutoTags('a', [{ tag, source: 'words', confidence: 0.9 }])
+  expect(database.getAutoTagsForNote('a').map(({ tag }) => tag)).toEqual(['food', 'Plan'])
+  expect(database.getRejectedAutoTags('a')).toEqual(['trip'])
+
   database.promoteAutoTagToUserTag('a', 'food')
   database.updateTagsForNote('a', ['plan'])
   expect(database.getNotesWithAutoTag('food')).toEqual([])

@@ -55,6 +55,10 @@ export function createTagsRepository(connection: Connection) {
   const rejected = connection
     .prepare<[string], string>('SELECT tag FROM auto_tags WHERE note_path = ? AND confirmed = 0')
     .pluck()
+  const pending = connection
+    .prepare<[string], string>('SELECT tag FROM auto_tags WHERE note_path = ? AND confirmed IS NULL')
+    .pluck()
+  const withdraw = connection.prepare<[string, string]>('DELETE FROM auto_tags WHERE note_path = ? AND tag = ?')
   const decide = connection.prepare<[number, string, string]>(
     'UPDATE auto_tags SET confirmed = ? WHERE note_path = ? AND tag = ?',
   )
@@ -112,6 +116,16 @@ export function createTagsRepository(connection: Connection) {
     for (const { tag, source, confidence } of tags) suggest.run(path, tag, source, confidence)
   })
 
+  /**
+   * Replaces the suggestions on which the user has not decided. Those that a note got while it was being written are
+   * often parts of words.
+   */
+  const replaceAutoTags = inTransaction(connection, (path: string, tags: readonly TagSuggestion[]) => {
+    const wanted = new Set(tags.map(({ tag }) => tag))
+    for (const tag of pending.all(path)) if (!wanted.has(tag)) withdraw.run(path, tag)
+    upsertAutoTags(path, tags)
+  })
+
   const promoteAutoTagToUserTag = connection.transaction((path: string, tag: string) => {
     decide.run(1, path, tag)
     addTag(path, tag)
@@ -130,6 +144,7 @@ export function createTagsRepository(connection: Connection) {
     upsertAutoTag: (path: string, tag: string, source: string, confidence: number): void =>
       void suggest.run(path, tag, source, confidence),
     upsertAutoTags,
+    replaceAutoTags,
     getAutoTagsForNote: (path: string): AutoTagRow[] => suggestions.all(path),
     getAllAutoTags: (): TagCount[] => allSuggestions.all(),
     getNotesWithAutoTag: (tag: string): string[] => notesWithSuggestion.all(tag),
