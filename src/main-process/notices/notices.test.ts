@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeDesktop } from '#desktop/fake/index.ts'
+import { openConnection } from '../database/open-connection.ts'
 import { createMainTranslator } from '../settings/index.ts'
 import { createNotices } from './index.ts'
 
@@ -42,11 +43,14 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-function start(untilCaughtUp = () => Promise.resolve()) {
+type Query = (sql: string, params?: unknown[]) => object[]
+const lists: Query = (sql) => (sql.includes('due_date <=') ? overdue : open)
+
+function start(untilCaughtUp = () => Promise.resolve(), query = lists) {
   const notices = createNotices({
     desktop,
     windows: { showMainWindow() {}, sendWhenReady: (...event: unknown[]) => void sent.push(event) },
-    query: async (sql) => (sql.includes('due_date <=') ? overdue : open) as never,
+    query: async (sql, params) => query(sql, params) as never,
     getSetting: ((key: string, fallback: unknown) => settings[key] ?? fallback) as never,
     getVaultPath: () => vault,
     translate: createMainTranslator().translate,
@@ -70,6 +74,23 @@ test('tasks of today are announced once, and a single one opens', async () => {
   open = [row('b', 'Send offer 📅 2026-01-14')]
   await advance(120_000)
   expect(shown().slice(1)).toEqual([['1 task due today', 'Send offer']])
+})
+
+test('a task among very many is announced', async () => {
+  const index = openConnection(':memory:')
+  index.exec(`INSERT INTO notes (path, title) VALUES ('/v/Tasks.md', 'Tasks'), ('/v/Daily Notes - Yorv/2026-01-14.md', '');
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 2000)
+    INSERT INTO action_items (id, note_path, content_hash, text, priority, created_at, updated_at)
+      SELECT n, '/v/Tasks.md', 'h', 'Some day', 'high', '2026-01-14', '2026-01-14' FROM numbers
+      UNION ALL SELECT 'a', '/v/Tasks.md', 'h', '09:00 Standup ⏳ 2026-01-14', NULL, '2025-01-14', '2025-01-14'
+      UNION ALL SELECT 'b', '/v/Daily Notes - Yorv/2026-01-14.md', 'h', 'Call', NULL, '2025-01-14', '2025-01-14'`)
+  start(undefined, (sql, params = []) => index.prepare(sql).all(...params) as object[])
+  await advance(120_000)
+  expect(shown().sort()).toEqual([
+    ['2 tasks due today', 'Call and 1 more'],
+    [expect.stringMatching(/^Task due at 0?9:00/), 'Standup'],
+  ])
+  index.close()
 })
 
 test('what came into the files while Yorv was off is announced with the rest of the day; times do not wait', async () => {

@@ -2,9 +2,11 @@ import type { Desktop } from '#desktop'
 import type { SqlRow, SqlValue } from '#shared/channels'
 import { cleanTaskText } from '#shared/markdown'
 import {
+  addDaysToDate,
   DEFAULT_DAILY_NOTE_FORMAT,
   DEFAULT_DAILY_NOTES_FOLDER,
   dailyNoteDateResolver,
+  dailyNotesFolderName,
   daysBetween,
   localDateKey,
 } from '#shared/paths/index.ts'
@@ -13,17 +15,17 @@ import {
   type ListedActionItem,
   markBlocked,
   planTaskReminders,
+  tasksOfDays,
   type TaskInfo,
   toTaskInfo,
 } from '#shared/tasks'
-import { LIST_OPEN_TASKS, LIST_OVERDUE_TASKS } from '../database/repositories/action-items.ts'
+import { LIST_OVERDUE_TASKS, listOpenTasksWhere } from '../database/repositories/action-items.ts'
 import type { GetSetting } from '../settings/index.ts'
 import type { Translate } from '../shell/tray.ts'
 import type { Windows } from '../shell/windows.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 
 const INTERVAL = 60_000
-const MOST_TASKS = 1000
 
 export interface NoticeDependencies {
   desktop: Pick<Desktop, 'notify'>
@@ -80,16 +82,20 @@ export function createNotices({
       ? titles[0]!
       : translate('notifications.andMore', { first: titles[0]!, count: titles.length - 1 })
 
-  async function listTasks(today: string) {
-    const tasks = (await query(LIST_OPEN_TASKS, [MOST_TASKS])) as unknown as ListedActionItem[]
+  /** Lists the open tasks that may be due on one of so many days from `first` on, or are left over. */
+  async function listTasks(today: string, first = today, days = 1) {
+    const place = {
+      vaultPath: getVaultPath(),
+      folder: dailyNotesFolderName(getSetting('dailyNotes.folder', DEFAULT_DAILY_NOTES_FOLDER)),
+      dateFormat: getSetting('dailyNotes.dateFormat', DEFAULT_DAILY_NOTE_FORMAT),
+    }
+    const shown = Array.from({ length: days }, (_, day) => addDaysToDate(first, day))
+    const { condition, values } = tasksOfDays(shown, today, place)
+    const tasks = (await query(listOpenTasksWhere(condition), values)) as unknown as ListedActionItem[]
     const context = {
       today,
       globalFilter: getSetting('tasks.globalFilter', '').trim(),
-      dailyNoteDate: dailyNoteDateResolver(
-        getVaultPath(),
-        getSetting('dailyNotes.folder', DEFAULT_DAILY_NOTES_FOLDER),
-        getSetting('dailyNotes.dateFormat', DEFAULT_DAILY_NOTE_FORMAT),
-      ),
+      dailyNoteDate: dailyNoteDateResolver(place.vaultPath, place.folder, place.dateFormat),
     }
     const infos: TaskInfo<ListedActionItem>[] = []
     for (const task of tasks) {
@@ -109,9 +115,11 @@ export function createNotices({
     await sendDesktopNotification(title, summary(due.map((info) => info.title)), only)
   }
 
-  async function remind(tasks: Tasks, since: Date, now: Date, leadMinutes: number) {
+  async function remind(since: Date, now: Date, leadMinutes: number) {
+    const [first, today] = [localDateKey(since), localDateKey(now)]
     // The machine may have slept for days. Tomorrow's first tasks may be announced today.
-    const days = daysBetween(localDateKey(since), localDateKey(now)) + 2
+    const days = daysBetween(first, today) + 2
+    const tasks = await listTasks(today, first, days)
     // A new task reaches the index a moment after the time in its row.
     const from = new Date(since.getTime() - INTERVAL)
     for (const reminder of planTaskReminders(tasks, from, { leadMinutes, days })) {
@@ -177,9 +185,7 @@ export function createNotices({
     lastCheck = now
     const leadMinutes = getSetting('advanced.advanceWarningMinutes', 30)
     if (!getSetting('advanced.notificationsEnabled', true) || leadMinutes <= 0) return
-    await attempt('[Notifications] Error checking timed tasks:', async () =>
-      remind(await listTasks(localDateKey(now)), since, now, leadMinutes),
-    )
+    await attempt('[Notifications] Error checking timed tasks:', async () => remind(since, now, leadMinutes))
   }
 
   const checks = [checkTimes, checkDay].map(skipWhileRunning)

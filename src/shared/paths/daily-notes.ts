@@ -8,6 +8,12 @@ export const DEFAULT_DAILY_NOTES_FOLDER = 'Daily Notes - Yorv'
 // English in every language: names must not change with the interface.
 const SHORT_WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
+export interface DailyNotePlace {
+  vaultPath: string | null
+  folder: string
+  dateFormat: string
+}
+
 /** The folder as the setting means it. */
 export const dailyNotesFolderName = (setting: string): string =>
   withoutClosingSlashes(forwardSlashPath(setting).trim()).replace(/^\/+/, '') || DEFAULT_DAILY_NOTES_FOLDER

@@ -59,9 +59,10 @@ export const IS_OPEN_TASK = "checked = 0 AND status IN ('open', 'in_progress')"
 const LISTED = "SELECT *, CAST(julianday('now') - julianday(created_at) AS INTEGER) AS days_open FROM action_items"
 
 /** With the number of tasks as its parameter. */
-export const LIST_OPEN_TASKS = `${LISTED} WHERE ${IS_OPEN_TASK} ORDER BY
+const LIST_OPEN_TASKS = `${LISTED} WHERE ${IS_OPEN_TASK} ORDER BY
   CASE priority WHEN 'urgent' THEN 0 WHEN 'high' THEN 1 WHEN 'medium' THEN 2 WHEN 'low' THEN 3 ELSE 4 END,
   created_at DESC LIMIT ?`
+export const listOpenTasksWhere = (condition: string) => `${LISTED} WHERE ${IS_OPEN_TASK} AND ${condition}`
 /** Tasks due today count too. */
 export const LIST_OVERDUE_TASKS = `${LISTED} WHERE ${IS_OPEN_TASK} AND due_date <= datetime('now', 'localtime') ORDER BY due_date`
 

@@ -1,5 +1,6 @@
 import {
   dailyNoteDateResolver,
+  type DailyNotePlace,
   formatDailyNoteName,
   isAtOrBelow,
   isBelow,
@@ -10,12 +11,6 @@ import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { changeBetween, type NoteListChange } from '../workspace/note-list.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
-
-export interface DailyNotePlace {
-  vaultPath: string | null
-  folder: string
-  dateFormat: string
-}
 
 /** Maps each day as YYYY-MM-DD to the path of its note. */
 export type DailyNoteDateMap = ReadonlyMap<string, string>

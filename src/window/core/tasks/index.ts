@@ -19,7 +19,7 @@ export { taskLineKey, taskLineKeys } from './task-views.ts'
 export { tasksController, type BulkTelemetry } from './tasks-controller.ts'
 export { getTasksPort } from './tasks-port.ts'
 export { tasksStore } from './tasks-store.ts'
-export { OPEN_TASKS, tasksFinishedAround } from './task-parts.ts'
+export { OPEN_TASKS, tasksFinishedAround } from '#shared/tasks'
 export {
   openTaskSource,
   useDayTaskInfos,

@@ -1,6 +1,6 @@
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
-import type { TaskPart } from './task-parts.ts'
+import type { TaskPart } from '#shared/tasks'
 import { readTaskPart, readTasks, type Reading } from './task-reader.ts'
 import { taskRepository } from './task-repository.ts'
 import type { TasksStore } from './tasks-store.ts'

@@ -2,7 +2,7 @@ import { LONG_READ } from '#shared/database/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { withTaskChanges, type TaskMap } from './task-map.ts'
-import type { TaskPart } from './task-parts.ts'
+import type { TaskPart } from '#shared/tasks'
 
 /** Reading more rows at once would block both processes. */
 const AT_ONCE = 500

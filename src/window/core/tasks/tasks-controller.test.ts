@@ -10,7 +10,7 @@ import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { bucketTasksByDay, dueTaskInfos, toTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
-import { tasksOfDays, tasksOfNote } from './task-parts.ts'
+import { tasksOfDays, tasksOfNote } from '#shared/tasks'
 
 const today = '2025-03-05'
 let index: IndexDatabase

@@ -1,6 +1,6 @@
-import type { SqlValue } from '#shared/channels/index.ts'
-import { addDaysToDate, formatDailyNoteName, parseLocalDate } from '#shared/paths/index.ts'
-import type { DailyNotePlace } from '../daily-notes/daily-note-map.ts'
+import type { SqlValue } from '../channels/results.ts'
+import { type DailyNotePlace, formatDailyNoteName } from '../paths/daily-notes.ts'
+import { addDaysToDate, parseLocalDate } from '../paths/date-keys.ts'
 
 /** A part of the vault's tasks, described by an SQL condition. */
 export interface TaskPart {
