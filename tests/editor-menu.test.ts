@@ -1,7 +1,7 @@
-import { onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Driver } from './driver.ts'
 
-test('the menu of a note corrects the word that was clicked, though the click shows the marks of its line', async () => {
+test('the menu of a text corrects the word that was clicked, also when the click shows the marks of its line', async () => {
   const yorv = await Driver.start({ notes: { 'Trip.md': 'wrold\n\nwrold **wrold**\n' } })
   onTestFinished(() => yorv.close())
   const { page } = yorv
@@ -9,4 +9,15 @@ test('the menu of a note corrects the word that was clicked, though the click sh
   await page.getByText('wrold', { exact: true }).last().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'world', exact: true }).click()
   await yorv.untilSaved('Trip.md', 'wrold\n\nwrold **world**\n')
+
+  await yorv.press('Control+.')
+  const scratchpad = page.getByLabel('Scratchpad', { exact: true }).and(page.locator('textarea'))
+  await scratchpad.fill('wrold peace')
+  const [x, y] = await scratchpad.evaluate((field) => {
+    const { paddingLeft, paddingTop } = getComputedStyle(field)
+    return [parseFloat(paddingLeft) + 12, parseFloat(paddingTop) + 8]
+  })
+  await scratchpad.click({ button: 'right', position: { x: x!, y: y! } })
+  await page.getByRole('menuitem', { name: 'world', exact: true }).click()
+  await expect.poll(() => scratchpad.inputValue()).toBe('world peace')
 })

@@ -13,13 +13,13 @@ import {
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { Connection } from './connection.ts'
 import { savePage, savePageInTime } from './save-page.ts'
+import type { PointedWord } from './pointed-word.ts'
 
 type Ask = <Name extends keyof BridgeRequests>(
   name: Name,
   ...args: Parameters<BridgeRequests[Name]>
 ) => Promise<ReturnType<BridgeRequests[Name]>>
 
-const wordCharacter = /[\p{L}\p{M}'’-]/u
 const editCommands = new Set(['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'])
 
 /** Whether the key press matches the keys of a menu item, such as "CmdOrCtrl+Shift+W". */
@@ -37,89 +37,9 @@ function pressed(accelerator: string, event: KeyboardEvent, mac: boolean): boole
   )
 }
 
-/** The word at the pointer, which is selected only when a correction replaces it. */
-function wordAt(x: number, y: number): Range | null {
-  const caret = document.caretRangeFromPoint?.(x, y)
-  const text = caret?.startContainer
-  if (!caret || !(text instanceof Text)) return null
-  const content = text.data
-  let start = caret.startOffset
-  let end = start
-  while (start > 0 && wordCharacter.test(content[start - 1]!)) start--
-  while (end < content.length && wordCharacter.test(content[end]!)) end++
-  if (start === end) return null
-  const range = document.createRange()
-  range.setStart(text, start)
-  range.setEnd(text, end)
-  return range
-}
-
 const isEditable = (target: EventTarget | null): target is HTMLElement =>
   target instanceof HTMLElement &&
   (target.isContentEditable || (/^(?:INPUT|TEXTAREA)$/.test(target.tagName) && !(target as HTMLInputElement).readOnly))
-
-export type PointedWord = ReturnType<typeof followPointedWord>
-
-/** Every place in the field where this text stands. */
-function placesOf(text: string, field: HTMLElement): Range[] {
-  const places: Range[] = []
-  const nodes = document.createTreeWalker(field, NodeFilter.SHOW_TEXT)
-  while (nodes.nextNode()) {
-    const node = nodes.currentNode as Text
-    for (let at = node.data.indexOf(text); at >= 0; at = node.data.indexOf(text, at + text.length)) {
-      const place = document.createRange()
-      place.setStart(node, at)
-      place.setEnd(node, at + text.length)
-      places.push(place)
-    }
-  }
-  return places
-}
-
-/** The word in a text for which the user opens a menu. The menu may offer corrections, which replace it. */
-export function followPointedWord() {
-  let word: { text: string; field: HTMLElement; index: number } | null = null
-  addEventListener(
-    'contextmenu',
-    ({ target, clientX, clientY }) => {
-      word = null
-      // Without the browser's own marks, nobody asks for corrections.
-      if (!(target instanceof HTMLElement && target.isContentEditable && target.spellcheck)) return
-      const range = wordAt(clientX, clientY)
-      const field = target.closest<HTMLElement>('[contenteditable="true"]')
-      if (!range || !field) return
-      const text = range.toString()
-      const index = placesOf(text, field).findIndex(
-        (place) => !place.compareBoundaryPoints(Range.START_TO_START, range),
-      )
-      word = { text, field, index }
-    },
-    true,
-  )
-  return {
-    text: () => word?.text ?? null,
-    replace(text: string) {
-      // The editor may have drawn the line anew since, with its marks.
-      const place = word && placesOf(word.text, word.field)[word.index]
-      if (!word || !place) return
-      const dataTransfer = new DataTransfer()
-      dataTransfer.setData('text/plain', text)
-      const correction = new InputEvent('beforeinput', {
-        inputType: 'insertReplacementText',
-        dataTransfer,
-        targetRanges: [new StaticRange(place)],
-        bubbles: true,
-        cancelable: true,
-      })
-      // Fields that are no editors leave the change to the browser.
-      if (!word.field.dispatchEvent(correction)) return
-      const selection = getSelection()
-      selection?.removeAllRanges()
-      selection?.addRange(place)
-      document.execCommand('insertText', false, text)
-    },
-  }
-}
 
 /**
  * Draws the menus of the main process at the pointer. Standard commands run as if their keys were pressed. The keys of
