@@ -53,7 +53,8 @@ test('an error counts from its first run on, until one without it', async () => 
   expect((await read()).lastError).toMatchObject({ code: 'network', at: 1 })
   await health.record(ended(3, failed('canceled')))
   expect(await read()).toMatchObject({ lastError: { at: 1 }, needsReconciliation: true, lastCompletedAt: 3 })
-  await health.record(ended(4, succeeded()))
+  // The window asks as soon as it hears that the run has ended.
+  void health.record(ended(4, succeeded()))
   expect(await read()).toMatchObject({ lastError: null, needsReconciliation: false, lastSuccessfulAt: 4 })
   expect((await read()).skippedFiles).toMatchObject([{ path: '/Film.mp4', sizeBytes: 20_000_000 }])
 })

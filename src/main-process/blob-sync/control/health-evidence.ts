@@ -202,9 +202,10 @@ export function createSyncHealthEvidence({ getPreference, setPreference }: SyncP
       const { localPath, remoteVaultId } = binding
       const unknown = { ...emptyHealthReport(false), binding: { localPath, remoteVaultId } }
       const fingerprint = bindingFingerprint(binding)
-      if (failed.has(fingerprint)) return unknown
       try {
-        const { conflictCopies, ...record } = recordOf(fingerprint)
+        // What a run has just left may still be on its way to the index.
+        const { conflictCopies, ...record } = await inTurn(() => recordOf(fingerprint))
+        if (failed.has(fingerprint)) return unknown
         return {
           ...unknown,
           ...record,

@@ -43,7 +43,7 @@ export function cloudVaultActions(context: SessionContext): Actions {
       }
       const { accountInfo: info, syncHealthEvidence } = get()
       if (!info || syncHealthEvidence?.lastError?.code !== 'quota_exceeded') return
-      const { plan = '', storageBytesUsed: used = 0, storageLimit: limit = null } = info
+      const { plan = 'free', storageBytesUsed: used = 0, storageLimit: limit = null } = info
       await get().persistQuotaSnapshot({ plan, used, limit })
     },
 
