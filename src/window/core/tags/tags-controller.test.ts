@@ -55,3 +55,15 @@ test('tags are counted anew at most every two seconds', async () => {
   await vi.advanceTimersByTimeAsync(5000)
   expect(reloads()).toBe(4)
 })
+
+test('the suggestions of the open note follow it as it is written', async () => {
+  const { controller, state, waiting } = tagSearch()
+  const load = controller.loadAutoTagsForNote('a.md')
+  waiting.pop()!.answer([{ tag: 'gard' }])
+  await load
+  controller.refreshSoon()
+  await vi.advanceTimersByTimeAsync(0)
+  waiting.pop()!.answer([{ tag: 'garden' }])
+  await vi.advanceTimersByTimeAsync(0)
+  expect(state.autoTags).toEqual([{ tag: 'garden' }])
+})

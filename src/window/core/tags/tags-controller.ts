@@ -63,6 +63,9 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     if (activeTag) await listTaggedNotes(activeTag)
   }
 
+  /** The note whose suggestions are shown. */
+  let openNote: string | null = null
+
   const controller = {
     loadTags: () => logged('loadTags', async () => store.setState({ tags: await tagService.loadManualTags(db) })),
     loadAllAutoTags: () =>
@@ -84,6 +87,7 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     },
 
     async loadAutoTagsForNote(path: string): Promise<void> {
+      openNote = path
       const isCurrent = startSuggestionLoad()
       await logged(
         'loadAutoTagsForNote',
@@ -116,7 +120,13 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path),
   }
   const reload = throttledReload(
-    () => Promise.all([controller.loadTags(), controller.loadAllAutoTags(), followActiveTag()]),
+    () =>
+      Promise.all([
+        controller.loadTags(),
+        controller.loadAllAutoTags(),
+        followActiveTag(),
+        openNote && controller.loadAutoTagsForNote(openNote),
+      ]),
     {
       every: RELOAD_INTERVAL_MS,
     },
