@@ -67,9 +67,10 @@ test('only what the user counts as a task is one', () => {
     count('/v/Projects/templates/x.md'),
     count('Templates.md'),
     count('C:\\v\\_kanban\\board.md'),
+    count('/v/a.excalidraw.md'),
     count('/v/Old/x.md', taskExclusionOf({ 'files.taskExcludedFolders': ' old ,, x.md' })),
     count('/v/Templates/x.md', taskExclusionOf({ 'files.taskExcludedFolders': 5 })),
-  ]).toEqual([0, 1, 0, 0, 1])
+  ]).toEqual([0, 1, 0, 0, 0, 1])
 })
 
 test('a note may ask for its checkboxes to be tracked', () => {

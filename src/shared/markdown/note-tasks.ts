@@ -1,4 +1,4 @@
-import { isBelow } from '../paths/index.ts'
+import { isBelow, isDrawingPath } from '../paths/index.ts'
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
 import { readFrontMatterTexts } from './read-front-matter.ts'
@@ -146,9 +146,12 @@ export function taskExclusionOf(
   }
 }
 
-/** The tasks of a note that may have some: none in excluded folders, and none on boards, which keep their own. */
+/**
+ * The tasks of a note that may have some: none in excluded folders, none on boards, which keep their own, and none in
+ * drawings, whose shapes would not show that one is done.
+ */
 export function parseTasksOfNote(text: string, path: string, exclusion: TaskExclusionSettings): ParsedNoteTask[] {
-  if (isInExcludedFolder(path, exclusion) || isKanbanBoardPath(path)) return []
+  if (isInExcludedFolder(path, exclusion) || isKanbanBoardPath(path) || isDrawingPath(path)) return []
   return parseNoteTaskLines(text, exclusion)
 }
 
