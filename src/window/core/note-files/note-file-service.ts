@@ -3,9 +3,11 @@ import {
   fittingStem,
   forwardSlashPath,
   isLockedFilePath,
+  isVaultContentFile,
   LOCKED_FILE_SUFFIX,
   noteFileSuffix,
   pathDirName,
+  VAULT_MEDIA_SUFFIXES,
 } from '#shared/paths/index.ts'
 import { errorCode, errorText } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -32,6 +34,13 @@ function renamedFile(path: string, newName: string): string | null {
   }
   if (isLockedFilePath(newName)) return null
   return suffix && !noteFileSuffix(newName) ? newName + suffix : newName
+}
+
+/** Without its ending, a picture or PDF would be gone from the vault's lists. */
+async function withMediaEnding(fs: FsDriver, path: string, fileName: string): Promise<string> {
+  const ending = VAULT_MEDIA_SUFFIXES.find((suffix) => path.toLowerCase().endsWith(suffix))
+  if (!ending || isVaultContentFile(fileName) || (await fs.stat(path)).isDirectory) return fileName
+  return fileName + path.slice(-ending.length)
 }
 
 export const NoteFileService = {
@@ -71,12 +80,13 @@ export const NoteFileService = {
 
   /** A name without a known suffix keeps the old one. */
   async rename(db: RuntimeDatabase, fs: FsDriver, path: string, newName: string): Promise<FileOperationResult> {
-    const fileName = renamedFile(path, newName)
-    if (!fileName) return refuse('The new name is not valid.')
-    if (fittingStem(fileName, '') !== fileName) return refuse('This name is too long.')
+    const givenName = renamedFile(path, newName)
+    if (!givenName) return refuse('The new name is not valid.')
     const oldPath = forwardSlashPath(path)
-    const newPath = `${pathDirName(path)}/${fileName}`
     try {
+      const fileName = await withMediaEnding(fs, path, givenName)
+      if (fittingStem(fileName, '') !== fileName) return refuse('This name is too long.')
+      const newPath = `${pathDirName(path)}/${fileName}`
       // On some disks a name that differs only in letter case is still the same file.
       if (newPath !== oldPath && (await fs.exists(newPath)) && !(await fs.isSameFile?.(oldPath, newPath))) {
         return refuse(`A note named "${fileName}" already exists.`, 'EEXIST')

@@ -75,6 +75,8 @@ test.each([
   ['Plan.md', 'Ideas.yorv-lock', null],
   ['Plan.md', 'a/b', null],
   ['Plan.md', ' ', null],
+  ['boat.PNG', 'ship', 'ship.PNG'],
+  ['boat.png', 'ship.jpg', 'ship.jpg'],
   ['Key.md.yorv-lock', 'Ideas', 'Ideas.md.yorv-lock'],
   ['Key.md.yorv-lock', 'Ideas.md', 'Ideas.md.yorv-lock'],
 ])('%s renamed to "%s" is %s', async (name, newName, expected) => {
