@@ -78,6 +78,16 @@ test('files renamed several times before a run keep their blobs', async () => {
   expect(await stored()).toEqual([])
 })
 
+test('the rename of a file that was deleted since is forgotten with it', async () => {
+  await withRenameIntent(db, rename('Plans', 'Old'), async () => {})
+  const local = new Map([['/Plans 2/b.md', 'hash b']])
+  await migrateMovedSyncIdentities(db, 'cloud', local, () => false)
+  expect(await stored()).toHaveLength(1)
+  await db.run("DELETE FROM sync_state WHERE blob_id = 'blob a'")
+  await migrateMovedSyncIdentities(db, 'cloud', local, () => false)
+  expect(await stored()).toEqual([])
+})
+
 test('files moved by another program are found by their content, unless there are several', async () => {
   await db.run("INSERT INTO sync_state (file_path, vault_id, blob_id, local_hash) VALUES ('/c.md', 'cloud', 'c', 'c')")
   await db.run("INSERT INTO sync_state (file_path, vault_id, blob_id, local_hash) VALUES ('/d.md', 'cloud', 'd', 'c')")

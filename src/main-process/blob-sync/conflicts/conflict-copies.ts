@@ -65,9 +65,11 @@ async function writeCopy(
   { content, blobId, version }: PreservedVersion,
   row: SyncStateRow,
 ): Promise<PullWriteMutation | null> {
-  const { fs, vaultDir } = context
+  const { db, fs, vaultDir } = context
   const absolute = toAbsoluteVaultPath(vaultDir, row.file_path)
   if (await fs.exists(absolute)) return null
+  // An earlier copy of this name was deleted here, and the cloud still has it.
+  if (await getSyncStateRow(db, row.file_path, row.vault_id)) return null
   await fs.mkdir(pathDirName(absolute))
   return stagePulledWrite(context, {
     path: row.file_path,

@@ -67,6 +67,12 @@ function rewindRenames(
   return steps.toReversed()
 }
 
+/** Once a file was deleted everywhere, nothing of its renames is left to do. */
+async function isTracked(db: Scope, vaultId: string, blobId: string): Promise<boolean> {
+  const rows = await db.query('SELECT 1 FROM sync_state WHERE blob_id = ? AND vault_id = ? LIMIT 1', [blobId, vaultId])
+  return rows.length > 0
+}
+
 async function migrateRenameIntent(
   db: Scope,
   vaultId: string,
@@ -83,6 +89,7 @@ async function migrateRenameIntent(
       getSyncStateRow(db, newPath, vaultId),
     ])
     if (!oldRow && newRow?.blob_id === blobId) continue
+    if (oldRow?.blob_id !== blobId && !(await isTracked(db, vaultId, blobId))) continue
     if (existed(oldPath) || !existed(newPath)) {
       isDone = false
       if (existed(oldPath) && existed(newPath)) ambiguousDeletePaths.add(oldPath)
