@@ -156,7 +156,10 @@ async function connect(setupId: string) {
   const confirmed = await control.confirm({ ...credentials, setupId })
   if (!confirmed.ok) throw new Error(confirmed.error)
   await ended(confirmed.run)
-  return (await control.readConnectionStatus(setupId)) as { ok: true; status: { state: string; message: string } }
+  // The settings may be opened while the window is waiting for an answer.
+  const [answer, next] = await Promise.all([1, 2].map(() => control.readConnectionStatus(setupId)))
+  expect(next).toEqual(answer)
+  return answer as { ok: true; status: { state: string; message: string } }
 }
 
 test('a folder is bound once its first run has proven itself, and the user is told until they have seen it', async () => {

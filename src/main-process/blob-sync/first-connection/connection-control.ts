@@ -2,6 +2,7 @@ import { rmdir } from 'node:fs/promises'
 import type { SystemKeystore } from '#desktop'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
+import { createSerialQueue } from '#shared/serial-queue.ts'
 import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
 import {
   isActiveRunState,
@@ -310,12 +311,14 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
     }
   }
 
+  /** The window asks for the status again and again, and each answer may take the setup a step further. */
+  const inTurn = createSerialQueue()
   return {
     preview,
-    confirm,
-    recover,
-    cancelConnectionSetup,
-    readConnectionStatus,
+    confirm: (request: ConfirmConnectionRequest) => inTurn(() => confirm(request)),
+    recover: (request: RecoverConnectionRequest) => inTurn(() => recover(request)),
+    cancelConnectionSetup: (setupId: string) => inTurn(() => cancelConnectionSetup(setupId)),
+    readConnectionStatus: (setupId?: string) => inTurn(() => readConnectionStatus(setupId)),
     async acknowledge(setupId: string): Promise<SyncResult> {
       if (completion.read()?.setupId !== setupId) return refuse('This connection completion is no longer current.')
       await completion.clear()

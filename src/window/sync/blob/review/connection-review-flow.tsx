@@ -36,8 +36,18 @@ export function ConnectionReviewFlow({ onActivated, onCanceled }: ConnectionRevi
   }, [])
   useEffect(() => {
     if (!isRunning) return
-    const timer = setInterval(() => void syncSessionStore.getState().refreshPendingConnection(), POLL_MS)
-    return () => clearInterval(timer)
+    let isOver = false
+    let timer: ReturnType<typeof setTimeout>
+    // Not before the last answer: one that comes late would open the summary again.
+    const wait = () => {
+      if (!isOver) timer = setTimeout(ask, POLL_MS)
+    }
+    const ask = () => void syncSessionStore.getState().refreshPendingConnection().then(wait, wait)
+    wait()
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
   }, [isRunning])
 
   async function cancel() {
