@@ -148,6 +148,7 @@ export { getTransactionScope } from './index-scope.ts'
 export { catchUpMerging, putOffMerging, setUsualMerging } from './merge-words.ts'
 export { createTaskReader } from './task-exclusion.ts'
 export { TASKS_MIGRATION_DONE } from './open-connection.ts'
+export type { InsertRow } from './repositories/prepared.ts'
 export type * from './types.ts'
 
 export { wireDatabase } from './wire-database.ts'

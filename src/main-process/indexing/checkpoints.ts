@@ -3,7 +3,7 @@ import { callJobs } from '#desktop/worker-jobs.ts'
 
 /** SQLite's own measure, in pages. */
 const USUAL = 1000
-const NOTES_BETWEEN = 2000
+const NOTES_BETWEEN = 5000
 
 export type Checkpoints = ReturnType<typeof createCheckpoints>
 

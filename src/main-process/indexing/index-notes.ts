@@ -1,12 +1,19 @@
 import type { TaskExclusionSettings } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { FULL_TEXT_PATH_IS, getTransactionScope, type IndexDatabase, noteFileFailure } from '../database/index.ts'
+import {
+  FULL_TEXT_PATH_IS,
+  getTransactionScope,
+  type IndexDatabase,
+  type InsertRow,
+  noteFileFailure,
+} from '../database/index.ts'
 import { prepareOnFirstUse } from '../database/repositories/prepared.ts'
 import { keepTurnShort } from '../vault/files/index.ts'
 import { type NoteParts, parseNote } from './parse-note.ts'
 import type { NoteAhead } from './read-ahead.ts'
 import { isUnchanged, readNoteForIndexing, type ReadNote } from './read-note.ts'
 import type { SuggestedTags } from './tag-suggestions.ts'
+import { createRowsLater } from './rows-later.ts'
 import { rebuildVoiceSidecar } from './voice-sidecar.ts'
 
 export interface IndexEntry {
@@ -52,6 +59,9 @@ interface Written {
 
 export type NoteIndexer = ReturnType<typeof createNoteIndexer>
 
+const writeNow: InsertRow = (_place, write) => write()
+const INSERT_NOW = { links: writeNow, tags: writeNow, tasks: writeNow }
+
 const LONGEST_READING_MS = 250
 const WITHOUT_ROWS = `SELECT value FROM json_each(?) WHERE
   NOT EXISTS (SELECT 1 FROM notes_fts_content WHERE c0 = value) AND
@@ -74,6 +84,7 @@ export function createNoteIndexer({
 }: Options) {
   const connection = index.getDb()
   const scope = getTransactionScope(connection)
+  const rowsLater = createRowsLater(connection)
   // Prepared on first use, since everything except search also works without the full-text table.
   const sql = prepareOnFirstUse(connection)
   const setIndexed = connection.prepare<[number | null, string]>('UPDATE notes SET indexed_modified = ? WHERE path = ?')
@@ -135,13 +146,15 @@ export function createNoteIndexer({
    * Writes all rows except the full text. Returns the changes of the note's tasks, or null if the next start has to
    * index the note again.
    */
-  function writeRows({ parts, ...note }: Note): Reconciled | null {
+  function writeRows({ parts, ...note }: Note, isOneOfMany: boolean): Reconciled | null {
     const { path, text, modified, isNew } = note
+    rowsLater.forget(path)
     if (!parts) return null
+    const insertNew = isNew ? (isOneOfMany ? rowsLater.collect(path) : INSERT_NOW) : undefined
     try {
       index.noteSaved(path, modified)
-      index.updateBacklinksForNote(path, parts.links, index.getBacklinksPathResolver(), isNew)
-      index.updateTagsForNote(path, parts.tags, isNew)
+      index.updateBacklinksForNote(path, parts.links, index.getBacklinksPathResolver(), insertNew?.links)
+      index.updateTagsForNote(path, parts.tags, insertNew?.tags)
     } catch (error) {
       report(note, error)
       return null
@@ -156,7 +169,7 @@ export function createNoteIndexer({
     }
     let reconciled: Reconciled | null = null
     attempt('[ActionItems] Error ingesting', note, () => {
-      reconciled = index.ingestTaskLinesForNote(path, parts.tasks, undefined, isNew)
+      reconciled = index.ingestTaskLinesForNote(path, parts.tasks, undefined, insertNew?.tasks)
     })
     return reconciled
   }
@@ -170,7 +183,10 @@ export function createNoteIndexer({
     sql('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)').run(path, title, text)
   }
 
-  async function writeFront(entries: readonly EntryToIndex[]): Promise<{ taken: number; written: Written[] }> {
+  async function writeFront(
+    entries: readonly EntryToIndex[],
+    areMany: boolean,
+  ): Promise<{ taken: number; written: Written[] }> {
     const written: Written[] = []
     const start = performance.now()
     const exclusion = index.loadTaskExclusionSettings()
@@ -181,7 +197,7 @@ export function createNoteIndexer({
       const entry = entries[taken++]!
       const isLeftOut = isLockedFilePath(entry.path) || isExcluded(entry.path)
       const note = isLeftOut ? null : read(entry, fresh.has(entry.path), exclusion)
-      if (note) written.push({ note, reconciled: writeRows(note) })
+      if (note) written.push({ note, reconciled: writeRows(note, areMany) })
       await keepTurnShort()
     } while (taken < entries.length && performance.now() - start < LONGEST_READING_MS && !scope.isAwaited())
     return { taken, written }
@@ -216,18 +232,25 @@ export function createNoteIndexer({
   }
 
   return {
-    /** Returns how many notes it took from the front of the list, and which of them searches can find now. */
-    async indexNotes(entries: readonly EntryToIndex[]): Promise<{ taken: number; indexed: IndexedNote[] }> {
+    /**
+     * Returns how many notes it took from the front of the list, and which of them searches can find now. If they are
+     * some of many, rows of new notes wait in `rowsLater`.
+     */
+    async indexNotes(
+      entries: readonly EntryToIndex[],
+      areMany = false,
+    ): Promise<{ taken: number; indexed: IndexedNote[] }> {
       let found = 0
       const { taken, written } = await scope.transaction(async () => {
-        const front = await writeFront(entries)
+        const front = await writeFront(entries, areMany)
         found = await writeTexts(front.written, 0)
         return front
       })
       while (found < written.length) found = await scope.transaction(() => writeTexts(written, found))
       const indexed = written.map(({ note, reconciled }) => {
         if (reconciled) {
-          attempt('[ActionItems] Error ingesting', note, () => index.reportReconciled(note.path, reconciled))
+          const report = () => index.reportReconciled(note.path, reconciled)
+          rowsLater.afterWriting(note.path, () => attempt('[ActionItems] Error ingesting', note, report))
         }
         if (reconciled) remember(note)
         else latest.delete(note.path)
@@ -236,6 +259,7 @@ export function createNoteIndexer({
       })
       return { taken, indexed }
     },
+    rowsLater,
     /** Whether the file is unchanged since it was indexed a moment ago. */
     isCurrent(path: string, title: string): boolean {
       const note = latest.get(path)

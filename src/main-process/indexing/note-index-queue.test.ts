@@ -2,6 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { openIndexDatabase } from '../database/index.ts'
 import type { IndexEntry } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
+import { createRowsLater } from './rows-later.ts'
 
 const connection = openIndexDatabase(':memory:').getDb()
 afterAll(() => void connection.close())
@@ -16,6 +17,7 @@ function startQueue(end = async (_found: string[]): Promise<void> => {}) {
         return { taken: notes.length, indexed: [] }
       },
       async storeSuggestions() {},
+      rowsLater: createRowsLater(connection),
     },
     tagger: { suggestTags: async () => [] },
     readAhead: { read: async () => new Map(), rest: async () => {} },

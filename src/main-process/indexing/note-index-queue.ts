@@ -14,7 +14,7 @@ import type { SuggestedTags, TagSuggester } from './tag-suggestions.ts'
 
 interface Options {
   connection: Connection
-  indexer: Pick<NoteIndexer, 'indexNotes' | 'storeSuggestions'>
+  indexer: Pick<NoteIndexer, 'indexNotes' | 'rowsLater' | 'storeSuggestions'>
   tagger: TagSuggester
   readAhead: ReadAhead
   checkpoints: Checkpoints
@@ -41,6 +41,8 @@ const WORTH_A_WORKER = 400
 const MANY_NOTES = 2000
 /** After this many notes, a search would look into too many pieces of the word index if they weren't merged. */
 const MOST_UNMERGED = 100_000
+/** The links, tags and tasks of this many new notes are written together. More would appear too long after their notes. */
+const NOTES_LINKED_AT_ONCE = 4000
 
 const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
 
@@ -62,6 +64,8 @@ export class NoteIndexQueue {
   private readonly options: Options
   /** Settles once no note waits any more; null while there is nothing to do. */
   private draining: Promise<void> | null = null
+  /** Whether the notes that are being written are some of many. */
+  private areMany = false
   /** Settles once the current notes are written to the index. */
   private writing: Promise<unknown> = Promise.resolve()
   private onComplete: ((many: boolean) => void) | null = null
@@ -92,9 +96,12 @@ export class NoteIndexQueue {
 
   /** Forgets all notes of a vault that is closed. Once this resolves, nothing more is written to the index for them. */
   async forgetAll(): Promise<void> {
+    const { rowsLater } = this.options.indexer
     for (const notes of [this.waiting, this.written, this.indexed]) notes.clear()
+    rowsLater.forgetAll()
     await this.writing
     this.indexed.clear()
+    rowsLater.forgetAll()
   }
 
   /** Resolves once all notes are indexed, also those that are added meanwhile. */
@@ -107,7 +114,7 @@ export class NoteIndexQueue {
   }
 
   private async drain(): Promise<void> {
-    const { checkpoints, tagger, readAhead } = this.options
+    const { indexer, checkpoints, tagger, readAhead } = this.options
     let count = 0
     let isPrepared = false
     let isMergedLater = false
@@ -116,10 +123,11 @@ export class NoteIndexQueue {
       while (this.length > 0) {
         const ahead = await reading
         const queue = this.written.size > 0 ? this.written : this.waiting
-        const isMuchToCome = this.length > MANY_NOTES && count < MOST_UNMERGED
-        if (isMuchToCome !== isMergedLater) {
-          isMergedLater = isMuchToCome
-          await this.setMerging(isMuchToCome ? putOffMerging : setUsualMerging)
+        this.areMany = queue === this.waiting && this.length > MANY_NOTES
+        const canWait = this.length > MANY_NOTES && count < MOST_UNMERGED
+        if (canWait !== isMergedLater) {
+          isMergedLater = canWait
+          await this.setMerging(canWait ? putOffMerging : setUsualMerging)
         }
         const batch = firstOf(queue, NOTES_AT_ONCE)
         for (const [path] of batch) queue.delete(path)
@@ -141,10 +149,12 @@ export class NoteIndexQueue {
         // An open search may have missed these notes, and searches again.
         if (queue === this.written && this.written.size === 0 && this.waiting.size > 0) this.reportComplete(false)
         if (count <= FEW_NOTES) continue
+        if (indexer.rowsLater.noteCount >= NOTES_LINKED_AT_ONCE) await this.writeRowsLater()
         await nextTurn()
         await checkpoints.wrote(batch.length)
         await this.gather()
       }
+      await this.writeRowsLater()
       await readAhead.rest()
       // Windows don't wait for the suggested tags, and get another report once these are stored.
       this.reportComplete(count > MANY_NOTES)
@@ -170,6 +180,15 @@ export class NoteIndexQueue {
     const { connection } = this.options
     await catchUpMerging(connection).catch((error) => console.warn('[FTS5] Could not merge the word index:', error))
     await giveMemoryBack(connection)
+  }
+
+  private async writeRowsLater(): Promise<void> {
+    const writing = this.options.indexer.rowsLater.write()
+    this.writing = writing
+    for (const path of await writing) {
+      const note = this.indexed.get(path)
+      if (note) this.indexed.set(path, { ...note, modified: null })
+    }
   }
 
   private nextPaths(): string[] {
@@ -247,7 +266,7 @@ export class NoteIndexQueue {
     while (notes.length > 0) {
       let taken = notes.length
       try {
-        const result = await indexer.indexNotes(notes)
+        const result = await indexer.indexNotes(notes, this.areMany)
         taken = result.taken
         for (const note of result.indexed) this.indexed.set(note.path, note)
       } catch (error) {

@@ -11,7 +11,7 @@ import {
 } from '#shared/tasks'
 import { updateTaskInMarkdown } from '../task-checkbox.ts'
 import type { Connection } from '../types.ts'
-import { inTransaction, prepareOnFirstUse } from './prepared.ts'
+import { type InsertRow, inTransaction, prepareOnFirstUse } from './prepared.ts'
 
 export interface TaskReconcileResult {
   insertedIds: string[]
@@ -141,21 +141,21 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
   const getActionItemById = (id: string) =>
     sql('SELECT * FROM action_items WHERE id = ?').get(id) as ActionItem | undefined
 
-  /** Brings the rows of a note in line with the tasks of its text. A note that `isNew` has none yet. */
+  /** Brings the rows of a note in line with the tasks of its text. */
   const ingestTaskLinesForNote = inTransaction(
     connection,
     (
       notePath: string,
       tasks: readonly ParsedNoteTask[],
       createdFallback?: number | Date,
-      isNew = false,
+      insertNew?: InsertRow,
     ): TaskReconcileResult => {
       const hashed = tasks.map(hashTask)
       const insertedIds: string[] = []
       const updatedIds: string[] = []
       const removedIds: string[] = []
       const rows = (
-        isNew
+        insertNew
           ? []
           : sql("SELECT * FROM action_items WHERE note_path = ? AND source_type IS NOT 'board' ORDER BY rowid").all(
               notePath,
@@ -175,7 +175,10 @@ export function createActionItemsRepository(connection: Connection, { isTaskExcl
           const completedAt = task.checked ? (normalizeCreatedAtInline(task.completedAtInline) ?? now) : null
           // In the order of the columns: SQLite's names for values would take as long as the row itself.
           const line = TASK_LINE_COLUMNS.map((column) => values[column])
-          sql(INSERT).run(id, notePath, ...line, createdAt, startedAt, completedAt, now, notePath, 'markdown')
+          const write = () =>
+            sql(INSERT).run(id, notePath, ...line, createdAt, startedAt, completedAt, now, notePath, 'markdown')
+          if (insertNew) insertNew(id, write)
+          else write()
           insertedIds.push(id)
         } else if (TASK_LINE_COLUMNS.some((column) => row[column] !== values[column])) {
           sql(UPDATE_FROM_LINE).run({ ...values, id: row.id })

@@ -8,7 +8,7 @@ import { phraseOf } from '#shared/search/index.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { rewriteNote } from '../../vault/note-texts/index.ts'
 import type { Connection } from '../types.ts'
-import { inTransaction, prepareOnFirstUse } from './prepared.ts'
+import { type InsertRow, inTransaction, prepareOnFirstUse } from './prepared.ts'
 
 /** Returns the path of the note that a link's name refers to. */
 export type BacklinksPathResolver = (name: string) => string | null | undefined
@@ -49,17 +49,14 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
 
   const keyOf = (lineNumber: number | null, name: string) => `${lineNumber} ${name}`
 
-  /**
-   * Updates the rows of a note's links. Most saves change no link, and then this writes nothing. A note that `isNew` has
-   * no rows to compare with.
-   */
+  /** Updates the rows of a note's links. Most saves change no link, and then this writes nothing. */
   const updateBacklinksForNote = inTransaction(
     connection,
     (
       sourcePath: string,
       links: readonly ExtractedWikilink[],
       resolver?: BacklinksPathResolver | null,
-      isNew = false,
+      insertNew?: InsertRow,
     ): void => {
       // If a line has two links with the same name, only the later one is stored.
       const wanted = new Map(
@@ -68,7 +65,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
           { name, context, lineNumber, target: resolver?.(name) ?? null },
         ]),
       )
-      const stored = isNew ? [] : sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath)
+      const stored = insertNew ? [] : sql('SELECT * FROM backlinks WHERE source_path = ?').all(sourcePath)
       for (const row of stored as StoredBacklink[]) {
         const key = keyOf(row.line_number, row.target_name)
         const link = wanted.get(key)
@@ -78,7 +75,9 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
       const insert = sql(`INSERT INTO backlinks
         (source_path, target_path, target_name, context, line_number) VALUES (?, ?, ?, ?, ?)`)
       for (const { name, context, lineNumber, target } of wanted.values()) {
-        insert.run(sourcePath, target, name, context, lineNumber)
+        const write = () => insert.run(sourcePath, target, name, context, lineNumber)
+        if (insertNew) insertNew(name, write)
+        else write()
       }
     },
   )

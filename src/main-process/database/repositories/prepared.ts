@@ -27,3 +27,9 @@ export function inTransaction<Args extends unknown[], Result>(
   const alone = connection.transaction(work)
   return (...args) => (connection.inTransaction ? work(...args) : alone(...args))
 }
+
+/**
+ * Takes the rows of a note that has none yet, so that nothing has to be compared. `place` is where the row belongs in the
+ * index that is spread most.
+ */
+export type InsertRow = (place: string, write: () => void) => void

@@ -1,6 +1,6 @@
 import type { AutoTagRow, ResurfacingTag, TagSuggestion } from '#shared/database'
 import type { Connection } from '../types.ts'
-import { inTransaction } from './prepared.ts'
+import { type InsertRow, inTransaction } from './prepared.ts'
 
 export type { AutoTagRow, ResurfacingTag, TagSuggestion }
 
@@ -93,9 +93,10 @@ export function createTagsRepository(connection: Connection) {
     linkTag.run(path, name)
   }
 
-  /** A note that `isNew` has no tags to compare with. */
-  const updateTagsForNote = inTransaction(connection, (path: string, tags: readonly string[], isNew = false) => {
-    if (!isNew) {
+  const updateTagsForNote = inTransaction(
+    connection,
+    (path: string, tags: readonly string[], insertNew?: InsertRow): void => {
+      if (insertNew) return tags.forEach((tag) => insertNew(tag, () => addTag(path, tag)))
       const stored = tagsOfNote.all(path)
       const wanted = new Set(tags.map((tag) => tag.toLowerCase()))
       // Most saves change no tags, and then nothing is written.
@@ -103,9 +104,9 @@ export function createTagsRepository(connection: Connection) {
       unlinkTags.run(path)
       // What the user takes out of a note is not to come back as its suggestion, nor to stay as a confirmed one.
       for (const name of stored) if (!wanted.has(name)) decide.run(0, path, name)
-    }
-    for (const tag of tags) addTag(path, tag)
-  })
+      for (const tag of tags) addTag(path, tag)
+    },
+  )
 
   const removeTagsForNote = connection.transaction((path: string) => {
     unlinkTags.run(path)
