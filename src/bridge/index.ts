@@ -33,7 +33,7 @@ if (window === window.top) {
       getPathForFile: trackFilePaths((variable) => ask('bridge:file-paths', variable)),
       inlineAutocorrectSuggestions: (typed) => suggestCorrections(typed, (text) => ask('bridge:corrections', text)),
       showEditorContextMenu: (options) =>
-        connection.request('show-editor-context-menu', [{ ...options, word: word.text() }]) as Promise<void>,
+        connection.request('show-editor-context-menu', [{ ...options, word: word.clicked() }]) as Promise<void>,
     }),
   })
   followMenus(connection, ask, word, platform === 'darwin')

@@ -99,7 +99,7 @@ export function followMenus(connection: Connection, ask: Ask, word: PointedWord,
     const editable = isEditable(event.target)
     const field = document.activeElement as HTMLInputElement | null
     const selected = Boolean(getSelection()?.toString()) || (editable && field?.selectionStart !== field?.selectionEnd)
-    if (editable || selected) void ask('bridge:edit-menu', { word: word.text(), editable, selected })
+    if (editable || selected) void ask('bridge:edit-menu', { word: word.clicked(), editable, selected })
   })
 
   const find = (items: BridgeMenuItem[], event: KeyboardEvent): BridgeMenuItem | undefined => {

@@ -1,7 +1,11 @@
-interface Word {
-  text: string
+import type { ClickedWord } from '#shared/channels/protocol.ts'
+
+interface Word extends ClickedWord {
   replace(by: string): void
 }
+
+/** From such a length on, a text tells its language. */
+const telling = 200
 
 const wordCharacter = /[\p{L}\p{M}'’-]/u
 
@@ -19,11 +23,12 @@ const typeOver = (text: string) => document.execCommand('insertText', false, tex
 function wordInField(field: HTMLInputElement | HTMLTextAreaElement, at: number): Word | null {
   const bounds = boundsOfWord(field.value, at)
   if (!bounds) return null
-  const text = field.value.slice(...bounds)
+  const word = field.value.slice(...bounds)
   return {
-    text,
+    word,
+    around: field.value.slice(Math.max(0, at - telling), at + telling),
     replace(by) {
-      if (field.value.slice(...bounds) !== text) return
+      if (field.value.slice(...bounds) !== word) return
       field.focus()
       field.setSelectionRange(...bounds)
       typeOver(by)
@@ -47,18 +52,26 @@ function placesOf(text: string, element: HTMLElement): Range[] {
   return places
 }
 
+/** The line of a text, or more if it is short. */
+function textAround(node: Text, editor: HTMLElement): string {
+  let element: HTMLElement = node.parentElement!
+  while (element !== editor && element.textContent.length < telling) element = element.parentElement!
+  return element.textContent.slice(0, 2 * telling)
+}
+
 function wordInEditor(editor: HTMLElement, node: Text, at: number): Word | null {
   const bounds = boundsOfWord(node.data, at)
   if (!bounds) return null
-  const text = node.data.slice(...bounds)
-  const index = placesOf(text, editor).findIndex(
+  const word = node.data.slice(...bounds)
+  const index = placesOf(word, editor).findIndex(
     ({ startContainer, startOffset }) => startContainer === node && startOffset === bounds[0],
   )
   return {
-    text,
+    word,
+    around: textAround(node, editor),
     replace(by) {
       // The editor may have drawn the line anew since, with its marks.
-      const place = placesOf(text, editor)[index]
+      const place = placesOf(word, editor)[index]
       if (!place) return
       const dataTransfer = new DataTransfer()
       dataTransfer.setData('text/plain', by)
@@ -95,10 +108,10 @@ export type PointedWord = ReturnType<typeof followPointedWord>
 
 /** The word for which the user opens a menu. The menu may offer corrections, which replace it. */
 export function followPointedWord() {
-  let word: Word | null = null
-  addEventListener('contextmenu', (event) => void (word = findWord(event)), true)
+  let found: Word | null = null
+  addEventListener('contextmenu', (event) => void (found = findWord(event)), true)
   return {
-    text: () => word?.text ?? null,
-    replace: (by: string) => word?.replace(by),
+    clicked: (): ClickedWord | null => found && { word: found.word, around: found.around },
+    replace: (by: string) => found?.replace(by),
   }
 }

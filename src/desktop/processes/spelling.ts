@@ -9,6 +9,9 @@ const MOST_SUGGESTIONS = 10
 const REMEMBERED_WORDS = 5
 /** Fewer words tell nothing about their language. */
 const FEWEST_WORDS = 3
+/** A text that is there already may begin with names. */
+const FEWEST_READ_WORDS = 6
+const MOST_READ_WORDS = 40
 
 /**
  * The rules of some languages also try each letter in the other case, which takes most of a second for a long word.
@@ -51,6 +54,17 @@ const typedWordsKnownTo = (checker: Hunspell) => typedWords.filter(({ knowing })
 const isForeignText = () =>
   typedWords.length >= FEWEST_WORDS && checkers.every((checker) => typedWordsKnownTo(checker) < typedWords.length / 2)
 
+/** The same for a text that was not typed just now. */
+function isForeign(text: string): boolean {
+  const words = (text.match(/\p{L}[\p{L}\p{M}’']*/gu) ?? []).slice(0, MOST_READ_WORDS)
+  const isMostlyKnown = (checker: Hunspell) => words.filter((word) => checker.spell(word)).length >= words.length / 2
+  return words.length >= FEWEST_READ_WORDS && !checkers.some(isMostlyKnown)
+}
+
+/** `around` is the text in which the word stands. */
+const isMisspelled = (word: string, around: string) =>
+  /\p{Script=Latin}/u.test(word) && !checkersKnowing(word).length && !isForeign(around)
+
 /**
  * Takes the best corrections of each language in turn. The language of the word is unknown, so the closest correction
  * comes first, and of equally close ones that in the language of the last words. For a typed word, the first correction
@@ -82,10 +96,10 @@ async function correctionsOfTyped(word: string): Promise<string[]> {
   return typedWords.at(-1) === typed ? suggestions(word, true) : []
 }
 
-async function answer({ id, kind, word }: SpellingRequest): Promise<void> {
+async function answer({ id, kind, word, around = '' }: SpellingRequest): Promise<void> {
   await loaded
   let value: SpellingAnswer['value'] = null
-  if (kind === 'is-misspelled') value = !checkersKnowing(word).length
+  if (kind === 'is-misspelled') value = isMisspelled(word, around)
   if (kind === 'suggestions') value = checkersKnowing(word).length ? [] : suggestions(word)
   if (kind === 'corrections-of-typed') value = await correctionsOfTyped(word)
   if (kind === 'add-word') for (const checker of checkers) checker.addWord(word)

@@ -7,6 +7,7 @@ export interface SpellingRequest {
   id: number
   kind: 'is-misspelled' | 'suggestions' | 'corrections-of-typed' | 'add-word'
   word: string
+  around?: string
 }
 
 export interface SpellingAnswer {
@@ -16,8 +17,11 @@ export interface SpellingAnswer {
 
 /** Checks the spelling of words. If no dictionary is available, every word counts as correct. */
 export interface Spelling {
-  /** False when one of the languages or the user's own list knows the word. */
-  isMisspelled(word: string): Promise<boolean>
+  /**
+   * False when one of the languages or the user's own list knows the word, or when the text around it is in a language
+   * without a dictionary.
+   */
+  isMisspelled(word: string, around?: string): Promise<boolean>
   /** Best first, none for a word that is right. */
   suggestions(word: string): Promise<string[]>
   /**
@@ -78,34 +82,34 @@ export function createSpelling({
     waiting.clear()
   }
 
-  function send(to: ChildProcess, kind: SpellingRequest['kind'], word: string): Promise<SpellingAnswer['value']> {
+  function send(to: ChildProcess, question: Omit<SpellingRequest, 'id'>): Promise<SpellingAnswer['value']> {
     return new Promise((resolve) => {
       const id = ++lastId
       waiting.set(id, resolve)
-      to.send({ id, kind, word } satisfies SpellingRequest, (error) => {
+      to.send({ id, ...question } satisfies SpellingRequest, (error) => {
         if (error && waiting.delete(id)) resolve(null)
       })
     })
   }
 
-  async function ask(kind: SpellingRequest['kind'], word: string): Promise<SpellingAnswer['value']> {
+  async function ask(kind: SpellingRequest['kind'], word: string, around?: string): Promise<SpellingAnswer['value']> {
     if (!child) {
       if (failures >= MOST_FAILURES) return null
       const started = (child = start())
       ownWords = readFile(wordsFile, 'utf8')
         .catch(() => '')
         .then((text) => {
-          for (const own of text.split('\n')) if (own) void send(started, 'add-word', own)
+          for (const own of text.split('\n')) if (own) void send(started, { kind: 'add-word', word: own })
         })
     }
     // A word of the user's own list must not be marked because it was asked for early.
     await ownWords
-    return child ? send(child, kind, word) : null
+    return child ? send(child, { kind, word, around }) : null
   }
   let ownWords: Promise<void> = Promise.resolve()
 
   return {
-    isMisspelled: async (word) => (await ask('is-misspelled', word)) === true,
+    isMisspelled: async (word, around) => (await ask('is-misspelled', word, around)) === true,
     suggestions: async (word) => ((await ask('suggestions', word)) ?? []) as string[],
     correctionsOfTyped: async (word) => ((await ask('corrections-of-typed', word)) ?? []) as string[],
     async addWord(word) {

@@ -55,6 +55,16 @@ test.each([
   spelling.stop()
 })
 
+test('in a language without a dictionary nothing is misspelled', async () => {
+  const spelling = createSpelling({ wordsFile: join(folder, 'words.txt') })
+  const about = (text: string) => spelling.isMisspelled(text.split(' ').at(-1)!, text)
+  expect(await about('Vandaag hebben wij op school over geschiedenis')).toBe(false)
+  expect(await about('слово')).toBe(false)
+  expect(await about('Today Jurgen and Wij went to the shcool')).toBe(true)
+  expect(await about('my shcool')).toBe(true)
+  spelling.stop()
+})
+
 test('without a working checker every word is right', async () => {
   const file = join(folder, 'broken.js')
   writeFileSync(file, 'process.exit(3)')

@@ -1,4 +1,5 @@
 import type { Spelling } from '#desktop/spelling/index.ts'
+import type { ClickedWord } from '#shared/channels/protocol.ts'
 import type { BridgeServices, Page } from '../channels/index.ts'
 import { answerQuestion, listFolderForPicker } from './questions.ts'
 import { pageSaved } from './save-pages.ts'
@@ -24,7 +25,7 @@ export function createBridgeServices({
   translate,
 }: BridgeServicesDependencies): BridgeServices {
   const windowOf = (page: Page) => windows().byId(page.windowId)
-  async function showEditMenu(page: Page, word: string | null, editable: boolean, selected: boolean) {
+  async function showEditMenu(page: Page, word: ClickedWord | null, editable: boolean, selected: boolean) {
     menus.popupMenu(
       page,
       menu(

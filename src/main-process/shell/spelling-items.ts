@@ -1,4 +1,5 @@
 import type { Spelling } from '#desktop/spelling/index.ts'
+import type { ClickedWord } from '#shared/channels/protocol.ts'
 import type { Page } from '../channels/index.ts'
 import { type MenuItem, separator } from './menu-template.ts'
 import type { Translate } from './tray.ts'
@@ -10,11 +11,12 @@ const MOST_SUGGESTIONS = 5
 /** The menu items that correct a misspelled word in a page's text; none if the word is right. */
 export async function spellingItems(
   page: Page,
-  word: string | null | undefined,
+  clicked: ClickedWord | null | undefined,
   spelling: MenuSpelling,
   translate: Translate,
 ): Promise<MenuItem[]> {
-  if (!word || !(await spelling.isMisspelled(word))) return []
+  if (!clicked || !(await spelling.isMisspelled(clicked.word, clicked.around))) return []
+  const { word } = clicked
   const suggestions = (await spelling.suggestions(word)).slice(0, MOST_SUGGESTIONS)
   return [
     { label: `“${word}”`, enabled: false },

@@ -1,3 +1,4 @@
+import type { ClickedWord } from './protocol.ts'
 import { event, request } from './define.ts'
 
 /** Native menus and the commands chosen in them. */
@@ -13,7 +14,9 @@ export const menusChannels = {
   >()('show-tab-context-menu', (tabId, path, pinned, options) => [tabId, path, pinned ?? false, options]),
   /** The bridge adds the word at the pointer, for which the menu offers corrections. */
   showEditorContextMenu:
-    request<(options?: { canExtractToNewNote?: boolean; word?: string | null }) => void>()('show-editor-context-menu'),
+    request<(options?: { canExtractToNewNote?: boolean; word?: ClickedWord | null }) => void>()(
+      'show-editor-context-menu',
+    ),
   showWikilinkContextMenu:
     request<(link: { exists: boolean; notePath: string | null; noteName: string }) => void>()(
       'show-wikilink-context-menu',

@@ -85,9 +85,15 @@ export interface PickerEntry {
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
 
+/** A word in an editable text, with some of the text around it. */
+export interface ClickedWord {
+  word: string
+  around: string
+}
+
 interface ClickedText {
-  /** The word under the pointer, if it is in an editable field. */
-  word: string | null
+  /** Null if there is none under the pointer. */
+  word: ClickedWord | null
   editable: boolean
   selected: boolean
 }
