@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
 import { forwardSlashPath } from '#shared/paths/index.ts'
@@ -60,10 +60,13 @@ export function createVaultChoice(index: IndexDatabase, channels: Channels['regi
   const vault = index.getPreference(KEY)
   if (vault && !index.getPreference(FOLDER_ID)) index.setPreference(FOLDER_ID, folderIdOf(vault))
 
-  /** Whether the user has renamed or moved the folder of the last vault, and now opens it at its new place. */
+  /**
+   * Whether the user has renamed or moved the folder of the last vault, and now opens it at its new place. A link may be
+   * left at the old one.
+   */
   function hasMoved(old: string | null, path: string): old is string {
     const id = index.getPreference(FOLDER_ID)
-    return Boolean(old && id) && !existsSync(old!) && folderIdOf(path) === id
+    return Boolean(old && id) && old !== path && folderIdOf(path) === id && ['', id].includes(folderIdOf(old!))
   }
 
   async function followVault(page: Page, oldPath: string, newPath: string): Promise<void> {
