@@ -1,7 +1,6 @@
 import { CalendarClock, Plus } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
-import { Button, EmptyState, Icon, Spinner } from '#core/ui/index.ts'
-import { dropSecondPress } from '#core/ui/parts/second-press.ts'
+import { Button, dropSecondPress, EmptyState, Icon, Spinner } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { CronSchedule } from '#shared/channels/index.ts'
 import { errorText } from '#shared/result.ts'

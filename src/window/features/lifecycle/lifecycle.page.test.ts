@@ -31,7 +31,8 @@ test.each(['desk', 'terminal'])('a note leaves the list of the theme "%s" from w
     .locator('main li')
     .nth(1)
     .getByRole('button', { name: /^Delete/ })
-    .click()
+    // The second press of a double click must not delete the next note.
+    .dblclick({ delay: 100 })
   expect(await fading).toEqual([false, true, false])
   await expect.poll(names).toEqual([first, third])
 })

@@ -1,7 +1,7 @@
 /** True for the second press of a double click. By then, something else may stand where the first one was. */
 export const isSecondPress = ({ detail }: Pick<UIEvent, 'detail'>): boolean => detail > 1
 
-/** To be called when a dialog or menu closes: a second press would reach what lies below it. */
+/** To be called when something else takes the place of what was pressed, such as the next row of a list. */
 export function dropSecondPress(): void {
   const stop = new AbortController()
   const follow = (event: MouseEvent) => {
