@@ -33,16 +33,6 @@ export const syncRunStartSchema = syncCredentialsSchema.extend({
       z.object({ kind: z.literal('provisional'), setupId: nonEmptyStringSchema }),
     ])
     .optional(),
-  recovery: z
-    .discriminatedUnion('kind', [
-      z.object({ kind: z.literal('established'), interruptedRunId: nonEmptyStringSchema }),
-      z.object({
-        kind: z.literal('provisional'),
-        interruptedRunId: nonEmptyStringSchema,
-        recoveryId: nonEmptyStringSchema,
-      }),
-    ])
-    .optional(),
 })
 export const syncRunIdSchema = z.object({ runId: nonEmptyStringSchema })
 export const syncRunStatusSchema = syncRunIdSchema.partial()

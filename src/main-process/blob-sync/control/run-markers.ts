@@ -4,8 +4,6 @@ import {
   isActiveRunState,
   SYNC_RUN_PHASES,
   SYNC_RUN_TRIGGERS,
-  type BindingEndpoint,
-  type InterruptedRunSummary,
   type SyncRunSnapshot,
 } from '#shared/sync/service/index.ts'
 import { nonEmptyStringSchema } from '../../channels/index.ts'
@@ -92,13 +90,6 @@ export function createRunMarkerStore({ getPreference, setPreference }: SyncPrefe
     if (interrupted?.runId === runId) interrupted = null
   }
 
-  function interruptedForBinding(binding: BindingEndpoint): InterruptedRunSummary | null {
-    if (interrupted?.endpointKind !== 'active' || interrupted.bindingFingerprint !== bindingFingerprint(binding))
-      return null
-    const { runId, phase, trigger, startedAt, updatedAt } = interrupted
-    return { runId, kind: 'established', ...(phase && { phase }), trigger, startedAt, interruptedAt: updatedAt }
-  }
-
   async function recordEnded(run: SyncRunSnapshot): Promise<void> {
     const marker = stored()
     const needsRecovery = run.result?.ok === false && run.result.error.code === 'recovery_required'
@@ -151,9 +142,6 @@ export function createRunMarkerStore({ getPreference, setPreference }: SyncPrefe
 
     interruptedMarker: (): SyncRunMarker | null => interrupted && { ...interrupted },
     hasUnverifiedMarkerEvidence: (): boolean => stored() === null,
-    interruptedForBinding,
-    authorizeEstablishedResume: (binding: BindingEndpoint, runId: string): boolean =>
-      interruptedForBinding(binding)?.runId === runId,
 
     clearInterruptedRun: (runId: string): Promise<void> =>
       inTurn(async () => {

@@ -67,18 +67,7 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
   async function readBindingControls(): Promise<BindingControlsState> {
     const pausedBindings = await bindingControls.getPausedBindings(getDb())
     // What interrupted runs have left is settled by the check itself, unless the user has to look at it.
-    if (activeRun() || (await gate.verifyRecoveryEvidence())) return { pausedBindings, interruptedRun: null }
-    const now = Date.now()
-    return {
-      pausedBindings,
-      interruptedRun: {
-        runId: 'recovery-evidence',
-        kind: 'established',
-        trigger: 'unknown',
-        startedAt: now,
-        interruptedAt: now,
-      },
-    }
+    return { pausedBindings, isInterrupted: !activeRun() && !(await gate.verifyRecoveryEvidence()) }
   }
 
   return {

@@ -18,19 +18,10 @@ export interface SyncSessionRecord {
 
 export type SyncResult = { ok: true } | { ok: false; error: string }
 
-export interface InterruptedRunSummary {
-  runId: string
-  kind: 'established' | 'provisional'
-  phase?: string
-  trigger: SyncRunTrigger
-  startedAt: number
-  interruptedAt: number
-  provisionalRecoveryAvailable?: boolean
-}
-
 export interface BindingControlsState {
   pausedBindings: BindingEndpoint[]
-  interruptedRun: InterruptedRunSummary | null
+  /** What an interrupted run has left waits for a review. */
+  isInterrupted: boolean
 }
 
 export interface BindingRefusal {

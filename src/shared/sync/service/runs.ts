@@ -97,10 +97,6 @@ export interface SyncRunStartRequest extends SyncCredentials {
   vaultId?: string
   trigger?: SyncRunTrigger
   connection?: SyncRunConnection
-  /** The user has looked at the interrupted run, and goes on with it. */
-  recovery?:
-    | { kind: 'established'; interruptedRunId: string }
-    | { kind: 'provisional'; interruptedRunId: string; recoveryId: string }
 }
 
 /** The result of a call that starts a run and waits for its end. */

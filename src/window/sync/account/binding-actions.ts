@@ -20,8 +20,8 @@ export function bindingActions({ get, set, port, scheduler }: SessionContext): B
     try {
       const answer = await ask(binding)
       if (!answer.ok) throw new Error(answer.message)
-      const { pausedBindings, interruptedRun } = answer.controls
-      set({ pausedBindings, interruptedRun })
+      const { pausedBindings, isInterrupted } = answer.controls
+      set({ pausedBindings, isInterrupted })
       // A file may have changed while the main process was asked.
       if (stops) scheduler.cancelPending()
       return binding
@@ -48,7 +48,7 @@ export function bindingActions({ get, set, port, scheduler }: SessionContext): B
         lifecycleHydrated: state.syncLifecycleHydrated,
         rendererSyncing: state.syncing,
         paused: isBindingPausedIn(state.pausedBindings, binding),
-        interrupted: state.interruptedRun !== null,
+        interrupted: state.isInterrupted,
         scheduled: state.schedulerState === 'debouncing' || state.pendingChange,
         evidence: state.syncHealthEvidence,
       })

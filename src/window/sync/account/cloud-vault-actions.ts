@@ -24,7 +24,7 @@ export function cloudVaultActions(context: SessionContext): Actions {
       vaultConnections,
       pausedBindings: get().pausedBindings.filter(isOther),
       pendingDeletionDecisions: get().pendingDeletionDecisions.filter(isOther),
-      interruptedRun: null,
+      isInterrupted: false,
       pendingChange: false,
     })
   }

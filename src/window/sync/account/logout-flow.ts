@@ -18,7 +18,7 @@ const hasConnections = ({ vaultConnections }: { vaultConnections: object }) => O
 /** What a deletion leaves of the blob engine, once its local part is done. */
 const WITHOUT_CONNECTIONS = {
   pausedBindings: [],
-  interruptedRun: null,
+  isInterrupted: false,
   pendingChange: false,
   pendingDeletionDecisions: [],
   ...EMPTY_CONFLICT_CENTER,

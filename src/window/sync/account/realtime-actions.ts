@@ -18,9 +18,9 @@ export function realtimeActions({ get, set, access, realtime }: SessionContext):
     connectWs() {
       if (!SYNC_ENABLED || FOUNDATION_SYNC_ENABLED) return
       if (!realtime.isAllowed()) return get().disconnectWs()
-      const { syncLifecycleHydrated, session, interruptedRun, vaultConnections, workerUrl } = get()
+      const { syncLifecycleHydrated, session, isInterrupted, vaultConnections, workerUrl } = get()
       if (!syncLifecycleHydrated || !session) return
-      if (interruptedRun || isPaused()) return get().disconnectWs()
+      if (isInterrupted || isPaused()) return get().disconnectWs()
       // The vault is not open yet.
       if (!openVaultPath() && Object.keys(vaultConnections).length) return
       realtime.connect(workerUrl, openBinding(get())?.remoteVaultId ?? null)
@@ -30,10 +30,10 @@ export function realtimeActions({ get, set, access, realtime }: SessionContext):
     setBrowserOnline: (browserOnline) => set({ browserOnline }),
 
     recoverOnline() {
-      const { session, syncLifecycleHydrated, interruptedRun, vaultConnections } = get()
+      const { session, syncLifecycleHydrated, isInterrupted, vaultConnections } = get()
       const hasVault = openVaultPath() !== null || !Object.keys(vaultConnections).length
       set({ browserOnline: true })
-      if (session && syncLifecycleHydrated && !interruptedRun && !isPaused() && hasVault)
+      if (session && syncLifecycleHydrated && !isInterrupted && !isPaused() && hasVault)
         get().resumeForegroundSync('app-resume')
       else get().scheduleAutoSync('app-resume')
     },

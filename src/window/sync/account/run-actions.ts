@@ -48,7 +48,7 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
   }
 
   return {
-    async runSync({ trigger = 'manual', recovery } = {}) {
+    async runSync({ trigger = 'manual' } = {}) {
       if (FOUNDATION_SYNC_ENABLED) return wakeEngine()
       const { session, workerUrl, syncing } = get()
       if (!SYNC_ENABLED) return
@@ -60,7 +60,7 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
 
       set({ syncing: true, pendingChange: false, syncProgress: null })
       const { vaultKey, sessionToken } = session
-      const request = { vaultKey, sessionToken, workerUrl, vaultId: binding.remoteVaultId, trigger, recovery }
+      const request = { vaultKey, sessionToken, workerUrl, vaultId: binding.remoteVaultId, trigger }
       const syncStartedAt = Date.now()
       const result = await runInMainProcess(port(), request, get().applySyncRunSnapshot)
       finishSync(result)
@@ -84,9 +84,9 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
 
     scheduleAutoSync(trigger = 'file-change') {
       if (FOUNDATION_SYNC_ENABLED) return wakeEngine()
-      const { syncLifecycleHydrated, authStatus, pausedBindings, interruptedRun } = get()
+      const { syncLifecycleHydrated, authStatus, pausedBindings, isInterrupted } = get()
       if (!SYNC_ENABLED || !syncLifecycleHydrated || authStatus !== 'logged_in') return
-      if (trigger !== 'manual' && (interruptedRun || isBindingPausedIn(pausedBindings, openBinding(get())))) return
+      if (trigger !== 'manual' && (isInterrupted || isBindingPausedIn(pausedBindings, openBinding(get())))) return
       scheduler.trigger(trigger)
     },
 
@@ -98,12 +98,7 @@ export function runActions({ get, set, port, scheduler, realtime }: SessionConte
     },
 
     async resumeInterruptedSync() {
-      const { interruptedRun } = get()
-      if (!interruptedRun) return
-      const { kind, runId: interruptedRunId } = interruptedRun
-      if (kind !== 'established')
-        return set({ errorMessage: 'Return to the staged connection preview to recover this interrupted setup.' })
-      await get().runSync({ recovery: { kind, interruptedRunId } })
+      await get().runSync()
       await get().refreshBindingControls()
     },
 

@@ -9,7 +9,6 @@ import type {
   RemoteVault,
   StorageQuota,
   SyncRunSnapshot,
-  SyncRunStartRequest,
   SyncRunTrigger,
   SyncServiceClient,
 } from '#shared/sync/service/index.ts'
@@ -75,7 +74,7 @@ export interface RunActions {
   /** Whether the open vault may be switched now. */
   canChangeSyncEndpoint(): boolean
   /** Resolves once the blob engine's run has ended. The live engine is only woken, and decides what there is to do. */
-  runSync(options?: { trigger?: SyncRunTrigger; recovery?: SyncRunStartRequest['recovery'] }): Promise<void>
+  runSync(options?: { trigger?: SyncRunTrigger }): Promise<void>
   scheduleAutoSync(trigger?: SyncRunTrigger): void
   cancelSync(): Promise<void>
   /** Goes on after the user has looked at what an interrupted run has left. */

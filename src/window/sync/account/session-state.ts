@@ -5,7 +5,6 @@ import {
   type ConflictRecord,
   type DeletionDecisionGroup,
   type DestructiveActionStatus,
-  type InterruptedRunSummary,
   type RemoteVault,
   type StorageQuota,
   type SyncActivityEntry,
@@ -56,7 +55,8 @@ interface AccountState {
   /** The cloud vault's id by the local folder. */
   vaultConnections: Record<string, string>
   pausedBindings: BindingEndpoint[]
-  interruptedRun: InterruptedRunSummary | null
+  /** What an interrupted run of the blob engine has left waits for a review. */
+  isInterrupted: boolean
   syncControlPending: boolean
   pendingConnectionReview: ConnectionReview | null
   connectionSetupStatus: ConnectionSetupStatus | null
@@ -137,7 +137,7 @@ export const initialSyncSessionState: AccountState = {
   pendingChange: false,
   vaultConnections: {},
   pausedBindings: [],
-  interruptedRun: null,
+  isInterrupted: false,
   syncControlPending: false,
   pendingConnectionReview: null,
   connectionSetupStatus: null,

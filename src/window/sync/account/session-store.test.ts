@@ -166,7 +166,7 @@ test('what changes while sync is being paused starts no sync', async () => {
     ...syncStore(),
     async setBindingPaused() {
       scheduler.trigger('file-change')
-      return { ok: true, controls: { pausedBindings: [binding], interruptedRun: null } }
+      return { ok: true, controls: { pausedBindings: [binding], isInterrupted: false } }
     },
   }
   const store = createSyncSessionStore({ port: () => port, fetcher, scheduler })

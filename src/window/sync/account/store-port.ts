@@ -64,7 +64,7 @@ const bridgePort = {
     message: 'That sync run is no longer available.',
   }),
 
-  getBindingControls: ask('syncGetBindingControls', { pausedBindings: [], interruptedRun: null }),
+  getBindingControls: ask('syncGetBindingControls', { pausedBindings: [], isInterrupted: false }),
   getSyncHealthEvidence: ask('syncGetHealthEvidence', emptyHealthReport(false)),
   listSyncActivityHistory: ask('syncListActivityHistory', {
     available: false,

@@ -69,9 +69,9 @@ function followOpenVault() {
     // With the name under which this one was opened.
     await state().refreshVaultConnections()
     await Promise.all([state().refreshBindingControls(), state().refreshSyncHealth()])
-    const { session, pausedBindings, interruptedRun } = state()
+    const { session, pausedBindings, isInterrupted } = state()
     const binding = openBinding(state())
-    if (session && binding && !interruptedRun && !isBindingPausedIn(pausedBindings, binding))
+    if (session && binding && !isInterrupted && !isBindingPausedIn(pausedBindings, binding))
       state().resumeForegroundSync('startup')
     else state().disconnectWs()
   }

@@ -30,10 +30,10 @@ interface RunControlsProps {
 
 export function RunControls({ failure, gate }: RunControlsProps) {
   const store = syncSessionStore()
-  const { session, syncing, activeRun, syncControlPending, interruptedRun, lastSyncAt } = store
+  const { session, syncing, activeRun, syncControlPending, isInterrupted, lastSyncAt } = store
   const cooldown = useSecondsUntil(store.manualPullCooldownUntil)
   const isLocked = !session?.vaultKey
-  const isBlocked = syncing || syncControlPending || interruptedRun !== null || cooldown > 0
+  const isBlocked = syncing || syncControlPending || isInterrupted || cooldown > 0
   const isCanceling = activeRun?.state === 'cancel_requested'
   const syncText = failure?.actionLabel ?? (cooldown > 0 ? `Sync available in ${cooldown}s` : 'Sync now')
 
@@ -52,7 +52,7 @@ export function RunControls({ failure, gate }: RunControlsProps) {
           {isCanceling ? 'Canceling...' : 'Cancel sync'}
         </Button>
       )}
-      {!activeRun && interruptedRun?.kind === 'established' && (
+      {!activeRun && isInterrupted && (
         <Button
           disabled={syncControlPending || syncing}
           onClick={() => gate({ intent: 'sync', run: () => syncSessionStore.getState().resumeInterruptedSync() })}
@@ -69,7 +69,7 @@ export function RunControls({ failure, gate }: RunControlsProps) {
 
 /** What the user should know of the run under way, or of one that was cut off. */
 export function RunNotices() {
-  const { activeRun, interruptedRun } = syncSessionStore()
+  const { activeRun, isInterrupted } = syncSessionStore()
   if (activeRun?.state === 'cancel_requested')
     return <p className={screen.about}>Cancel requested. Finishing the current operation before sync stops.</p>
   if (activeRun)
@@ -80,15 +80,12 @@ export function RunNotices() {
         </p>
       )
     )
-  if (!interruptedRun) return null
-  const { kind, phase = 'startup' } = interruptedRun
+  if (!isInterrupted) return null
   return (
     <div className={screen.question}>
-      <p>The previous sync was interrupted during {phase}.</p>
+      <p>The previous sync was interrupted.</p>
       <p className={screen.about}>
-        {kind === 'established'
-          ? 'Review this folder, then resume to reconcile local and cloud state. Yorv will not restart it automatically.'
-          : 'Return to the staged connection preview to recover this first connection. Yorv will not resume it automatically.'}
+        Review this folder, then resume to reconcile local and cloud state. Yorv will not restart it automatically.
       </p>
     </div>
   )
