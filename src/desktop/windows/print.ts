@@ -3,7 +3,7 @@ import { limitPage, serveOnce, type AssetSource } from './foreign-page.ts'
 import type { Windows } from './windows.ts'
 
 const settling = 500
-const preview: WindowOptions = { path: '', width: 800, height: 600, title: 'Print Preview' }
+const preview: WindowOptions = { path: '', width: 800, height: 600 }
 
 /** Shows the page in a window and opens the system's print dialog over it; both close together. */
 export async function printPage(
@@ -24,7 +24,7 @@ export async function printPage(
           // Resolves when the dialog has been closed; no browser reports whether by its button or by "Cancel".
           opened
             .page()!
-            .act(`document.title = '${preview.title}'; window.print()`)
+            .act("document.title = 'Print Preview'; window.print()")
             .then(
               () => resolve({ success: true }),
               (error: Error) => resolve({ success: false, error: error.message }),

@@ -27,7 +27,6 @@ export const MAIN_WINDOW: WindowOptions = {
   height: 900,
   minWidth: 1000,
   minHeight: 700,
-  title: 'Yorv',
   frameless: true,
   hidden: true,
 }
@@ -55,21 +54,21 @@ const CAPTURE_WINDOWS = {
     kind: 'quick-capture',
     mode: 'quick-capture',
     shownEvent: 'quick-capture-shown',
-    options: { ...floating, width: 580, height: 440, title: 'Quick Capture' },
+    options: { ...floating, width: 580, height: 440 },
     alone: true,
   },
   taskCapture: {
     kind: 'task-capture',
     mode: 'task-quick-capture',
     shownEvent: 'task-quick-capture-shown',
-    options: { ...floating, width: 720, height: 720, title: 'Task Capture' },
+    options: { ...floating, width: 720, height: 720 },
     alone: false,
   },
   jot: {
     kind: 'jot',
     mode: 'scratchpad-jot',
     shownEvent: 'scratchpad-jot-shown',
-    options: { ...floating, width: 440, height: 180, title: 'Jot' },
+    options: { ...floating, width: 440, height: 180 },
     alone: true,
   },
 } satisfies Record<string, CaptureWindow>

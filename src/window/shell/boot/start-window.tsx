@@ -22,7 +22,7 @@ import { keepFieldsPrivate } from './services/keep-fields-private.ts'
 import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
 import { undoOnlyInTexts } from './services/undo-only-in-texts.ts'
 import { loadStored } from './start-up.ts'
-import { WINDOW_MODE } from './window-mode.ts'
+import { CAPTURE_TITLES, WINDOW_MODE } from './window-mode.ts'
 
 /** Sets the vault for everything that requests its files, and follows the workspace to another vault. */
 function followVaultPath() {
@@ -69,7 +69,10 @@ export function startWindow(root: HTMLElement) {
   pasteOnlyIntoTexts()
   undoOnlyInTexts()
   if (WINDOW_MODE === 'main') startMainWindow()
-  else followCaptureShown(WINDOW_MODE)
+  else {
+    document.title = CAPTURE_TITLES[WINDOW_MODE]
+    followCaptureShown(WINDOW_MODE)
+  }
   // At once, so that the window listens when it gets the keys that were pressed before.
   flushSync(() =>
     createRoot(root).render(
