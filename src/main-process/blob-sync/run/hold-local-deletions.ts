@@ -8,11 +8,15 @@ const shouldHoldLocalToCloudDeletions = (count: number, total: number) =>
  * protected note goes only after its sealed file has arrived.
  */
 export async function holdLocalDeletions(
-  { decisions, replacementIntents, ambiguousRenameDeletePaths }: PushOptions,
+  { decisions, localHashes, replacementIntents, ambiguousRenameDeletePaths }: PushOptions,
   deletions: readonly string[],
   total: number,
 ): Promise<{ select(isCommitted: (path: string) => boolean): Set<string> }> {
-  const replaced = new Set(replacementIntents.flatMap(({ deletedPaths }) => deletedPaths))
+  // When the new file was moved or deleted since, the old one's deletion is like any other.
+  const replacements = replacementIntents.filter(({ createdPaths }) =>
+    createdPaths.every((path) => localHashes.has(path)),
+  )
+  const replaced = new Set(replacements.flatMap(({ deletedPaths }) => deletedPaths))
   const candidates = deletions.filter((path) => !replaced.has(path))
   const decided = decisions.byPath('local-to-cloud')
   const undecided = candidates.filter((path) => !decided.has(path))
@@ -25,7 +29,7 @@ export async function holdLocalDeletions(
 
   return {
     select(isCommitted) {
-      const done = replacementIntents.filter(({ createdPaths }) => createdPaths.every(isCommitted))
+      const done = replacements.filter(({ createdPaths }) => createdPaths.every(isCommitted))
       const replacedByUpload = new Set(done.flatMap(({ deletedPaths }) => deletedPaths))
       const isSent = (path: string) => {
         if (replaced.has(path)) return replacedByUpload.has(path)

@@ -4,6 +4,7 @@ import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { bindingControls } from '../control/binding-controls.ts'
 import { remoteRenameApplies } from '../ground/index.ts'
+import { protectionReplacementIntents } from '../protection-replacements.ts'
 import { withRenameIntent } from '../rename-intents.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
@@ -369,4 +370,16 @@ test('a vault that is connected again knows nothing of renames from before', asy
   a.remove('/a.md')
   const { push, deletionDecisions } = await a.sync()
   expect([push.deleted.length, deletionDecisions.pendingCount]).toEqual([1, 0])
+})
+
+test('a note that was protected and renamed before a run leaves no readable one on the other device', async () => {
+  for (const name of ['a', 'b', 'c']) a.write(`/${name}.md`, name)
+  await syncBoth()
+  a.rename('/a.md', '/a.md.yorv-lock')
+  const replacement = { createdPaths: ['/a.md.yorv-lock'], deletedPaths: ['/a.md'] }
+  await protectionReplacementIntents.add(a.db, 'cloud', replacement)
+  a.write('/a.md.yorv-lock', 'sealed')
+  a.rename('/a.md.yorv-lock', '/secret.md.yorv-lock')
+  await syncBoth()
+  expect(b.files().filter((path) => !path.startsWith('/.'))).toEqual(['/b.md', '/c.md', '/secret.md.yorv-lock'])
 })
