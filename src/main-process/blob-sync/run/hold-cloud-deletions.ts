@@ -1,6 +1,6 @@
 import type { Scope } from '../../database/types.ts'
 import type { TrackedRow } from '../ground/index.ts'
-import { deletionDecisionStore } from './deletion-decisions.ts'
+import { type DeletionDecisionRow, deletionDecisionStore } from './deletion-decisions.ts'
 import { stateOfHash } from './pull-plan.ts'
 import type { RunDecisions } from './run-decisions.ts'
 import type { PlannedDeletion, PullPlan } from './types.ts'
@@ -33,8 +33,13 @@ export async function holdCloudDeletions(
 
   const live = new Set(plan.liveRemotePaths)
   const stored = decisions.byPath('cloud-to-local')
-  const isSettled = (path: string) => live.has(path) || !tracked.has(path)
-  await decisions.complete('cloud-to-local', [...stored.keys()].filter(isSettled))
+  /** Another file may have taken the place of the deleted one. */
+  const isSettled = ({ logicalPath, remoteBlobId }: DeletionDecisionRow) => {
+    const row = tracked.get(logicalPath)
+    return !row || live.has(logicalPath) || (remoteBlobId !== null && remoteBlobId !== row.blob_id)
+  }
+  const settled = [...stored.values()].filter(isSettled).map(({ logicalPath }) => logicalPath)
+  await decisions.complete('cloud-to-local', settled)
   addHeldDeletions(plan, decisions, tracked, localFiles)
 
   const decided = decisions.byPath('cloud-to-local')

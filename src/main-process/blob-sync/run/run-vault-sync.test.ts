@@ -383,3 +383,17 @@ test('a note that was protected and renamed before a run leaves no readable one 
   await syncBoth()
   expect(b.files().filter((path) => !path.startsWith('/.'))).toEqual(['/b.md', '/c.md', '/secret.md.yorv-lock'])
 })
+
+test('a question about a deleted note ends when another one takes its name', async () => {
+  for (const name of ['Tea', 'b', 'c']) a.write(`/${name}.md`, name)
+  await syncBoth()
+  b.write('/Tea.md', 'edited')
+  a.remove('/Tea.md')
+  await a.sync()
+  expect((await b.sync()).deletionDecisions.pendingCount).toBe(1)
+  a.write('/tea.md', 'black')
+  await syncBoth(2)
+  expect((await b.sync()).deletionDecisions.pendingCount).toBe(0)
+  await a.sync()
+  expect(a.files()).toEqual(b.files())
+})
