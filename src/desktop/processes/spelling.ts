@@ -54,26 +54,26 @@ const typedWordsKnownTo = (checker: Hunspell) => typedWords.filter(({ knowing })
 const isForeignText = () =>
   typedWords.length >= FEWEST_WORDS && checkers.every((checker) => typedWordsKnownTo(checker) < typedWords.length / 2)
 
-/** The same for a text that was not typed just now. */
-function isForeign(text: string): boolean {
+/** Those that know most words of a text; all of them if it is too short to tell its language. */
+function checkersOf(text: string): Hunspell[] {
   const words = (text.match(/\p{L}[\p{L}\p{M}’']*/gu) ?? []).slice(0, MOST_READ_WORDS)
-  const isMostlyKnown = (checker: Hunspell) => words.filter((word) => checker.spell(word)).length >= words.length / 2
-  return words.length >= FEWEST_READ_WORDS && !checkers.some(isMostlyKnown)
+  if (words.length < FEWEST_READ_WORDS) return checkers
+  return checkers.filter((checker) => words.filter((word) => checker.spell(word)).length >= words.length / 2)
 }
 
-/** `around` is the text in which the word stands. */
+/** `around` is the text in which the word stands. Nothing is misspelled in a language without a dictionary. */
 const isMisspelled = (word: string, around: string) =>
-  /\p{Script=Latin}/u.test(word) && !checkersKnowing(word).length && !isForeign(around)
+  /\p{Script=Latin}/u.test(word) && !checkersKnowing(word).length && checkersOf(around).length > 0
 
 /**
  * Takes the best corrections of each language in turn. The language of the word is unknown, so the closest correction
  * comes first, and of equally close ones that in the language of the last words. For a typed word, the first correction
  * has to come quickly: if it is close, no other language is asked.
  */
-function suggestions(word: string, isTyped = false): string[] {
+function suggestions(word: string, asked = checkers, isTyped = false): string[] {
   const distanceTo = ([best = '']: string[]) => damerauLevenshteinDistance(word, best)
   const lists: string[][] = []
-  for (const checker of checkers.toSorted((one, other) => typedWordsKnownTo(other) - typedWordsKnownTo(one))) {
+  for (const checker of asked.toSorted((one, other) => typedWordsKnownTo(other) - typedWordsKnownTo(one))) {
     const list = checker.suggest(word)
     lists.push(list)
     if (isTyped && distanceTo(list) === 1) break
@@ -93,14 +93,14 @@ async function correctionsOfTyped(word: string): Promise<string[]> {
   if (typed.knowing.length || isForeign) return []
   // If the user has typed on meanwhile, nobody needs these corrections, and the next ones should not wait for them.
   await setImmediate()
-  return typedWords.at(-1) === typed ? suggestions(word, true) : []
+  return typedWords.at(-1) === typed ? suggestions(word, checkers, true) : []
 }
 
 async function answer({ id, kind, word, around = '' }: SpellingRequest): Promise<void> {
   await loaded
   let value: SpellingAnswer['value'] = null
   if (kind === 'is-misspelled') value = isMisspelled(word, around)
-  if (kind === 'suggestions') value = checkersKnowing(word).length ? [] : suggestions(word)
+  if (kind === 'suggestions') value = checkersKnowing(word).length ? [] : suggestions(word, checkersOf(around))
   if (kind === 'corrections-of-typed') value = await correctionsOfTyped(word)
   if (kind === 'add-word') for (const checker of checkers) checker.addWord(word)
   process.send!({ id, value } satisfies SpellingAnswer)

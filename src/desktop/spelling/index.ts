@@ -22,8 +22,8 @@ export interface Spelling {
    * without a dictionary.
    */
   isMisspelled(word: string, around?: string): Promise<boolean>
-  /** Best first, none for a word that is right. */
-  suggestions(word: string): Promise<string[]>
+  /** Best first, none for a word that is right. They are in the language of the text around the word. */
+  suggestions(word: string, around?: string): Promise<string[]>
   /**
    * Returns the suggestions for a word that is being typed. There are none while most of the words typed before are in
    * a language without a dictionary.
@@ -110,7 +110,7 @@ export function createSpelling({
 
   return {
     isMisspelled: async (word, around) => (await ask('is-misspelled', word, around)) === true,
-    suggestions: async (word) => ((await ask('suggestions', word)) ?? []) as string[],
+    suggestions: async (word, around) => ((await ask('suggestions', word, around)) ?? []) as string[],
     correctionsOfTyped: async (word) => ((await ask('corrections-of-typed', word)) ?? []) as string[],
     async addWord(word) {
       const own = word.trim().replace(/\s+/g, ' ')

@@ -55,13 +55,15 @@ test.each([
   spelling.stop()
 })
 
-test('in a language without a dictionary nothing is misspelled', async () => {
+test('the text around a word tells its language, and without a dictionary for it nothing is misspelled', async () => {
   const spelling = createSpelling({ wordsFile: join(folder, 'words.txt') })
   const about = (text: string) => spelling.isMisspelled(text.split(' ').at(-1)!, text)
   expect(await about('Vandaag hebben wij op school over geschiedenis')).toBe(false)
   expect(await about('слово')).toBe(false)
   expect(await about('Today Jurgen and Wij went to the shcool')).toBe(true)
   expect(await about('my shcool')).toBe(true)
+  // English has a word that is equally close.
+  expect((await spelling.suggestions('Fahrad', 'Wir fahren morgen alle mit dem Fahrad'))[0]).toBe('Fahrrad')
   spelling.stop()
 })
 

@@ -17,7 +17,7 @@ export async function spellingItems(
 ): Promise<MenuItem[]> {
   if (!clicked || !(await spelling.isMisspelled(clicked.word, clicked.around))) return []
   const { word } = clicked
-  const suggestions = (await spelling.suggestions(word)).slice(0, MOST_SUGGESTIONS)
+  const suggestions = (await spelling.suggestions(word, clicked.around)).slice(0, MOST_SUGGESTIONS)
   return [
     { label: `“${word}”`, enabled: false },
     separator,
