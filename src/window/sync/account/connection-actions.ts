@@ -84,6 +84,9 @@ export function connectionActions({ get, set, port }: SessionContext): Actions {
     const vaultConnections = await port().getVaultConnections()
     set({ ...NOTHING_OPEN, vaultConnections, connectionCompletion })
     get().connectWs()
+    // The first sync has filled the cloud vault.
+    void get().fetchAccount()
+    void get().fetchVaults()
     await get().refreshBindingControls()
   }
 

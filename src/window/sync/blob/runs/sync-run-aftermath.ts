@@ -61,7 +61,7 @@ async function refreshStorage({ push }: SyncRunSuccess, options: AftermathOption
   await options.fetchAccount()
   const account = options.getAccountInfo()
   if (!account) return
-  const { plan = '', storageBytesUsed: used = 0, storageLimit: limit = null } = account
+  const { plan = 'free', storageBytesUsed: used = 0, storageLimit: limit = null } = account
   options.setQuotaExceeded({ plan, used, limit })
   trackEvent('sync_quota_exceeded', {
     plan,
