@@ -34,6 +34,10 @@ test('the vault password is set once for all devices, and survives a restart', a
   await signIn(b)
   await unlock(b, { ...ACCOUNT, vaultPassword: 'nine red lanterns' })
   await b.page.getByText('Wrong vault password. Please try again.').waitFor()
+  const account = await openSettings(b, 'Account')
+  await account.getByRole('button', { name: 'Delete account' }).click()
+  await account.getByLabel('Type your email to confirm').waitFor()
+  expect(await account.getByRole('alert').allInnerTexts()).toEqual([])
   await unlock(b)
   await b.page.getByText(OPEN).waitFor()
 

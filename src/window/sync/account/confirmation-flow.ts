@@ -1,7 +1,10 @@
 import { identifyAnalyticsUser, trackEvent } from '#core/telemetry/index.ts'
+import { TransportError } from '#shared/sync/service/index.ts'
 import { CONNECTION_ERROR } from './auth-error-message.ts'
 import type { AccountActions } from './session-actions.ts'
-import { persistSession, type SessionContext } from './session-context.ts'
+import { type SessionContext, startSession } from './session-context.ts'
+
+const NOT_CONFIRMED = 'Email not confirmed yet. Click the link in your inbox first.'
 
 type Actions = Pick<
   AccountActions,
@@ -19,13 +22,11 @@ export function confirmationFlow(context: SessionContext): Actions {
       const account = await context.authClient().login({ email, authKey: keys.accountAuthKey })
       // The sign-up may have been cancelled, or finished by the link.
       if (get().pendingSignupKeys !== keys) return
-      const session = { email, ...account, masterKey: null, vaultKey: null }
-      set({ authStatus: 'logged_in', session, pendingConfirmationEmail: null, pendingSignupKeys: null })
-      persistSession(context, session)
+      startSession(context, email, account)
     } catch (error) {
       console.warn('[sync] signup confirmation failed', error)
-      if (get().pendingSignupKeys === keys)
-        set({ errorMessage: 'Email not confirmed yet. Click the link in your inbox first.' })
+      const isUnreachable = error instanceof TransportError && error.retryable
+      if (get().pendingSignupKeys === keys) set({ errorMessage: isUnreachable ? CONNECTION_ERROR : NOT_CONFIRMED })
       return
     }
     identifyAnalyticsUser(email)
@@ -39,6 +40,8 @@ export function confirmationFlow(context: SessionContext): Actions {
 
     async completeConfirmation() {
       if (get().pendingConfirmationEmail && get().pendingSignupKeys) return checkConfirmation()
+      // The link of a mail may be opened twice.
+      if (get().session) return
       set({ authStatus: 'error', errorMessage: 'No pending signup to confirm. Please sign up again.' })
     },
 
@@ -58,7 +61,7 @@ export function confirmationFlow(context: SessionContext): Actions {
 
     cancelConfirmation: () =>
       set({
-        authStatus: 'logged_out',
+        authStatus: get().session ? 'logged_in' : 'logged_out',
         pendingConfirmationEmail: null,
         pendingSignupKeys: null,
         errorMessage: null,

@@ -1,5 +1,5 @@
 import { type Fetcher, type ServiceAccess } from '#shared/sync/service/index.ts'
-import { createSyncAuthClient, type SyncAuthClient } from './auth-client.ts'
+import { type AuthenticatedAccount, createSyncAuthClient, type SyncAuthClient } from './auth-client.ts'
 import { createRealtimeConnection, type RealtimeConnection } from './realtime-connection.ts'
 import type { SyncSessionStore } from './session-actions.ts'
 import type { SyncSession, SyncSessionState } from './session-state.ts'
@@ -36,6 +36,19 @@ export function sessionContext(
     authClient: () => createSyncAuthClient(baseUrl(), fetcher),
     access: () => ({ baseUrl: baseUrl(), fetcher, getSessionToken: () => store.get().session?.sessionToken }),
   }
+}
+
+/** The user has signed in. The vault stays locked until its password is typed. */
+export function startSession(context: SessionContext, email: string, account: AuthenticatedAccount): void {
+  const session = { email, ...account, masterKey: null, vaultKey: null }
+  context.set({
+    authStatus: 'logged_in',
+    session,
+    reauthenticationEmail: null,
+    pendingConfirmationEmail: null,
+    pendingSignupKeys: null,
+  })
+  persistSession(context, session)
 }
 
 /** Not awaited: the keyring may ask for its password first. What can't be saved lasts until Yorv ends. */

@@ -59,6 +59,9 @@ test('a new account gets its vault password once, and opens with it after each s
   const first = await signUp('ada@example.com')
   await first.state().completeConfirmation()
   expect(first.state()).toMatchObject({ authStatus: 'logged_in', session: { vaultKey: null, wrappedVaultKey: null } })
+  // The link was clicked twice.
+  await first.state().completeConfirmation()
+  expect(first.state()).toMatchObject({ authStatus: 'logged_in', errorMessage: null })
   const second = newWindow(first.kept.session)
   await second.state().hydrateFromKeychain()
 
@@ -101,7 +104,11 @@ test('a sign-up is confirmed only by the service', async () => {
     session: null,
     errorMessage: 'Email not confirmed yet. Click the link in your inbox first.',
   })
+  service.play({ endpoint: 'login', fault: { kind: 'refuse', status: 503, code: 'server' } })
+  await window.state().checkConfirmation()
+  expect(window.state().errorMessage).toMatch("Couldn't reach Yorv right now.")
   service.play({ endpoint: 'resendConfirmation', fault: { kind: 'refuse', status: 503, code: 'server' } })
+  await window.state().checkConfirmation()
   expect(await window.state().resendConfirmation()).toBe(false)
   expect(window.state().errorMessage).toMatch("Couldn't reach Yorv right now.")
   expect(await window.state().resendConfirmation()).toBe(true)

@@ -1,7 +1,7 @@
 import { loginWithPassword, signupWithPassword } from './account-keys.ts'
 import { authErrorMessage } from './auth-error-message.ts'
 import type { AccountActions } from './session-actions.ts'
-import { persistSession, type SessionContext } from './session-context.ts'
+import { type SessionContext, startSession } from './session-context.ts'
 
 export function signupLoginFlow(context: SessionContext): Pick<AccountActions, 'doSignup' | 'doLogin'> {
   const { get, set } = context
@@ -26,11 +26,7 @@ export function signupLoginFlow(context: SessionContext): Pick<AccountActions, '
     async doLogin(email, accountPassword) {
       begin()
       try {
-        const account = await loginWithPassword(context.authClient(), email, accountPassword)
-        // Locked, until the vault password is typed.
-        const session = { email, ...account, masterKey: null, vaultKey: null }
-        set({ authStatus: 'logged_in', session, reauthenticationEmail: null })
-        persistSession(context, session)
+        startSession(context, email, await loginWithPassword(context.authClient(), email, accountPassword))
       } catch (error) {
         console.error('[sync] login failed:', error)
         const errorMessage = authErrorMessage(error, "Couldn't sign in. Please try again.")

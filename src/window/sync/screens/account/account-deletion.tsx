@@ -7,14 +7,19 @@ import styles from '../screens.module.css'
 interface DeleteAccountFormProps {
   email: string
   errorMessage: string | null
+  onOpen(): void
   onDeleteAccount(): Promise<void>
 }
 
-export function DeleteAccountForm({ email, errorMessage, onDeleteAccount }: DeleteAccountFormProps) {
+export function DeleteAccountForm({ email, errorMessage, onOpen, onDeleteAccount }: DeleteAccountFormProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const [isDeleting, setDeleting] = useState(false)
   const isConfirmed = typed?.trim().toLowerCase() === email.toLowerCase()
 
+  function open() {
+    onOpen()
+    setTyped('')
+  }
   function remove() {
     setDeleting(true)
     // The failure is in errorMessage.
@@ -30,7 +35,7 @@ export function DeleteAccountForm({ email, errorMessage, onDeleteAccount }: Dele
       </p>
       {typed === null ? (
         <div className={styles.actions}>
-          <Button kind="danger" onClick={() => setTyped('')}>
+          <Button kind="danger" onClick={open}>
             Delete account
           </Button>
         </div>

@@ -12,6 +12,9 @@ import { NewPasswordForm } from './new-password-form.tsx'
 import { ResetRequestForm } from './reset-request-form.tsx'
 import { emptySignIn, SignInForm } from './sign-in-form.tsx'
 
+/** The last failure may be of another form, also of one in the settings of sync. */
+const forgetError = () => syncSessionStore.setState({ errorMessage: null })
+
 /** The Account category of Settings. */
 export default function AccountPanel() {
   const store = syncSessionStore()
@@ -48,8 +51,14 @@ export default function AccountPanel() {
     <AccountScreen>
       <SignInForm
         input={input}
-        onChange={(change) => setInput((typed) => ({ ...typed, ...change }))}
-        onForgot={() => setForgotten(true)}
+        onChange={(change) => {
+          if (change.mode) forgetError()
+          setInput((typed) => ({ ...typed, ...change }))
+        }}
+        onForgot={() => {
+          forgetError()
+          setForgotten(true)
+        }}
       />
     </AccountScreen>
   )
@@ -88,7 +97,12 @@ function AccountScreen({ children }: { children: ReactNode }) {
       ) : isSignedIn ? (
         <>
           <SignedInCard email={session.email} onLogout={store.doLogout} />
-          <DeleteAccountForm email={session.email} errorMessage={errorMessage} onDeleteAccount={deleteAccount} />
+          <DeleteAccountForm
+            email={session.email}
+            errorMessage={errorMessage}
+            onOpen={forgetError}
+            onDeleteAccount={deleteAccount}
+          />
         </>
       ) : (
         <>

@@ -16,7 +16,15 @@ export function ResetRequestForm({ initialEmail, onBack }: { initialEmail: strin
       <Card className={styles.card} role="status">
         <h2>Check your inbox</h2>
         <p>
-          If an account exists for <b>{email}</b>, we sent a password reset link. Click it to set a new password.
+          {/* After the settings were closed, the address is no longer known. */}
+          If an account exists
+          {email && (
+            <>
+              {' '}
+              for <b>{email}</b>
+            </>
+          )}
+          , we sent a password reset link. Click it to set a new password.
         </p>
         <p className={styles.small}>The link expires in 1 hour. Check your spam folder if you don't see it.</p>
         <div className={styles.actions}>
