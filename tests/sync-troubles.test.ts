@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
@@ -25,7 +26,7 @@ async function stopSyncing(yorv: Driver) {
   await settings.getByText('Create a cloud vault').waitFor()
 }
 
-test('after full storage, an expired sign-in, a new epoch and with a new account sync goes on, and every note stays', async () => {
+test('after a missing folder, full storage, an expired sign-in, a new epoch and with a new account sync goes on, and every note stays', async () => {
   devices = await startDevices()
   const { service } = devices
   const yorv = await devices.start({ notes })
@@ -34,6 +35,12 @@ test('after full storage, an expired sign-in, a new epoch and with a new account
   await signUp(yorv, service)
   await setVaultPassword(yorv)
   await connect(yorv)
+  await untilSynced(yorv)
+
+  renameSync(yorv.vault, `${yorv.vault} elsewhere`)
+  await yorv.page.evaluate(() => void dispatchEvent(new Event('focus')))
+  await shows('Yorv cannot open this folder at the moment.')
+  renameSync(`${yorv.vault} elsewhere`, yorv.vault)
   await untilSynced(yorv)
 
   service.limitStorage(ACCOUNT.email, 1)

@@ -31,6 +31,9 @@ export class FoundationProtocolError extends Error {
   }
 }
 
+/** The code of a failure to find the connected folder. */
+export const ROOT_UNAVAILABLE = 'root-unavailable'
+
 export class FoundationBindingError extends codedError('FoundationBindingError', 'Sync binding') {}
 
 export class FoundationAccountError extends codedError('FoundationAccountError', 'Sync account') {}

@@ -1,3 +1,4 @@
+import { findAppBridge } from '#core/runtime/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
@@ -7,7 +8,7 @@ const TICK_MS = 15_000
 
 const isAttended = () => document.visibilityState === 'visible' && navigator.onLine
 
-/** Binds the engine to the account and the open folder whenever one of them changes. */
+/** Binds the engine to the account and the open folder whenever one of them changes, or the folder was gone. */
 function followBinding(): (() => void)[] {
   let last: unknown[] = []
   const bind = () => {
@@ -21,7 +22,12 @@ function followBinding(): (() => void)[] {
     })
   }
   bind()
-  return [syncSessionStore.subscribe(bind), appStore.subscribe(bind)]
+  const stop = findAppBridge()?.onVaultReturned?.(({ vaultPath }) => {
+    if (vaultPath !== appStore.getState().vaultPath) return
+    last = []
+    bind()
+  })
+  return [syncSessionStore.subscribe(bind), appStore.subscribe(bind), () => stop?.()]
 }
 
 function followFiles(): (() => void)[] {

@@ -194,9 +194,16 @@ test.each([
 })
 
 test('a folder that was gone for a while is synced again when the user comes back', async () => {
-  const { sync, bind, lease, started } = connected()
+  const { sync, bind, lease, runtime, started } = connected()
   await bind()
-  lease.isClosed = () => started.length === 1
+  lease.isClosed = () => true
+  const { findBinding } = runtime
+  runtime.findBinding = () => Promise.reject(new FoundationError('Sync binding', 'root-unavailable'))
+  sync.resume()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([shown(), started.length]).toEqual(['error: root-unavailable', 1])
+  runtime.findBinding = findBinding
+  lease.isClosed = () => false
   sync.resume()
   await vi.advanceTimersByTimeAsync(0)
   expect([shown(), started.length]).toEqual(['synced', 2])

@@ -1,5 +1,6 @@
 import { findAppBridge } from '#core/runtime/index.ts'
 import { refreshBus } from '#core/vault/index.ts'
+import { ROOT_UNAVAILABLE } from '#shared/sync/binding/index.ts'
 import { reviewCase, reviewNext, review, reviewPrevious, reviewVersion, resolve } from './conflict-center.ts'
 import { bind, connect, disconnect, loadCatalogue, pause, preview, reviewPrepared } from './connection.ts'
 import { createEngineClient, enqueue, type EngineClient, type EngineSurroundings } from './engine-client.ts'
@@ -14,10 +15,12 @@ function isFolderLost({ runtime, lease }: EngineClient): boolean {
   return !runtime || (lease ? lease.isClosed() : binding !== null && !prepared)
 }
 
+const PASSING_ERRORS = new Set<string | null>(['local_storage_full', ROOT_UNAVAILABLE])
+
 /** Whether the folder is worth opening again by itself: it was gone for a while, or the disk was full. */
 const mayReopen = (client: EngineClient) =>
   !client.haltCode &&
-  (client.lease?.isClosed() || (isFolderLost(client) && foundationSyncStore.getState().error === 'local_storage_full'))
+  (client.lease?.isClosed() || (isFolderLost(client) && PASSING_ERRORS.has(foundationSyncStore.getState().error)))
 
 /** Opens the folder if this is needed for an action of the user. Returns null if it is open already. */
 function reopen(client: EngineClient): Promise<void> | null {

@@ -182,7 +182,8 @@ async function failPass(client: EngineClient, before: JournalStatus, error: unkn
 /** Runs a pass. With `quiet`, the status shows the pass only once there is something to do. */
 export async function runSyncPass(client: EngineClient, { force = false, quiet = false } = {}): Promise<void> {
   const { lease, generation } = client
-  if (!lease || client.haltCode) return
+  // A lease that has closed itself has shown why. It can't be used again.
+  if (!lease || lease.isClosed() || client.haltCode) return
   const isCurrent = currency(client)
   const before = await lease.journal.status()
   if (before.mode !== 'active' || !isCurrent()) return

@@ -1,4 +1,4 @@
-import { SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
+import { ROOT_UNAVAILABLE, SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
 import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { PreviewIssue } from '../setup/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
@@ -88,6 +88,8 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   vault_name_exists: 'You have a cloud vault with this name. Choose another name.',
   'vault-limit': 'You have as many cloud vaults as an account can hold. Connect this folder to one of them.',
   vault_limit: 'You have as many cloud vaults as an account can hold. Connect this folder to one of them.',
+  [ROOT_UNAVAILABLE]:
+    'Yorv cannot open this folder at the moment. Nothing was changed. Sync goes on by itself once the folder is back.',
   'root-changed': ROOT_REPLACED,
   'preview-root-changed': ROOT_REPLACED,
   'invalid-entry': UNUSABLE_NAME,

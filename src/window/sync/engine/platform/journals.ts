@@ -2,8 +2,10 @@ import { findAppBridge } from '#core/runtime/index.ts'
 import type { AppBridge } from '#shared/channels/index.ts'
 import { openJournalConnection } from '#shared/database/index.ts'
 import {
+  FoundationBindingError,
   guardJournalCommand,
   isUuidV4,
+  ROOT_UNAVAILABLE,
   validateBinding,
   validateSyncRoot,
   type RegistryCommand,
@@ -65,5 +67,13 @@ export async function openRegistry(): Promise<RegistryHandle> {
   }
 }
 
-export const inspectRoot = async (path: string): Promise<SyncRoot> =>
-  requireBridge(UNAVAILABLE).foundationRootInspect(path)
+/** Its only failure is that there is no such folder, for example because its disk was unplugged. */
+export async function inspectRoot(path: string): Promise<SyncRoot> {
+  const bridge = requireBridge(UNAVAILABLE)
+  try {
+    return await bridge.foundationRootInspect(path)
+  } catch (error) {
+    console.warn('[foundation] The folder cannot be opened:', error)
+    throw new FoundationBindingError(ROOT_UNAVAILABLE)
+  }
+}

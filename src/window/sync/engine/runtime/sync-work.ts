@@ -128,9 +128,12 @@ export function createSyncWork(options: SyncWorkOptions) {
     try {
       ;({ unavailable } = await checker.check(await journal.beginRun(), force))
       result = await runner.run(onSyncing, force)
-    } finally {
-      await sweep()
+    } catch (error) {
+      // If the folder is gone, for example, this fails as well, but doesn't say so.
+      await sweep().catch(() => {})
+      throw error
     }
+    await sweep()
     if (!unavailable) return result
     return { ...result, state: 'attention', blockedReason: result.blockedReason ?? 'remote_content_unavailable' }
   }

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import type { SettingsPageProps } from '#core/registry/settings-pages.ts'
 import { Button } from '#core/ui/index.ts'
 import { appStore, uiStore } from '#core/workspace/index.ts'
+import { ROOT_UNAVAILABLE } from '#shared/sync/binding/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { foundationSync } from '../../engine/control/foundation-sync.ts'
 import { foundationSyncStore } from '../../engine/control/foundation-sync-store.ts'
@@ -96,7 +97,7 @@ interface FolderSectionsProps {
 
 function FolderSections({ vaultPath, hasChanged, ...actions }: FolderSectionsProps) {
   const status = foundationSyncStore()
-  const { state, binding, obstacle, prepared, preview, catalogueLoaded, lastChecked, skipped } = status
+  const { state, error, binding, obstacle, prepared, preview, catalogueLoaded, lastChecked, skipped } = status
   // This also holds after the user has closed and reopened the settings.
   const isConnecting = state === 'syncing' && (!binding || prepared)
   const connecting = { ...actions, isBusy: actions.isBusy || isConnecting }
@@ -114,7 +115,7 @@ function FolderSections({ vaultPath, hasChanged, ...actions }: FolderSectionsPro
           This folder is still connected to a cloud vault of another account or service, or was copied from elsewhere.
         </p>
       )}
-      {!binding && !obstacle && <ConnectSection {...connecting} />}
+      {!binding && !obstacle && error !== ROOT_UNAVAILABLE && <ConnectSection {...connecting} />}
       {preview && <ConnectionPreview preview={preview} {...connecting} />}
       {prepared && !preview && !isConnecting && <PreparedConnection hasChanged={hasChanged} {...actions} />}
       {binding && !prepared && <ConnectedFolder {...actions} />}
