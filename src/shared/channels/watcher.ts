@@ -17,6 +17,11 @@ export interface ScannedEntry extends Omit<VaultEntry, 'isSymbolicLink'> {
   protected?: true
 }
 
+interface Synced {
+  /** Set if the change came by sync, so that it needs no other run. */
+  isSynced?: boolean
+}
+
 /** Changes of the vault by other programs. */
 export const watcherChannels = {
   /** Returns false if another start or stop has replaced this one, or the vault can't be watched. */
@@ -28,8 +33,8 @@ export const watcherChannels = {
   onFileWatchError: event<{ vaultPath: string; isMissing?: true }>()('file-watch-error'),
   /** The folder was gone or is another one. It must be listed and watched anew. */
   onVaultReturned: event<{ vaultPath: string }>()('vault-returned'),
-  onFileAdded: event<VaultEntry>()('file-added'),
-  onFileChanged: event<VaultEntry>()('file-changed'),
-  onFileDeleted: event<{ path: string }>()('file-deleted'),
-  onFileRenamed: event<{ oldPath: string; newPath: string }>()('file-renamed'),
+  onFileAdded: event<VaultEntry & Synced>()('file-added'),
+  onFileChanged: event<VaultEntry & Synced>()('file-changed'),
+  onFileDeleted: event<{ path: string } & Synced>()('file-deleted'),
+  onFileRenamed: event<{ oldPath: string; newPath: string } & Synced>()('file-renamed'),
 }

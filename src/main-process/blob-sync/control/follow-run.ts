@@ -17,30 +17,34 @@ interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' |
 export function createRunFollower({ getMainPage, getVaultPath, index, indexing, pages, settings, bindings }: Given) {
   const inVault = (vault: string, path: string) => forwardSlashPath(join(vault, path))
 
-  async function followRename(vault: string, move: { oldPath: string; newPath: string }): Promise<void> {
+  async function followRename(
+    vault: string,
+    move: { oldPath: string; newPath: string },
+    isSynced: boolean,
+  ): Promise<void> {
     const [oldPath, newPath] = [inVault(vault, move.oldPath), inVault(vault, move.newPath)]
     await index.moveNotePaths(oldPath, newPath)
-    getMainPage()?.send('file-renamed', { oldPath, newPath })
+    getMainPage()?.send('file-renamed', { oldPath, newPath, isSynced })
   }
 
   /** The files of a moved folder go with it: one by one they would take seconds. */
-  async function followRenames(vault: string, changes: readonly LocalFileChange[]): Promise<void> {
+  async function followRenames(vault: string, changes: readonly LocalFileChange[], isSynced: boolean): Promise<void> {
     for (const { path, oldPath, folderMove } of changes)
-      if (oldPath && !folderMove) await followRename(vault, { oldPath, newPath: path })
+      if (oldPath && !folderMove) await followRename(vault, { oldPath, newPath: path }, isSynced)
     const folders = new Map(changes.flatMap(({ folderMove }) => (folderMove ? [[folderMove.oldPath, folderMove]] : [])))
     // A folder may have left the one around it before that one moved.
     for (const move of [...folders.values()].sort((a, b) => b.oldPath.length - a.oldPath.length))
-      await followRename(vault, move)
+      await followRename(vault, move, isSynced)
   }
 
-  async function followChange(vault: string, { path, action }: LocalFileChange): Promise<void> {
+  async function followChange(vault: string, { path, action }: LocalFileChange, isSynced: boolean): Promise<void> {
     const changed = inVault(vault, path)
     const page = getMainPage()
     if (action === 'deleted') {
       await indexing
         .purgeNoteMetadata(changed)
         .catch((error) => console.error('[sync] failed to retire metadata for a remotely deleted file', error))
-      page?.send('file-deleted', { path: changed })
+      page?.send('file-deleted', { path: changed, isSynced })
     } else {
       const found = await stat(changed).catch(() => null)
       if (!found) return
@@ -51,6 +55,7 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
         modified: found.mtime,
         created: found.birthtime,
         size: found.size,
+        isSynced,
       })
     }
   }
@@ -64,12 +69,14 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
   return async (
     localPath: string,
     { localFileChanges, stateSync }: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>,
+    /** Otherwise another run has to make up for what failed. */
+    isDone: boolean,
   ): Promise<void> => {
     // The windows know the folder by the name under which it was opened.
     const vault = getVaultPath()
     if (!vault || (await bindings.currentBinding())?.localPath !== localPath) return
-    await followRenames(vault, localFileChanges)
-    for (const change of localFileChanges) if (change.action !== 'renamed') await followChange(vault, change)
+    await followRenames(vault, localFileChanges, isDone)
+    for (const change of localFileChanges) if (change.action !== 'renamed') await followChange(vault, change, isDone)
     if (localFileChanges.some(({ action }) => action !== 'deleted'))
       await getTransactionScope(index.getDb()).step(index.backfillBuckets)
     if (stateSync?.applied) await followState()

@@ -42,7 +42,11 @@ interface Given extends Pick<Context, 'getDb' | 'getVaultPath' | 'pages'> {
   journalFor(binding: BindingEndpoint, getLease: () => BindingLeaseToken | undefined): SelectiveRecoveryJournal
   markSyncWrite(path: string, hash: string): void
   /** Reports to the index and the windows what a run has changed. Its failures take nothing back. */
-  followRun(localPath: string, result: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>): Promise<void>
+  followRun(
+    localPath: string,
+    result: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>,
+    isDone: boolean,
+  ): Promise<void>
   /** Never throws. */
   backUpVault(vault: string): Promise<unknown>
 }
@@ -230,9 +234,9 @@ export function createRunExecution(given: Given) {
       })
     }
     const mutations: PullMutation[] = []
-    const followRun = (runId: string, result: Parameters<Given['followRun']>[1]) =>
+    const followRun = (runId: string, result: Parameters<Given['followRun']>[1], isDone: boolean) =>
       given
-        .followRun(binding.localPath, result)
+        .followRun(binding.localPath, result, isDone)
         .catch((error) =>
           console.error(
             '[sync] committed run post-processing failed',
@@ -273,14 +277,14 @@ export function createRunExecution(given: Given) {
             throw error
           } finally {
             if (mutations.length > 0)
-              await followRun(runId, { localFileChanges: changesLeft(binding.localPath, mutations) })
+              await followRun(runId, { localFileChanges: changesLeft(binding.localPath, mutations) }, false)
           }
           // Otherwise the next check does it.
           await finalize(journal, runId, setupId).catch(() => {})
           throw signal.aborted ? signal.reason : failure
         }
         context.phaseChanged('post-processing')
-        await followRun(runId, result)
+        await followRun(runId, result, !result.pull.failed.length && !result.push.failed.length)
         // The backup may take minutes, and the run doesn't wait for it.
         if (!provisional) void given.backUpVault(binding.localPath)
         return describeRun(result)

@@ -27,7 +27,9 @@ const state = () => syncSessionStore.getState()
 
 function followMainProcess() {
   const events = syncEventsPort()
-  const askForConnected = () => openBinding(state()) && state().scheduleAutoSync('file-change')
+  const askForConnected = ({ isSynced }: { isSynced?: boolean }) => {
+    if (!isSynced && openBinding(state())) state().scheduleAutoSync('file-change')
+  }
   return [
     events.onSyncProgress?.((syncProgress) => syncSessionStore.setState({ syncProgress })),
     events.onSyncRunState?.((snapshot) => state().applySyncRunSnapshot(snapshot)),
