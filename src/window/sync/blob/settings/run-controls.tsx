@@ -35,7 +35,7 @@ export function RunControls({ failure, gate }: RunControlsProps) {
   const isLocked = !session?.vaultKey
   const isBlocked = syncing || syncControlPending || isInterrupted || cooldown > 0
   const isCanceling = activeRun?.state === 'cancel_requested'
-  const syncText = failure?.actionLabel ?? (cooldown > 0 ? `Sync available in ${cooldown}s` : 'Sync now')
+  const syncText = cooldown > 0 ? `Sync available in ${cooldown}s` : (failure?.actionLabel ?? 'Sync now')
 
   return (
     <div className={screen.actions}>
