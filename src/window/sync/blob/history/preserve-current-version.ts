@@ -1,11 +1,8 @@
-import { FOUNDATION_SYNC_ENABLED } from '#settings/build-flags.ts'
 import { getRuntimeAdapters } from '#core/runtime/index.ts'
 import { isAtOrBelow, toVaultRelativePath } from '#shared/paths/index.ts'
 import { openVaultPath } from '../../account/open-vault.ts'
 import { syncSessionStore } from '../../account/index.ts'
 
-const LONGEST_WAIT = 30_000
-const PAUSE_BETWEEN_PASSES = 1000
 const NOT_PRESERVED = 'Yorv could not preserve the current version before restoring.'
 const LEFT_OUT =
   'This note is left out of sync, so its current text would be lost. Include its folder in sync, or copy the note, then restore again.'
@@ -14,10 +11,7 @@ const LEFT_OUT =
  * Has the service take in what a file holds, so that nothing is lost when another text replaces it. Throws what to tell
  * the user when it did not.
  */
-export const preserveCurrentVersion = (path: string): Promise<void> =>
-  FOUNDATION_SYNC_ENABLED ? syncWithLiveEngine() : syncWithBlobEngine(path)
-
-async function syncWithBlobEngine(path: string): Promise<void> {
+export async function preserveCurrentVersion(path: string): Promise<void> {
   const { syncing, lastSyncResult: earlier, runSync } = syncSessionStore.getState()
   if (syncing) throw new Error('Wait for the current sync to finish before restoring a revision.')
   await runSync()
@@ -32,24 +26,4 @@ async function syncWithBlobEngine(path: string): Promise<void> {
   const leftOut = [...local.skipped, ...local.incompleteSubtrees, ...deletionInferenceBlocked]
   if (leftOut.some((skip) => isAtOrBelow(syncPath, skip.path)) && (await getRuntimeAdapters().fs.exists(path)))
     throw new Error(LEFT_OUT)
-}
-
-/** The engine returns no results, but its state is up to date after each requested pass. */
-async function syncWithLiveEngine(): Promise<void> {
-  const [{ foundationSync }, { foundationSyncStore }] = await Promise.all([
-    import('../../engine/control/foundation-sync.ts'),
-    import('../../engine/control/foundation-sync-store.ts'),
-  ])
-  const isConnected = () => foundationSyncStore.getState().binding !== null
-  let isLate = false
-  const late = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_WAIT)).then(() => void (isLate = true))
-  while (isConnected() && !isLate) {
-    const pass = foundationSync.syncNow().then(
-      () => foundationSyncStore.getState().state === 'synced',
-      () => false,
-    )
-    if (await Promise.race([pass, late])) return
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_BETWEEN_PASSES))
-  }
-  throw new Error(NOT_PRESERVED)
 }

@@ -1,22 +1,27 @@
 import { useState } from 'react'
-import type { SyncServiceClient } from '#shared/sync/service/index.ts'
+import type { SyncRunSuccess, SyncServiceClient } from '#shared/sync/service/index.ts'
 import { createFileMetadataCodec } from '#shared/sync/file-metadata.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { foundationSync } from '../../engine/control/foundation-sync.ts'
-import { foundationSyncStore } from '../../engine/control/foundation-sync-store.ts'
 import { VersionHistoryPanel } from './version-history-panel.tsx'
 
 export interface HistoryFixtureProps {
   text: string
   /** The revisions, the newest first. A number stands for bytes that are no text. */
   revisions: (string | number)[]
-  /** Whether the engine gets the current text to the service. */
+  /** Whether a run gets the current text to the service. */
   canSync?: boolean
 }
 
 const KEY = new Uint8Array(32).fill(1)
 const { encryptFileMetadata } = createFileMetadataCodec(syncCrypto)
+
+const SYNCED = {
+  ok: true,
+  pull: { failed: [] },
+  push: { failed: [] },
+  eligibility: { local: { skipped: [], incompleteSubtrees: [] }, deletionInferenceBlocked: [] },
+} as unknown as SyncRunSuccess
 
 /** The panel over a note whose text is shown below it. */
 export default function HistoryFixture({ text, revisions, canSync = true }: HistoryFixtureProps) {
@@ -46,9 +51,9 @@ export default function HistoryFixture({ text, revisions, canSync = true }: Hist
     syncSessionStore.setState({
       session: { vaultKey: KEY } as never,
       getSyncTransport: () => ({ listVersions, downloadVersion }) as unknown as SyncServiceClient,
+      // Without a connected folder, a run ends without a result.
+      runSync: async () => void (canSync && syncSessionStore.setState({ lastSyncResult: { ...SYNCED } })),
     })
-    foundationSync.syncNow = async () => foundationSyncStore.setState({ state: canSync ? 'synced' : 'error' })
-    foundationSyncStore.setState({ binding: canSync ? ({} as never) : null })
   })
   return (
     <main style={{ padding: 30 }}>
