@@ -1,6 +1,7 @@
 import type { SyntaxNode } from '@lezer/common'
 import type { Text } from '@codemirror/state'
 import { normalizeLinkLabel, parsedDocument, withoutAngleBrackets, type TextRange } from '#editor/dialect/index.ts'
+import { getFileType } from '#shared/paths/index.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 
 /** The address of a link or picture, which may stand elsewhere as "[label]: address". */
@@ -25,7 +26,8 @@ export function linkAddress(
 export function outsideAddress(written: string): string | null {
   if (/^(?:https?:\/\/|mailto:|tel:)/i.test(written)) return written
   if (/^www\./i.test(written)) return `http://${written}`
-  return /^[\w.+-]+@/.test(written) ? `mailto:${written}` : null
+  // "photo@2x.png" is a picture.
+  return /^[\w.+-]+@/.test(written) && getFileType(written) !== 'image' ? `mailto:${written}` : null
 }
 
 const links = new Set(['Link', 'Autolink', 'LinkReference'])

@@ -79,6 +79,8 @@ test.each<[string, unknown[][]]>([
   ['[si|te](<https://x.org/a_(b)> "T")', [['openExternal', 'https://x.org/a_(b)']]],
   ['[si|te][ref]\n\n[ref]: https://x.org', [['openExternal', 'https://x.org']]],
   ['[down](#the-|end)\n\n# The End', [['scroll', 3]]],
+  ['[an|n](ann@x.md) [site](www.x.org)', [['openExternal', 'mailto:ann@x.md']]],
+  ['[pic|ture](photo@2x.png)', []],
   ['see https://y.o|rg/z.', [['openExternal', 'https://y.org/z']]],
   ['|\n| a |\n| - |\n| [[Note]] |', [['open', { path: 'Note.md', anchor: '' }, false]]],
   ['no |link', []],
