@@ -49,3 +49,14 @@ test('what was just written is found long before the rest of a vault, and the wi
   expect(reported[0]).toBe(found.indexOf('1500'))
   expect(new Set(found).size).toBe(found.length)
 })
+
+test('the word index is merged again after a vault was closed while its notes were indexed', async () => {
+  const automerge = connection.prepare("SELECT v FROM notes_fts_config WHERE k = 'automerge'").pluck()
+  const { queue, found } = startQueue()
+  for (let at = 0; at < 5000; at++) queue.add(`/v/${at}.md`, `${at}`)
+  await vi.waitFor(() => expect(found.length).toBeGreaterThan(0), { interval: 1 })
+  expect(automerge.get()).toBe(0)
+  await queue.forgetAll()
+  await queue.untilDone()
+  expect(automerge.get()).toBe(16)
+})

@@ -119,16 +119,18 @@ export class NoteIndexQueue {
     let isPrepared = false
     let isMergedLater = false
     let reading: Promise<Map<string, NoteAhead>> | undefined
+    const followMerging = async () => {
+      const canWait = this.length > MANY_NOTES && count < MOST_UNMERGED
+      if (canWait === isMergedLater) return
+      isMergedLater = canWait
+      await this.setMerging(canWait ? putOffMerging : setUsualMerging)
+    }
     do {
       while (this.length > 0) {
         const ahead = await reading
         const queue = this.written.size > 0 ? this.written : this.waiting
         this.areMany = queue === this.waiting && this.length > MANY_NOTES
-        const canWait = this.length > MANY_NOTES && count < MOST_UNMERGED
-        if (canWait !== isMergedLater) {
-          isMergedLater = canWait
-          await this.setMerging(canWait ? putOffMerging : setUsualMerging)
-        }
+        await followMerging()
         const batch = firstOf(queue, NOTES_AT_ONCE)
         for (const [path] of batch) queue.delete(path)
         // These notes stay in the queue, and may change before their turn comes.
@@ -155,6 +157,8 @@ export class NoteIndexQueue {
         await this.gather()
       }
       await this.writeRowsLater()
+      // The vault may have been closed, with most of its notes still waiting.
+      await followMerging()
       await readAhead.rest()
       // Windows don't wait for the suggested tags, and get another report once these are stored.
       this.reportComplete(count > MANY_NOTES)
