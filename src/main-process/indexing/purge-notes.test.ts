@@ -42,3 +42,29 @@ test.each(['before', 'after'])(
     }
   },
 )
+
+test.each(['before', 'after'])(
+  'a note protected elsewhere keeps its own files, its sealed one having come %s',
+  async (order) => {
+    const folder = tempFolder()
+    const index = openIndexDatabase(':memory:')
+    const { purgeNotes, sealedFileAdded } = createPurges({ index, getVaultPath: () => folder, removeEmbeddings() {} })
+    const note = join(folder, 'a.md')
+    const sealed = `${note}.yorv-lock`
+    const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+    try {
+      for (const text of ['earlier', 'later']) {
+        index.upsertNote({ path: note, title: 'a', created: 1, modified: 1 })
+        insert.run(note, 'a', text)
+        index.addAttachment(note, text, join(folder, text), 'file', 1)
+        if (text === 'later' && order === 'before') writeFileSync(sealed, '')
+        await purgeNotes([note])
+      }
+      await sealedFileAdded(sealed)
+      expect(index.getAttachmentsForNote(sealed).map(({ file_name }) => file_name)).toEqual(['later'])
+    } finally {
+      index.getDb().close()
+      rmSync(folder, { recursive: true })
+    }
+  },
+)

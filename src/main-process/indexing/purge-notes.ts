@@ -42,10 +42,7 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
    * pin and files move to the encrypted file.
    */
   async function becomeProtected(path: string): Promise<void> {
-    await inTurn(() => {
-      removeEmbeddings(path)
-      index.bringAttachmentsBack(path)
-    })
+    await inTurn(() => removeEmbeddings(path))
     await index.moveNotePaths(path, path + LOCKED_FILE_SUFFIX, { keepText: false, vault: getVaultPath() })
   }
 
@@ -82,7 +79,9 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
     /** Another device or program has protected a note, and its plain file may have gone before the sealed one came. */
     async sealedFileAdded(sealed: string): Promise<void> {
       const path = stripLockedSuffix(sealed)
-      if (isLockedFilePath(sealed) && lastPurged.includes(path)) await becomeProtected(path)
+      if (!isLockedFilePath(sealed) || !lastPurged.includes(path)) return
+      await inTurn(() => index.bringAttachmentsBack(path))
+      await becomeProtected(path)
     },
     purgeNoteMetadata: (path: string): Promise<void> => purgeNotes([path]),
     clearAllIndexData: (): Promise<void> =>

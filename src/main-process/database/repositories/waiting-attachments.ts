@@ -43,9 +43,12 @@ export function createWaitingAttachmentsRepository(
     // A renamed file keeps its time of change.
     const note = { notePath, modified: text === undefined ? null : modifiedOf(notePath) }
     const isNote = '(note_path = @notePath OR note_modified = @modified)'
-    if (!sql(`SELECT 1 FROM waiting_attachments WHERE ${isNote}`).get(note)) return
-    const which = `${isNote} AND text_hash = coalesce(@hash, text_hash)`
-    const found = { ...note, hash: text === undefined ? null : hashOf(text) }
+    const last = sql(`SELECT text_hash FROM waiting_attachments WHERE ${isNote} ORDER BY rowid DESC LIMIT 1`)
+      .pluck()
+      .get(note)
+    if (!last) return
+    const which = `${isNote} AND text_hash = @hash`
+    const found = { ...note, hash: text === undefined ? last : hashOf(text) }
     sql(`INSERT INTO note_attachments (note_path, ${COLUMNS})
       SELECT DISTINCT @notePath, ${COLUMNS} FROM waiting_attachments
       WHERE ${which} AND file_path NOT IN (SELECT file_path FROM note_attachments WHERE note_path = @notePath)
@@ -61,8 +64,8 @@ export function createWaitingAttachmentsRepository(
     },
 
     /**
-     * With another text, the note is a new one of the same name, and gets nothing. Leave the text out if it can't be
-     * read any more.
+     * With another text, the note is a new one of the same name, and gets nothing. If the text is left out, because it
+     * can't be read any more, the note is the last one of that name.
      */
     bringAttachmentsBack,
   }
