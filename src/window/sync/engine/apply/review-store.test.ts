@@ -136,6 +136,20 @@ test('a choice counts only for what was shown', async () => {
   expect(notesOf(device)).toEqual({ '/Plan.md': 'Later.', '/Plan (kept copy).md': 'Even later.' })
 })
 
+test('a conflict can be settled however often another device goes on writing', async () => {
+  const { device, view } = await deviceWithConflict(cases['both versions']!)
+  for (let edit = 1; edit <= 300; edit += 1) {
+    device.publish(A, '/Plan.md', `There, edited ${edit} times.`)
+    if (edit % 60 === 0) expect(await device.sync()).toEqual([])
+  }
+  const latest = await device.firstConflict()
+  expect(latest.versions.map(({ id }) => id)).toEqual(expect.arrayContaining(view.versions.map(({ id }) => id)))
+  await resolve(device, latest, takeBoth(latest))
+  expect(notesOf(device)).toEqual({ '/Plan.md': 'Here.', '/Plan (kept copy).md': 'There, edited 300 times.' })
+  device.publish(A, '/Plan.md', 'Later.')
+  expect(await device.sync()).toEqual(['review'])
+})
+
 test('a note that was deleted on both sides after an edit is no conflict', async () => {
   const { device, view } = await deviceWithConflict({
     here: ({ files }, path) => files.delete(path),

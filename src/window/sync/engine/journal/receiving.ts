@@ -3,6 +3,7 @@ import { isIntegerIn, parseChangesPage, type SyncChange } from '../protocol/inde
 import { advanceApplied, control, inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
+import { skipOutdated } from './outdated-changes.ts'
 import { checkEcho, receiptOf, requestOf } from './outgoing.ts'
 import type { InboxRow, OperationRow } from './rows.ts'
 
@@ -101,6 +102,10 @@ export async function receive(
     } else if (changes.length > 0) {
       await checkAncestry(tx, changes)
       await insertChanges(tx, await withOwnOperations(journal, tx, changes))
+      await skipOutdated(
+        tx,
+        changes.map(({ itemId }) => itemId),
+      )
     }
     await tx.run(
       'UPDATE sf_control SET received_cursor=max(received_cursor,?), observed_head=max(observed_head,?), has_checked=1',

@@ -124,10 +124,12 @@ function serializeGuard(capture: GuardCapture | null): string | null {
   return JSON.stringify({ format: 'guard-metadata-v1', kind, fingerprint, metadataCiphertext, pathClaim })
 }
 
-function deserializeGuard(text: string | null): GuardCapture | null {
+function deserializeGuard(journal: JournalContext, text: string | null): GuardCapture | null {
   if (text === null) return null
   const { format, ...capture } = JSON.parse(text) as GuardCapture & { format?: string }
-  const isSound = capture.kind === 'delete' || (format === 'guard-metadata-v1' && isSha256Hex(capture.fingerprint))
+  // Earlier versions of the program have stored the whole capture.
+  if (format === undefined) return deserialize(journal, text)
+  const isSound = format === 'guard-metadata-v1' && capture.kind === 'put' && isSha256Hex(capture.fingerprint)
   assertJournal(isSound, 'damaged-guard')
   return capture
 }
@@ -162,7 +164,7 @@ function resolutionFromRow(journal: JournalContext, { state, reason, plan_json }
       ...stored,
       primary: deserialize(journal, stored.primary),
       copy: stored.copy && { ...stored.copy, capture: deserialize(journal, stored.copy.capture) },
-      guards: stored.guards.map((guard) => ({ ...guard, before: deserializeGuard(guard.before) })),
+      guards: stored.guards.map((guard) => ({ ...guard, before: deserializeGuard(journal, guard.before) })),
       changes: stored.changes.map((change) => ({ ...change, before: read(change.before), after: read(change.after) })),
     },
   }

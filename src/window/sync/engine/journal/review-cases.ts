@@ -7,6 +7,7 @@ import { inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasPendingOperation } from './local-changes.ts'
+import { skipOutdated } from './outdated-changes.ts'
 import { headOf, INTENT_CAPTURES, type MetadataCapture, metadataCapture, PLAN_CAPTURES } from './review-captures.ts'
 import type { ApplyIntentRow, ApplyObservationRow, ItemRow, ResolutionRow, VersionRow } from './rows.ts'
 
@@ -159,9 +160,15 @@ export const reviewToken = (journal: JournalContext, run: RunToken, caseId: stri
 
 /** The case's received changes whose content is still to be downloaded. */
 export const reviewUnstaged = (journal: JournalContext, run: RunToken, caseId: string): Promise<SyncChange[]> =>
-  inCase(journal, run, caseId, (_tx, { received }) =>
-    received.filter(({ staged }) => staged === null).map(({ change }) => JSON.parse(change) as SyncChange),
-  )
+  inRun(journal, run, async (tx) => {
+    assertJournal(isUuidV4(caseId), 'invalid-review-id')
+    const { intent } = await readCase(journal, tx, caseId)
+    // A case may have grown too large before changes were skipped when they arrive.
+    await skipOutdated(tx, [intent.item_id])
+    const { received } = await readCase(journal, tx, caseId)
+    await assertReviewInventory(tx, intent)
+    return received.filter(({ staged }) => staged === null).map(({ change }) => JSON.parse(change) as SyncChange)
+  })
 
 export const reviewMetadata = (journal: JournalContext, run: RunToken, caseId: string): Promise<ReviewMetadata> =>
   inCase(journal, run, caseId, async (tx, { intent, received, token }) => {
