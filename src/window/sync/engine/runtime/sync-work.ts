@@ -113,11 +113,13 @@ export function createSyncWork(options: SyncWorkOptions) {
     return outcome
   }
 
+  /** Never throws, since the caller needs the result or the error of the pass itself. */
   async function sweep(): Promise<void> {
-    const run = await journal.beginRun()
-    await sweeper.sweep(run, Date.now()).catch((error: unknown) => {
+    try {
+      await sweeper.sweep(await journal.beginRun(), Date.now())
+    } catch (error) {
       console.warn('[foundation] Local retention pass skipped; it will retry', error)
-    })
+    }
   }
 
   /** Runs a pass. With `force`, the pass uses nothing that was cached. */
@@ -128,12 +130,9 @@ export function createSyncWork(options: SyncWorkOptions) {
     try {
       ;({ unavailable } = await checker.check(await journal.beginRun(), force))
       result = await runner.run(onSyncing, force)
-    } catch (error) {
-      // If the folder is gone, for example, this fails as well, but doesn't say so.
-      await sweep().catch(() => {})
-      throw error
+    } finally {
+      await sweep()
     }
-    await sweep()
     if (!unavailable) return result
     return { ...result, state: 'attention', blockedReason: result.blockedReason ?? 'remote_content_unavailable' }
   }

@@ -111,6 +111,17 @@ test('notes, changes, renames and deletions reach the other device', async () =>
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
+test('a pass in a folder that was replaced says so', async () => {
+  const { folder, lease, runtime, sync } = await connect(await newSession(service), {}, newVault('Notes'))
+  await sync()
+  renameSync(folder, `${folder}-away`)
+  mkdirSync(folder)
+  // The folder was looked at a moment ago.
+  await vi.waitFor(() => expect(sync()).rejects.toThrow('root-changed'))
+  expect(lease.isClosed()).toBe(true)
+  await runtime.close()
+})
+
 test('both devices can be written on while the second one is being connected', async () => {
   const session = await newSession(service)
   const a = await connect(session, { 'Gone.md': 'gone', 'Changed.md': 'first', 'Same.md': 'same' }, newVault('Notes'))
