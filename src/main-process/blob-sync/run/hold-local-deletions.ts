@@ -8,14 +8,14 @@ const shouldHoldLocalToCloudDeletions = (count: number, total: number) =>
  * protected note goes only after its sealed file has arrived.
  */
 export async function holdLocalDeletions(
-  { decisions, localHashes, replacementIntents, ambiguousRenameDeletePaths }: PushOptions,
+  { decisions, eligibility, localHashes, replacementIntents, ambiguousRenameDeletePaths }: PushOptions,
   deletions: readonly string[],
   total: number,
 ): Promise<{ select(isCommitted: (path: string) => boolean): Set<string> }> {
-  // When the new file was moved or deleted since, the old one's deletion is like any other.
-  const replacements = replacementIntents.filter(({ createdPaths }) =>
-    createdPaths.every((path) => localHashes.has(path)),
-  )
+  // When the new file was moved or deleted since, the old one's deletion is like any other. A new file that sync leaves
+  // out is still there, and other devices keep the old one.
+  const isThere = (path: string) => localHashes.has(path) || eligibility.skipsLocalScan(path)
+  const replacements = replacementIntents.filter(({ createdPaths }) => createdPaths.every(isThere))
   const replaced = new Set(replacements.flatMap(({ deletedPaths }) => deletedPaths))
   const candidates = deletions.filter((path) => !replaced.has(path))
   const decided = decisions.byPath('local-to-cloud')

@@ -397,3 +397,13 @@ test('a question about a deleted note ends when another one takes its name', asy
   await a.sync()
   expect(a.files()).toEqual(b.files())
 })
+
+test('a file whose protection was removed stays on the other device if its plain form is not synced', async () => {
+  for (const name of ['/a.md', '/b.md', '/plan.docx.yorv-lock']) a.write(name, name)
+  await syncBoth()
+  a.rename('/plan.docx.yorv-lock', '/plan.docx')
+  const replacement = { createdPaths: ['/plan.docx'], deletedPaths: ['/plan.docx.yorv-lock'] }
+  await protectionReplacementIntents.add(a.db, 'cloud', replacement)
+  await syncBoth()
+  expect(b.read('/plan.docx.yorv-lock')).toBe('/plan.docx.yorv-lock')
+})
