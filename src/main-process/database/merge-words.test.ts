@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { catchUpMerging, putOffMerging } from './merge-words.ts'
+import { catchUpMerging, mergeWordIndex, putOffMerging } from './merge-words.ts'
 import { openConnection } from './open-connection.ts'
 import type { Connection } from './types.ts'
 
@@ -31,5 +31,26 @@ test('merging that was put off until the program ended is made up for, and no wo
   expect(countPieces(connection)).toBeLessThan(20)
   const find = connection.prepare('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck()
   expect([find.all('only7'), find.all('only299'), find.all('word1').length]).toEqual([['/v/7.md'], ['/v/299.md'], 300])
+  connection.close()
+})
+
+test('deleted words are erased although notes are saved meanwhile', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const connection = openConnection(join(tempFolder(), 'yorv.db'))
+  const insert = connection.prepare("INSERT INTO notes_fts (path, title, content) VALUES (?, 'title', ?)")
+  const text = (word: string, length: number) => Array.from({ length }, (_, at) => `${word}${at}`).join(' ')
+  // Pieces that were merged before stand apart from new ones.
+  for (const length of [1, 100_000]) insert.run('/v/other.md', text('voyage', length))
+  connection.exec("INSERT INTO notes_fts (notes_fts) VALUES ('optimize')")
+  insert.run('/v/secret.md', text('xylophone', 100))
+  connection.exec("DELETE FROM notes_fts WHERE path = '/v/secret.md'")
+  let turns = 0
+  const saveMeanwhile = () => {
+    if (++turns === 2) for (let at = 0; at < 10; at++) insert.run(`/v/${at}.md`, 'saved')
+    return false
+  }
+  await mergeWordIndex(connection, 'notes_fts', { isWhole: true, isEnough: saveMeanwhile })
+  const blocks = connection.prepare('SELECT block FROM notes_fts_data').pluck().all() as Buffer[]
+  expect(blocks.filter((block) => block.includes('ylophone')).length).toBe(0)
   connection.close()
 })

@@ -11,18 +11,16 @@ const PAGES_IN_A_TURN = 50
 const USUAL = {
   /** With each write, some pages are merged once there are this many pieces. */
   automerge: 16,
-  /** The same for the command "merge". */
-  usermerge: 16,
   /** With this many pieces, SQLite would merge all of them at once, which takes seconds. */
   crisismerge: 1900,
 }
 
-function setOptions(connection: Connection, options: Partial<typeof USUAL>): void {
-  const known = connection.prepare('SELECT v FROM notes_fts_config WHERE k = ?').pluck()
+function setOptions(connection: Connection, options: Record<string, number>, table = 'notes_fts'): void {
+  const known = connection.prepare(`SELECT v FROM ${table}_config WHERE k = ?`).pluck()
   for (const [option, value] of Object.entries(options)) {
     if (known.get(option) === value) continue
     // Written out, since a number given as a parameter isn't an integer to SQLite.
-    connection.exec(`INSERT INTO notes_fts (notes_fts, rank) VALUES ('${option}', ${value})`)
+    connection.exec(`INSERT INTO ${table} (${table}, rank) VALUES ('${option}', ${value})`)
   }
 }
 
@@ -52,8 +50,11 @@ export async function mergeWordIndex(
   const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
   // A negative number begins with everything; fewer than two changes mean that nothing was left to merge.
   let pages = isWhole ? -PAGES_IN_A_TURN : PAGES_IN_A_TURN
+  // The command "merge" ignores fewer pieces than this. Among new pieces that it ignores, it would not finish the old ones.
+  const usermerge = isWhole ? 2 : USUAL.automerge
   const turn = () => {
     if (!connection.open || isEnough()) return true
+    setOptions(connection, { usermerge }, table)
     const before = changes.get()!
     merge.run(pages)
     pages = PAGES_IN_A_TURN
