@@ -12,7 +12,6 @@ export function LegacySyncPanel() {
   const vaultPath = appStore((state) => state.vaultPath)
   const connectedId = store.connectedVaultIdFor(vaultPath)
   const [gated, setGated] = useState<GatedAction | null>(null)
-  const [wantsPicker, setWantsPicker] = useState(false)
   const { syncLifecycleHydrated, syncing, activeRun, syncControlPending } = store
   const isRunning = syncing || (activeRun !== null && isActiveRunState(activeRun.state))
   const isEndpointBusy = !syncLifecycleHydrated || isRunning || syncControlPending
@@ -29,15 +28,6 @@ export function LegacySyncPanel() {
   const gate = (action: GatedAction) => (store.session?.vaultKey ? void action.run() : setGated(action))
 
   if (gated) return <VaultPasswordForm gated={gated} onDone={() => setGated(null)} />
-  if (!connectedId || wantsPicker)
-    return (
-      <VaultPicker
-        vaultPath={vaultPath}
-        connectedId={connectedId}
-        isEndpointBusy={isEndpointBusy}
-        gate={gate}
-        onCancel={connectedId ? () => setWantsPicker(false) : undefined}
-      />
-    )
-  return <StatusView isEndpointBusy={isEndpointBusy} gate={gate} onDisconnected={() => setWantsPicker(true)} />
+  if (!connectedId) return <VaultPicker vaultPath={vaultPath} isEndpointBusy={isEndpointBusy} gate={gate} />
+  return <StatusView isEndpointBusy={isEndpointBusy} gate={gate} />
 }

@@ -63,11 +63,10 @@ function useResolutionTarget(): void {
 interface StatusViewProps {
   isEndpointBusy: boolean
   gate(action: GatedAction): void
-  onDisconnected(): void
 }
 
 /** A connected folder: its state, what waits for the user, and what takes part. */
-export function StatusView({ isEndpointBusy, gate, onDisconnected }: StatusViewProps) {
+export function StatusView({ isEndpointBusy, gate }: StatusViewProps) {
   const store = syncSessionStore()
   const vaultPath = appStore((state) => state.vaultPath)
   const { syncing, syncProgress, syncControlPending, remoteVaults } = store
@@ -79,16 +78,13 @@ export function StatusView({ isEndpointBusy, gate, onDisconnected }: StatusViewP
   const remoteVault = remoteVaults.find(({ id }) => id === store.connectedVaultIdFor(vaultPath))
   useResolutionTarget()
 
-  async function disconnect(): Promise<boolean> {
-    if (!(await confirmDialog('Disconnect this folder?', DISCONNECT))) return false
-    return syncSessionStore
+  async function disconnect() {
+    if (!(await confirmDialog('Disconnect this folder?', DISCONNECT))) return
+    // The store holds the reason of a failure.
+    await syncSessionStore
       .getState()
       .disconnectCurrentVault()
-      .then(
-        () => true,
-        // The store holds the reason.
-        () => false,
-      )
+      .catch(() => {})
   }
 
   function explanation(): string {
@@ -123,7 +119,7 @@ export function StatusView({ isEndpointBusy, gate, onDisconnected }: StatusViewP
             kind="plain"
             disabled={isEndpointBusy}
             data-tip={isEndpointBusy ? 'Wait for sync to stop before changing vaults' : 'Change remote vault'}
-            onClick={() => void disconnect().then((isDone) => isDone && onDisconnected())}
+            onClick={() => void disconnect()}
           >
             Change
           </Button>

@@ -16,19 +16,15 @@ const MAX_REMOTE_VAULTS = 3
 
 interface VaultPickerProps {
   vaultPath: string | null
-  /** The cloud vault of the open folder. */
-  connectedId: string | null
   /** A run or a change of the connection is under way. */
   isEndpointBusy: boolean
   gate(action: GatedAction): void
-  /** Given while the folder is connected. */
-  onCancel?(): void
 }
 
 const filesOf = ({ fileCount = 0 }: RemoteVault) => countText(fileCount, 'file')
 
 /** The account's cloud vaults, and a new one for the open folder. */
-export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCancel }: VaultPickerProps) {
+export function VaultPicker({ vaultPath, isEndpointBusy, gate }: VaultPickerProps) {
   const { remoteVaults, vaultsLoading, connectionSetupError, errorMessage } = syncSessionStore()
   const [isConnecting, setConnecting] = useState(false)
   const [createError, setCreateError] = useState<string | null>(null)
@@ -85,7 +81,7 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
   return (
     <section className={screen.page} data-testid="blob-vault-picker">
       <header>
-        <h2>{connectedId ? 'Your remote vaults' : 'Connect a vault'}</h2>
+        <h2>Connect a vault</h2>
         <p className={screen.about}>
           {remoteVaults.length
             ? 'Choose a remote vault to sync with, or create a new one.'
@@ -114,12 +110,8 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
                   disabled={isEndpointBusy}
                   onClick={() => void remove(vault)}
                 />
-                <Button
-                  aria-label={`Connect ${vault.name}`}
-                  disabled={isBlocked || vault.id === connectedId}
-                  onClick={() => connect(vault.id)}
-                >
-                  {vault.id === connectedId ? 'Connected' : 'Connect'}
+                <Button aria-label={`Connect ${vault.name}`} disabled={isBlocked} onClick={() => connect(vault.id)}>
+                  Connect
                 </Button>
               </li>
             ))}
@@ -142,13 +134,6 @@ export function VaultPicker({ vaultPath, connectedId, isEndpointBusy, gate, onCa
             </Button>
           </div>
         ))}
-      {onCancel && (
-        <div className={screen.actions}>
-          <Button kind="plain" onClick={onCancel}>
-            Cancel
-          </Button>
-        </div>
-      )}
       <ErrorNotice text={createError ?? connectionSetupError ?? errorMessage} />
     </section>
   )
