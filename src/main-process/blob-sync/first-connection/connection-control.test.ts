@@ -207,8 +207,16 @@ test('what the user types during a first download is no reason to ask again', as
   expect(readFileSync(join(localPath, 'b.md'), 'utf8')).toBe('typed')
 })
 
-test('what changed since the preview is shown before anything moves', async () => {
+test('what changed since the preview is shown before anything moves, and offline nothing counts as changed', async () => {
   const setupId = await preview()
+  cloud.intercept = () => {
+    throw new Error('offline')
+  }
+  expect(await control.confirm({ ...credentials, setupId })).toEqual({
+    ok: false,
+    error: expect.stringContaining('Could not reach the sync server.'),
+  })
+  cloud.intercept = () => {}
   cloud.put('/b.md', 'b')
   const confirmed = await control.confirm({ ...credentials, setupId })
   expect(confirmed).toMatchObject({

@@ -60,10 +60,12 @@ const refuse = (error: string): Refusal => ({ ok: false, error })
 const needsRecovery = (error: string) => ({ ok: false, code: 'recovery_required', error }) as const
 
 /** The stored reason of a review is for us: it lists what has changed by its codes. */
-const describeSetback = ({ stage, lastError }: ConnectionSetupRecord, fallback: string): string =>
-  stage === 'review_required'
-    ? 'The endpoints changed. Review a fresh comparison before retrying.'
-    : (lastError ?? fallback)
+function describeSetback({ stage, lastError }: ConnectionSetupRecord, fallback: string): string {
+  if (stage !== 'review_required') return lastError ?? fallback
+  return lastError?.includes('revalidation_failed')
+    ? 'Yorv could not compare both sides once more, so nothing was synced. Review a fresh comparison before retrying.'
+    : 'The endpoints changed. Review a fresh comparison before retrying.'
+}
 
 /**
  * Whether the service still holds files that were not committed. Once it has let them expire there is nothing to take
@@ -251,7 +253,7 @@ export function createConnectionControl(ports: ConnectionControlPorts) {
       if (!(error instanceof ConnectionSetupReviewRequiredError))
         return refuse(syncErrorText(error) || 'Initial sync could not be completed safely.')
       const { message, review, reasons } = error
-      return { ok: false, code: 'review_required', error: message, ...(review && { review }), reasons }
+      return { ok: false, code: 'review_required', error: message, review, reasons }
     }
   }
 

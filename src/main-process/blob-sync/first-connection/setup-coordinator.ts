@@ -51,13 +51,7 @@ export function createConnectionSetupCoordinator(setups: ConnectionSetupStore, a
     if (!preview) throw new Error('connection setup is not awaiting confirmation')
     const { setup } = preview
     const { localPath, remoteVaultId } = setup
-    let plan: PreflightPlan
-    try {
-      plan = await inspectConnectionWithRetry({ ...input, localPath })
-    } catch (error) {
-      if (input.signal?.aborted) throw error
-      throw new ConnectionSetupReviewRequiredError(['revalidation_failed'])
-    }
+    const plan = await inspectConnectionWithRetry({ ...input, localPath })
     const reasons = diffSetupReview(setup, plan)
     if (!isSameConnection(setup, input)) reasons.push('endpoint_identity')
     if (!checkBindingPathConflict(localPath, remoteVaultId, input.connections).ok) reasons.push('endpoint_binding')

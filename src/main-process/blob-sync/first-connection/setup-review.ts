@@ -28,9 +28,9 @@ export class ConnectionSetupReviewRequiredError extends Error {
   override readonly name = 'ConnectionSetupReviewRequiredError'
   readonly code = 'review_required'
   readonly reasons: SetupReviewReason[]
-  readonly review?: ConnectionReview
+  readonly review: ConnectionReview
 
-  constructor(reasons: SetupReviewReason[], review?: ConnectionReview) {
+  constructor(reasons: SetupReviewReason[], review: ConnectionReview) {
     super('The sync endpoints changed after review. Review the refreshed plan before continuing.')
     this.reasons = reasons
     this.review = review
