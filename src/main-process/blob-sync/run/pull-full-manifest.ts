@@ -63,9 +63,12 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
     kept.set(entry.blobId, file)
   }
   plan.liveRemotePaths = [...new Set([...kept.values()].map(({ path }) => path))]
+  // A file that was renamed here has its old name in the cloud until the push, and a new one may have taken it here.
+  const renamedHere = new Set(rows.filter((row) => localRenamePaths.has(row.file_path)).map(({ blob_id }) => blob_id))
+  const named = [...kept.values()].filter(({ entry }) => !renamedHere.has(entry.blobId))
   // Names that differ in letter case alone are one file on some devices, and a conflict on all.
   const canonical = new Map<string, RemoteFile>()
-  for (const [name, files] of groupBy(kept.values(), ({ path }) => foldPathText(path)))
+  for (const [name, files] of groupBy(named, ({ path }) => foldPathText(path)))
     canonical.set(name, files.length > 1 ? pickNewestRemoteEntry(files) : files[0]!)
   const canonicalAt = (path: string) => canonical.get(foldPathText(path))
 
@@ -136,7 +139,7 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
     const path = rowPath(file)
     if (path && !eligibility.skipsTracked(path)) addFailure(plan, path, 'rename_target_conflict')
   }
-  const duplicates = [...kept.values()].filter((file) => canonicalAt(file.path) !== file)
+  const duplicates = named.filter((file) => canonicalAt(file.path) !== file)
   for (const file of added) {
     throwIfCanceled(signal)
     await planNewFile(planner, file)
@@ -156,11 +159,11 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
 /** The file has taken the name of another one, which follows it there; nothing in the cloud stands for the old name. */
 function planMergedFile({ options, plan }: Planner, row: TrackedRow, { entry }: RemoteFile): void {
   const localHash = options.localFiles.get(row.file_path)
-  if (localHash === undefined || localHash === row.local_hash) {
+  if (localHash === undefined || (localHash === row.local_hash && !hasWaitingEdit(options, row))) {
     planDeletion(options, plan, row, entry)
     return
   }
-  // Edited since: it goes on as a file of its own.
+  // The cloud does not have this text: it goes on as a file of its own.
   const state = {
     ...row,
     blob_id: randomUUID(),

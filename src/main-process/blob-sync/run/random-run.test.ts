@@ -3,6 +3,9 @@ import { expect, test } from 'vitest'
 import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { createRootFileAccess } from '../../vault/files/index.ts'
+import { conflictStore } from '../conflicts/index.ts'
+import { bindingControls } from '../control/binding-controls.ts'
 import { VAULT_CONNECTIONS_KEY, withRenameIntent } from '../index.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
@@ -31,20 +34,49 @@ test(`devices that change files at random end equal, with every word (seed ${see
   const gone = new Set<string>()
   let words = 0
   const log: string[] = []
+  /** The devices that leave out the folder "One". */
+  const excluding = new Set<(typeof devices)[number]>()
+  const bindingOf = ({ vaultDir }: (typeof devices)[number]) => ({ localVaultPath: vaultDir, remoteVaultId: 'cloud' })
 
   async function sync(device: (typeof devices)[number], isAnswering = false) {
-    const binding = { localVaultPath: device.vaultDir, remoteVaultId: 'cloud' }
+    const binding = bindingOf(device)
     if (isAnswering) {
       for (const { direction, logicalPath } of await deletionDecisionStore.listRows(device.db, binding)) {
         const keep = direction === 'local-to-cloud' ? 'restore-locally' : 'keep-locally-and-restore-cloud'
         await deletionDecisionStore.requestResolution(device.db, binding, direction, keep, [logicalPath])
       }
     }
-    return device.sync()
+    return device.sync({ excludedFolders: excluding.has(device) ? ['One'] : [] })
+  }
+
+  async function chooseVersion(device: (typeof devices)[number]) {
+    const files = createRootFileAccess(device.vaultDir)
+    const [conflict] = await conflictStore.listReviewable(device.db, files, bindingOf(device))
+    if (!conflict) return
+    const choice = pick(['mine', 'theirs', 'both'] as const)
+    log.push(`${devices.indexOf(device)} keeps ${choice} of ${conflict.originalPath}`)
+    const versions = [conflict.originalPath, conflict.conflictCopyPath].map((path) => device.read(path)!)
+    if (choice !== 'both') for (const lost of versions.join().match(/word\d+x/g) ?? []) gone.add(lost)
+    await conflictStore.resolve(device.db, files, bindingOf(device), conflict.id, choice).catch((error: Error) => {
+      // The file has not been synced since the folder was connected again.
+      if (!error.message.includes('sync identity is missing')) throw error
+    })
+  }
+
+  /** What the user does in the settings of sync. */
+  async function changeSettings(device: (typeof devices)[number]) {
+    const action = pick(['connects again', 'excludes', 'chooses'])
+    log.push(`${devices.indexOf(device)} ${action}`)
+    if (action === 'chooses') await chooseVersion(device)
+    else if (action === 'connects again') await bindingControls.cleanupRemoteMetadata(device.db, 'cloud')
+    else if (!excluding.delete(device)) excluding.add(device)
   }
 
   const hasName = (device: (typeof devices)[number], name: string) =>
     device.files().some((path) => foldPathText(path) === foldPathText(name))
+
+  const isOtherSpelling = (device: (typeof devices)[number], file: string, name: string) =>
+    foldPathText(file) === foldPathText(name) && !device.files().includes(name)
 
   /** Renames files whose names differ only in letter case, as sync asks the user to do. */
   function renameDoubles(device: (typeof devices)[number]): void {
@@ -85,7 +117,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
       const lines = device.read(file)!.split('\n')
       lines.splice(random.below(lines.length), 0, `word${words++}x`)
       device.write(file, lines.join('\n'))
-    } else if (action === 4 && file && (!hasName(device, name) || foldPathText(file) === foldPathText(name)))
+    } else if (action === 4 && file && (!hasName(device, name) || isOtherSpelling(device, file, name)))
       await rename(device, file, name)
     else if (action === 5 && file) {
       for (const deleted of device.read(file)!.match(/word\d+x/g) ?? []) gone.add(deleted)
@@ -96,6 +128,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
 
   for (let step = 0; step < steps; step++) {
     const device = pick(devices)
+    if (random.chance(0.08)) await changeSettings(device)
     if (await change(device, random.below(10))) continue
     // The user goes on during the run, and the line may break at any request.
     cloud.onRequest = async () => {
@@ -107,6 +140,7 @@ test(`devices that change files at random end equal, with every word (seed ${see
       if (!(error instanceof TransportError)) throw error
     })
   }
+  excluding.clear()
   cloud.onRequest = async () => {}
   cloud.loseNextUploadAnswer = false
   const failures: unknown[] = []

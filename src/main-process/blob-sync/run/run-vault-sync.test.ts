@@ -407,3 +407,15 @@ test('a file whose protection was removed stays on the other device if its plain
   await syncBoth()
   expect(b.read('/plan.docx.yorv-lock')).toBe('/plan.docx.yorv-lock')
 })
+
+test('a new note that could not be sent yet stays, though another file still has its name in the cloud', async () => {
+  for (const name of ['plan', 'b', 'c']) a.write(`/${name}.md`, name)
+  await syncBoth()
+  a.rename('/plan.md', '/done.md')
+  a.write('/Plan.md', 'new')
+  const uploadBlob = () => Promise.reject(new TransportError('cut off', 'network'))
+  await a.sync({ transport: { ...cloud.client, uploadBlob } })
+  await a.db.run('UPDATE manifest_cursor SET cursor = 0')
+  await syncBoth(2)
+  for (const device of [a, b]) expect([device.read('/Plan.md'), device.read('/done.md')]).toEqual(['new', 'plan'])
+})
