@@ -35,10 +35,16 @@ function canBeVault(path: unknown): path is string {
   return home === folder || !isPathInside(home, folder)
 }
 
-/** Identifies a folder also after it was renamed or moved, but not on another disk. */
+/**
+ * Identifies a folder also after it was renamed or moved, but not on another disk. Returns an empty text for a missing
+ * folder, and for a whole disk: the top folders of many disks are alike.
+ */
 function folderIdOf(path: string): string {
   const found = statSync(path, { throwIfNoEntry: false })
-  return found ? `${found.ino} ${found.birthtimeMs}` : ''
+  // Not joined to one path, which would be another folder if the last part is a link.
+  if (!found || statSync(`${path}/..`).dev !== found.dev) return ''
+  // Some disks store no time of creation. Their folders may have the same numbers as those of another disk.
+  return `${found.ino} ${found.birthtimeMs || found.dev}`
 }
 
 /** The open vault decides which files pages can reach. They choose it here, and can't by writing into the index. */
