@@ -102,7 +102,7 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     async confirmAutoTag(path: string, tag: string): Promise<void> {
       await tagService.confirmAutoTag(db, path, tag)
       track('auto_tag_confirmed')
-      await controller.loadAutoTagsForNote(path)
+      await controller.loadAutoTagsForNote(openNote ?? path)
       await controller.loadTags()
       await controller.loadAllAutoTags()
     },
@@ -110,7 +110,7 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     async rejectAutoTag(path: string, tag: string): Promise<void> {
       await tagService.rejectAutoTag(db, path, tag)
       track('auto_tag_rejected')
-      await controller.loadAutoTagsForNote(path)
+      await controller.loadAutoTagsForNote(openNote ?? path)
       await controller.loadAllAutoTags()
     },
 
