@@ -51,6 +51,11 @@ export interface Command {
   menu?: CommandMenuEntry
   /** Checked each time, for conditions such as an open note or a selection. */
   isAvailable?(): boolean
+  /**
+   * Holds the next keys until `run` has ended, since the editor would write them into the open note. Only for commands
+   * that open something without asking the user first.
+   */
+  holdsKeys?: boolean
   /** Load code that only the command needs with `import()`, so that the first frame does not wait for it. */
   run(from: CommandSource): unknown
 }
@@ -73,7 +78,7 @@ export const commandForShortcut = (id: ShortcutId): Command | undefined => offer
 /** Keys that are typed at once are for what it opens. */
 export function startCommand(command: Command, from: CommandSource): unknown {
   const result = command.run(from)
-  holdKeysFor()
+  holdKeysFor(command.holdsKeys ? Promise.resolve(result) : undefined)
   return result
 }
 

@@ -1,6 +1,5 @@
 import { Workflow } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { dashboardLenses, fileViews } from '#core/registry/views.ts'
 import { isBoardPath, stripLockedSuffix } from '#shared/paths/index.ts'
 
@@ -25,11 +24,9 @@ registerCommand({
   icon: Workflow,
   keywords: ['mind map', 'mindmap', 'board', 'ideas'],
   category: 'file',
-  run(from) {
-    const source = from === 'palette' ? 'command_palette' : 'dashboard_tile'
-    const opening = import('#core/new-items/index.ts').then(({ newItemActions }) => newItemActions.openMindMap(source))
-    // Otherwise the editor would write the next keys into the note.
-    holdKeysFor(opening)
-    return opening
-  },
+  holdsKeys: true,
+  run: async (from) =>
+    (await import('#core/new-items/index.ts')).newItemActions.openMindMap(
+      from === 'palette' ? 'command_palette' : 'dashboard_tile',
+    ),
 })

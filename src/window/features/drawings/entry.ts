@@ -1,7 +1,6 @@
 import { PenTool } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor, fileViews } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
@@ -39,10 +38,6 @@ registerCommand({
   category: 'file',
   shortcut: 'shortcuts.canvas',
   menu: { label: 'Canvas', action: 'canvas' },
-  run() {
-    const making = import('#core/new-items/index.ts').then(({ newItemActions }) => newItemActions.newDiagram())
-    // Otherwise the editor would write the next keys into the note.
-    holdKeysFor(making)
-    return making
-  },
+  holdsKeys: true,
+  run: async () => (await import('#core/new-items/index.ts')).newItemActions.newDiagram(),
 })

@@ -43,12 +43,9 @@ registerCommands([
     icon: PresentationIcon,
     category: 'file',
     shortcut: 'shortcuts.presentNote',
-    run(from) {
-      const source = from === 'shortcut' ? 'shortcut' : 'palette'
-      const presenting = import('./present-note.ts').then(({ presentCurrentNote }) => presentCurrentNote(source))
-      holdKeysFor(presenting)
-      return presenting
-    },
+    holdsKeys: true,
+    run: async (from) =>
+      (await import('./present-note.ts')).presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
   },
   {
     id: 'export-presentation-pdf',

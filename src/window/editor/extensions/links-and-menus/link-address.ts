@@ -1,7 +1,7 @@
 import type { SyntaxNode } from '@lezer/common'
 import type { Text } from '@codemirror/state'
 import { normalizeLinkLabel, parsedDocument, withoutAngleBrackets, type TextRange } from '#editor/dialect/index.ts'
-import { getFileType } from '#shared/paths/index.ts'
+import { isImagePath } from '#shared/paths/index.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 
 /** The address of a link or picture, which may stand elsewhere as "[label]: address". */
@@ -27,7 +27,7 @@ export function outsideAddress(written: string): string | null {
   if (/^(?:https?:\/\/|mailto:|tel:)/i.test(written)) return written
   if (/^www\./i.test(written)) return `http://${written}`
   // "photo@2x.png" is a picture.
-  return /^[\w.+-]+@/.test(written) && getFileType(written) !== 'image' ? `mailto:${written}` : null
+  return /^[\w.+-]+@/.test(written) && !isImagePath(written) ? `mailto:${written}` : null
 }
 
 const links = new Set(['Link', 'Autolink', 'LinkReference'])
