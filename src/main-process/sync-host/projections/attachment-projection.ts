@@ -99,6 +99,28 @@ export async function openAttachmentProjection(
       itemId,
     ])
 
+  /**
+   * When a note comes back, each device brings the note's attachments back by itself and makes an item for each. Returns
+   * whether the row of such an attachment exists. Of two items for one row, all devices keep the one with the lower id.
+   */
+  async function shareRow(tx: Scope, itemId: string, state: AttachmentState, at: AttachmentTarget): Promise<boolean> {
+    const [row] = await tx.query<{ id: number; holder: string | null }>(
+      `SELECT a.id, p.item_id AS holder FROM note_attachments a
+       LEFT JOIN foundation_attachment_projection p ON p.binding_id=? AND p.attachment_id=a.id
+       WHERE a.note_path=? AND a.file_path=? AND a.file_name=? AND a.created_at=? ORDER BY holder LIMIT 1`,
+      [bindingId, at.notePath, at.filePath, state.fileName, state.createdAt],
+    )
+    if (!row) return false
+    const { id, holder } = row
+    const superfluous = holder !== null && holder < itemId ? itemId : holder
+    await tx.run(
+      'UPDATE foundation_attachment_projection SET removed=1, attachment_id=NULL WHERE binding_id=? AND item_id=?',
+      [bindingId, superfluous],
+    )
+    if (superfluous !== itemId) await link(tx, itemId, id)
+    return true
+  }
+
   /** Gives the index the row that the item stands for, or takes it away. Returns whether that changed anything. */
   async function projectItem(tx: Scope, itemId: string, target: AttachmentTarget | null | undefined): Promise<boolean> {
     const item = (await findItem(tx, itemId)) ?? refuse('attachment-projection-missing')
@@ -132,6 +154,7 @@ export async function openAttachmentProjection(
       ])
       return true
     }
+    if (await shareRow(tx, itemId, state, { notePath, filePath, fileSize })) return false
     const { lastInsertRowid } = await tx.run(
       `INSERT INTO note_attachments (note_path, file_name, file_path, file_type, file_size, created_at)
        VALUES (?,?,?,?,?,?)`,

@@ -229,6 +229,9 @@ test('received settings: what this version cannot use is left out', async () => 
   expect(await apply({ 'editor.fontSize': '12' })).toBe('local_changed')
 })
 
+const HOLDERS = `SELECT item_id FROM foundation_attachment_projection JOIN note_attachments ON id = attachment_id
+  WHERE file_name = 'x.pdf' AND removed = 0`
+
 test('an attachment is one item, whichever device it comes from', async () => {
   const db = index.getDb()
   const at = (name: string) => `${root}/${name}`
@@ -266,12 +269,23 @@ test('an attachment is one item, whichever device it comes from', async () => {
     [join(vault, 'a.md'), 'image'],
   ])
 
+  const same = { ...received, state, target: { ...received.target, filePath: source!.file_path, fileSize: 5 } }
+  for (const [itemId, kept] of [
+    [uuid(7), uuid(5)],
+    [uuid(1), uuid(1)],
+  ]) {
+    expect(await call('attachment', { ...same, itemId })).toBe(false)
+    expect(db.prepare(HOLDERS).pluck().all()).toEqual([kept])
+  }
+
   db.exec('DELETE FROM note_attachments WHERE id = 7')
   expect(await call('attachment', { ...received, revision: 5, state: null, target: null })).toBe(true)
   const links = await call<AttachmentLink[]>('attachment', { kind: 'links', limit: 10 })
   expect(links.map(({ removed, revision }) => [removed, revision])).toEqual([
+    [true, 3],
     [true, 0],
     [true, 5],
+    [true, 3],
   ])
   expect(db.prepare('SELECT count(*) FROM note_attachments').pluck().get()).toBe(0)
 })
