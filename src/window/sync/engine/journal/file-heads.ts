@@ -1,6 +1,6 @@
 import { inRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
-import { hasPendingOperation, IS_CHANGED, ITEMS_WITH_BASE } from './local-changes.ts'
+import { hasPendingOperation, IS_CHANGED, isInReview, ITEMS_WITH_BASE } from './local-changes.ts'
 
 /** The path and state of a file, without its content. */
 export interface FileHead {
@@ -27,8 +27,7 @@ export const fileHeads = (journal: JournalContext, run: RunToken, itemIds?: read
       `SELECT i.item_id, v.metadata_ciphertext,
         i.base_revision>0 AND i.attention IS NULL AND NOT (${IS_CHANGED}) AND NOT ${hasPendingOperation('i.item_id')}
           AS isSettled,
-        i.attention IS NOT NULL OR EXISTS(SELECT 1 FROM sf_apply_intents a
-          WHERE a.item_id=i.item_id AND a.state='review') AS needsUser
+        i.attention IS NOT NULL OR ${isInReview('i.item_id')} AS needsUser
       FROM ${ITEMS_WITH_BASE} WHERE i.item_type='file' AND i.superseded_by IS NULL
         ${itemIds ? 'AND i.item_id IN (SELECT value FROM json_each(?))' : ''}`,
       itemIds ? [JSON.stringify(itemIds)] : [],

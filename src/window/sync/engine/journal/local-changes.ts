@@ -12,8 +12,15 @@ export const IS_CHANGED = `CASE i.base_revision WHEN 0 THEN v.kind='put'
 /** Takes the postponed items as a JSON list. */
 export const isPostponed = (itemId: string) => `${itemId} IN (SELECT value FROM json_each(?))`
 
+/** SQLite uses the index of the open intents only in statements with these very words. */
+export const IS_OPEN_APPLY = "a.state IN ('prepared','review')"
+
 export const hasOpenApply = (itemId: string) =>
-  `EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=${itemId} AND a.state IN ('prepared','review'))`
+  `EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=${itemId} AND ${IS_OPEN_APPLY})`
+
+/** Whether a received change of the item waits for the user. */
+export const isInReview = (itemId: string) =>
+  `EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=${itemId} AND ${IS_OPEN_APPLY} AND a.state='review')`
 
 export const hasPendingOperation = (itemId: string) =>
   `EXISTS(SELECT 1 FROM sf_operations o WHERE o.item_id=${itemId} AND o.state='pending')`

@@ -2,7 +2,7 @@ import type { PutChange } from '../protocol/index.ts'
 import { capturedColumns, VERSION_COLUMNS } from './captures.ts'
 import { ADVANCE_APPLIED, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
-import { isPostponed } from './local-changes.ts'
+import { hasOpenApply, isInReview, isPostponed } from './local-changes.ts'
 
 /** A received file that is new to this device. */
 export interface NewFile {
@@ -26,7 +26,12 @@ const IS_NEW = `c.applied=0 AND c.change_json->>'$.kind'='put' AND c.change_json
   AND NOT EXISTS(SELECT 1 FROM sf_versions v INDEXED BY sf_versions_path_history
     WHERE v.kind='put' AND json_extract(v.path_claim_json,'$.leaf')=c.change_json->>'$.pathClaim.leaf')`
 
-const HAS_NO_INTENT = 'NOT EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=c.item_id)'
+/**
+ * A committed intent would have made the item known, so only the others are looked for. SQLite finds the few superseded
+ * ones by their index only if the statement also has the words of its definition.
+ */
+const HAS_NO_INTENT = `NOT ${hasOpenApply('c.item_id')} AND NOT EXISTS(SELECT 1 FROM sf_apply_intents a
+  WHERE a.state='superseded' AND a.state IN ('committed','superseded') AND a.item_id=c.item_id)`
 
 /**
  * Returns the next files to apply, if all of them are new. Their order doesn't matter as long as they come before any
@@ -39,7 +44,7 @@ export async function newFiles(journal: JournalContext, run: RunToken, limit: nu
     `SELECT c.change_json, ${IS_NEW} AND ${HAS_NO_INTENT} AS is_new,
       EXISTS(SELECT 1 FROM sf_incoming r WHERE r.revision=c.revision) AS is_staged
     FROM sf_inbox c WHERE c.applied=0 AND c.change_json->>'$.itemType'='file' AND NOT ${isPostponed('c.item_id')}
-      AND NOT EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=c.item_id AND a.state='review')
+      AND NOT ${isInReview('c.item_id')}
     ORDER BY c.revision LIMIT ?`,
     [JSON.stringify(journal.postponed), limit],
   )

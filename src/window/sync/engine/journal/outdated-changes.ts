@@ -1,4 +1,5 @@
 import type { Scope } from '#shared/database/index.ts'
+import { IS_OPEN_APPLY } from './local-changes.ts'
 
 const MOST_WAITING = 20
 
@@ -10,7 +11,8 @@ const MOST_WAITING = 20
 export async function skipOutdated(tx: Scope, itemIds: readonly string[]): Promise<void> {
   await tx.run(
     `UPDATE sf_inbox SET applied=1 WHERE applied=0 AND item_id IN (SELECT value FROM json_each(?))
-      AND revision>(SELECT a.revision FROM sf_apply_intents a WHERE a.item_id=sf_inbox.item_id AND a.state='review'
+      AND revision>(SELECT a.revision FROM sf_apply_intents a
+        WHERE a.item_id=sf_inbox.item_id AND ${IS_OPEN_APPLY} AND a.state='review'
         AND NOT EXISTS(SELECT 1 FROM sf_resolutions r WHERE r.case_id=a.id AND r.state='prepared'))
       AND revision<=(SELECT later.revision FROM sf_inbox later WHERE later.item_id=sf_inbox.item_id AND later.applied=0
         ORDER BY later.revision DESC LIMIT 1 OFFSET ?)`,

@@ -4,7 +4,7 @@ import { isIntegerIn, type SyncChange } from '../protocol/index.ts'
 import { assertRun, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
-import { hasPendingOperation, isPostponed } from './local-changes.ts'
+import { hasPendingOperation, isInReview, isPostponed } from './local-changes.ts'
 import type { IncomingRow, InboxRow } from './rows.ts'
 import { type CaptureSnapshot, deserialize, type JournalCapture, snapshot } from './stored-capture.ts'
 
@@ -128,7 +128,7 @@ export async function readyIncoming(
   const conditions = [
     'c.applied=0',
     'NOT EXISTS(SELECT 1 FROM sf_inbox e WHERE e.item_id=c.item_id AND e.applied=0 AND e.revision<c.revision)',
-    "NOT EXISTS(SELECT 1 FROM sf_apply_intents a WHERE a.item_id=c.item_id AND a.state='review')",
+    `NOT ${isInReview('c.item_id')}`,
     `NOT ${isPostponed('c.item_id')}`,
   ]
   if (fileOnly) conditions.push("c.change_json->>'$.itemType'='file'", `NOT ${hasPendingOperation('c.item_id')}`)
