@@ -68,6 +68,16 @@ test('what is typed right after the keys that open something stands in it, and n
   }, 'runtime:notes:read')
   await yorv.untilSaved(`Daily Notes - Yorv/${today}.md`, `# ${today}\n\nibis`)
 
+  const other = `${today.slice(0, 8)}${today.endsWith('11') ? '12' : '11'}`
+  await page.getByRole('button', { name: /^Choose daily note date/ }).click()
+  const day = page.locator(`[data-date="${other}"]:enabled`)
+  await day.waitFor()
+  await yorv.whileStalled(async () => {
+    await day.click()
+    await yorv.type('egret')
+  })
+  await yorv.untilSaved(`Daily Notes - Yorv/${other}.md`, `# ${other}\n\negret`)
+
   // Into the empty editor itself.
   await yorv.press('Control+j')
   await page.getByRole('region', { name: 'Create' }).waitFor()
