@@ -62,6 +62,15 @@ test('of several notes that are moved together, one that has to stay is named an
   expect([await yorv.read('b.md'), await yorv.read('Old/b.md')]).toEqual(['two\n', 'other\n'])
 })
 
+test('dragging one of several selected notes moves them all', async () => {
+  yorv = await Driver.start({ notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'c.md': 'three\n', 'Old/d.md': 'four\n' } })
+  await yorv.row('a').click({ modifiers: ['Control'] })
+  await yorv.row('c').click({ modifiers: ['Control'] })
+  await yorv.row('c').dragTo(yorv.page.getByRole('treeitem', { name: /^Old/ }))
+  await yorv.until('both to move', async () => (await inVault('Old')).join() === 'a.md,c.md,d.md')
+  expect(await inVault()).toEqual(['Old', 'b.md'])
+})
+
 test('a dropped file that the tree does not show is named with its folder', async () => {
   yorv = await Driver.start({ notes: { 'Work/a.md': 'one\n' } })
   const { page } = yorv

@@ -16,7 +16,13 @@ const showTarget = (dropFolder: string | null, isFileDragged = false) => {
 }
 
 /** Returns whether the folder can take the entry: it must be neither the entry's own folder nor inside the entry. */
-const canMove = ({ path }: Entry, folder: string) => !isAtOrBelow(folder, path) && folderOfPath(path) !== folder
+const canMove = (path: string, folder: string) => !isAtOrBelow(folder, path) && folderOfPath(path) !== folder
+
+/** Returns what a drop would move there: all selected entries when one of them is dragged. */
+function movedTo(folder: string, { path }: Entry): string[] {
+  const { selected } = sidebarStore.getState()
+  return (selected.has(path) ? [...selected] : [path]).filter((one) => canMove(one, folder))
+}
 
 /**
  * Returns the folder for a drop on this entry. Only files of other programs can be dropped on a note, and go into its
@@ -66,7 +72,7 @@ function take({ dataTransfer }: DragEvent, folder: string | null): void {
   if (!folder) return
   // A drag from the tree also contains a file, for other programs. It must not be imported.
   if (dragged) {
-    if (canMove(dragged, folder)) void moveEntries([dragged.path], folder)
+    void moveEntries(movedTo(folder, dragged), folder)
   } else if (!dataTransfer.types.includes(FILE_DRAG_TYPE) && dataTransfer.files.length) {
     void importFiles([...dataTransfer.files], folder)
   }
@@ -79,7 +85,7 @@ function follow(event: DragEvent, folder: string | null): void {
   if (!dragged && !isFromOutside) return
   event.preventDefault()
   event.stopPropagation()
-  const target = folder && (isFromOutside || canMove(dragged!, folder)) ? folder : null
+  const target = folder && (isFromOutside || movedTo(folder, dragged!).length) ? folder : null
   event.dataTransfer.dropEffect = !target ? 'none' : isFromOutside ? 'copy' : 'move'
   showTarget(target, isFromOutside)
 }
