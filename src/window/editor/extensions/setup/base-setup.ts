@@ -24,6 +24,7 @@ import {
 } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import { isInCodeBlock } from './code-position.ts'
+import { closingBracketIndent } from './indentation.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
 import { pendingPairsExtension } from './pending-pairs.ts'
@@ -126,6 +127,7 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   markdownLanguageSupport(),
   EditorState.tabSize.of(options.tabSize),
   indentUnitFor(options.useTabs, options.tabSize),
+  closingBracketIndent,
   typesByItself,
   spokenCursor,
   wordCorrections,

@@ -1,6 +1,6 @@
 import { indentUnit } from '@codemirror/language'
 import { EditorSelection, type EditorState } from '@codemirror/state'
-import type { Command } from '@codemirror/view'
+import { EditorView, type Command } from '@codemirror/view'
 import { codeBlockAt } from './code-position.ts'
 
 /** In lines. The indentation of a long block of code is known from its first lines. */
@@ -85,3 +85,47 @@ export const deleteCodeIndent: Command = ({ state, dispatch }) => {
   )
   return true
 }
+
+const OPENING_BRACKETS = new Map([
+  [')', '('],
+  [']', '['],
+  ['}', '{'],
+])
+
+/** Returns the indentation of the line whose last bracket a closing one at a position belongs to, or null. */
+function indentOfOpening(state: EditorState, position: number, closing: string): string | null {
+  const block = codeBlockAt(state, position)
+  if (!block) return null
+  const { doc } = state
+  const { number: current } = doc.lineAt(position)
+  const first = Math.max(doc.lineAt(block.from).number, current - READ_LINES)
+  let closed = 0
+  for (let number = current - 1; number >= first; number--) {
+    const text = doc.line(number).text.trimEnd()
+    for (let at = text.length - 1; at >= 0; at--) {
+      if (text[at] === closing) closed++
+      if (text[at] !== OPENING_BRACKETS.get(closing) || closed-- > 0) continue
+      return at === text.length - 1 ? /^[ \t>]*/.exec(text)![0] : null
+    }
+  }
+  return null
+}
+
+/** Takes back the level that `newlineKeepingIndent` added when a line of code begins with the closing bracket. */
+export const closingBracketIndent = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view
+  if (!OPENING_BRACKETS.has(text) || state.readOnly || state.selection.ranges.length > 1 || from !== to) return false
+  const line = state.doc.lineAt(from)
+  const before = state.sliceDoc(line.from, from)
+  if (!/^[ \t>]*[ \t]$/.test(before)) return false
+  const indent = indentOfOpening(state, from, text)
+  if (indent === null || indent.length >= before.length || !before.startsWith(indent)) return false
+  const start = line.from + indent.length
+  view.dispatch({
+    changes: { from: start, to, insert: text },
+    selection: { anchor: start + text.length },
+    scrollIntoView: true,
+    userEvent: 'input.type',
+  })
+  return true
+})
