@@ -14,6 +14,9 @@ const folder = '/v/Daily Notes - Yorv'
 const [tuesday, wednesday, thursday] = ['2025-03-04', '2025-03-05', '2025-03-06'] as const
 const seriesNote = `${folder}/Recurring blocks.md`
 
+// There is no page whose focus could move.
+vi.mock('../notes/focus-text.ts', () => ({ openToWrite: vi.fn(), writeIn: vi.fn() }))
+
 let index: IndexDatabase
 let fake: FakeBridge
 let events: unknown[][]
