@@ -43,3 +43,17 @@ test('the keys for a new note and the command palette stay with the window', asy
   expect(await bench.page.title()).toMatch(/np$/)
   expect(await bench.text()).toBe('|a\nb')
 })
+
+test.each([
+  ['g g i X', 'Xone'],
+  ['g g O X', 'X\none'],
+  ['j O X', 'one\nX\ntwo'],
+  ['i Control+Home X', 'Xone'],
+])('folded properties stay whole with the keys %s', async (keys, start) => {
+  const properties = '---\ntags: [a]\n---\n'
+  await bench.open(`${properties}|one\ntwo`, [
+    ['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }],
+  ])
+  for (const key of keys.split(' ')) await bench.page.keyboard.press(key)
+  expect((await bench.text()).replace('|', '')).toMatch(`${properties}${start}`)
+})
