@@ -19,7 +19,7 @@ test('merging that was put off until the program ended is made up for, and no wo
     const texts = Array.from({ length: 400 }, (_, at) => `word${at}`).join(' ')
     for (let at = from; at < to; at++) insert.run(`/v/${at}.md`, `${texts} only${at}`)
   }
-  putOffMerging(connection)
+  await putOffMerging(connection)
   addNotes(0, 200)
   expect(countPieces(connection)).toBe(200)
   connection.close()
@@ -31,6 +31,12 @@ test('merging that was put off until the program ended is made up for, and no wo
   expect(countPieces(connection)).toBeLessThan(20)
   const find = connection.prepare('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck()
   expect([find.all('only7'), find.all('only299'), find.all('word1').length]).toEqual([['/v/7.md'], ['/v/299.md'], 300])
+
+  await putOffMerging(connection)
+  addNotes(300, 950)
+  expect(countPieces(connection)).toBeGreaterThan(600)
+  for (let group = 0; group < 20; group++) await putOffMerging(connection)
+  expect(countPieces(connection)).toBeLessThan(600)
   connection.close()
 })
 
@@ -44,12 +50,10 @@ test('deleted words are erased although notes are saved meanwhile', async () => 
   connection.exec("INSERT INTO notes_fts (notes_fts) VALUES ('optimize')")
   insert.run('/v/secret.md', text('xylophone', 100))
   connection.exec("DELETE FROM notes_fts WHERE path = '/v/secret.md'")
-  let turns = 0
-  const saveMeanwhile = () => {
-    if (++turns === 2) for (let at = 0; at < 10; at++) insert.run(`/v/${at}.md`, 'saved')
-    return false
-  }
-  await mergeWordIndex(connection, 'notes_fts', { isWhole: true, isEnough: saveMeanwhile })
+  const erasing = mergeWordIndex(connection, 'notes_fts', { isWhole: true })
+  await new Promise(setImmediate)
+  for (let at = 0; at < 10; at++) insert.run(`/v/${at}.md`, 'saved')
+  await erasing
   const blocks = connection.prepare('SELECT block FROM notes_fts_data').pluck().all() as Buffer[]
   expect(blocks.filter((block) => block.includes('ylophone')).length).toBe(0)
   connection.close()

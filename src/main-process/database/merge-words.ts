@@ -6,6 +6,8 @@ import type { Connection } from './types.ts'
 // writes: this takes a third of the time when many notes are indexed, so it is put off until these notes are done.
 
 const PAGES_IN_A_TURN = 50
+/** Each turn writes a page anew for every piece that it merges. */
+const PAGES_OF_MANY_PIECES = 300
 
 /** SQLite stores these options with the table. */
 const USUAL = {
@@ -13,7 +15,21 @@ const USUAL = {
   automerge: 16,
   /** With this many pieces, SQLite would merge all of them at once, which takes seconds. */
   crisismerge: 1900,
+  /** In bytes: a piece also ends when it reaches this size. */
+  hashsize: 2 * 1024 * 1024,
 }
+
+/** A search looks into each piece, so more would make it slow. */
+const MOST_PIECES = 600
+/** With fewer pieces, SQLite's own merging is enough. */
+const FEW_PIECES = 100
+
+/** SQLite numbers the pieces; with the table's index, this skips from one number to the next. */
+const COUNT_PIECES = `
+  WITH RECURSIVE pieces (id) AS (
+    SELECT min(segid) FROM notes_fts_idx
+    UNION ALL SELECT (SELECT min(segid) FROM notes_fts_idx WHERE segid > id) FROM pieces WHERE id IS NOT NULL)
+  SELECT count(id) FROM pieces`
 
 function setOptions(connection: Connection, options: Record<string, number>, table = 'notes_fts'): void {
   const known = connection.prepare(`SELECT v FROM ${table}_config WHERE k = ?`).pluck()
@@ -24,41 +40,47 @@ function setOptions(connection: Connection, options: Record<string, number>, tab
   }
 }
 
-/** Each start calls this, too, so merging is never put off for longer than the program runs. */
+/** Each start calls this, so merging is never put off for longer than the program runs. */
 export const setUsualMerging = (connection: Connection): void => setOptions(connection, USUAL)
 
-export const putOffMerging = (connection: Connection): void => setOptions(connection, { automerge: 0 })
+const hasMoreThan = (connection: Connection, pieces: number) =>
+  connection.open && connection.prepare<[], number>(COUNT_PIECES).pluck().get()! > pieces
 
-/** Merges what has come together, in short turns. Ends early when merging is put off again. */
-export const catchUpMerging = (connection: Connection): Promise<void> =>
-  mergeWordIndex(connection, 'notes_fts', {
-    isEnough: () => connection.prepare("SELECT v FROM notes_fts_config WHERE k = 'automerge'").pluck().get() === 0,
-  })
-
-interface MergeOptions {
-  /** Merges even a few pieces, until there is only one. */
-  isWhole?: boolean
-  isEnough?(): boolean
+/** Call this before each group of notes while many are indexed. */
+export async function putOffMerging(connection: Connection): Promise<void> {
+  await getTransactionScope(connection).step(() => setOptions(connection, { automerge: 0 }))
+  // Some turns for each group merge quicker than the group adds, and let a note in that the user saves.
+  if (hasMoreThan(connection, MOST_PIECES))
+    await mergeWordIndex(connection, 'notes_fts', { pages: PAGES_OF_MANY_PIECES, turns: 2 })
 }
 
+/** Call this once notes were indexed. It also makes up for what an earlier run has put off. */
+export async function catchUpMerging(connection: Connection): Promise<void> {
+  await getTransactionScope(connection).step(() => connection.open && setUsualMerging(connection))
+  if (hasMoreThan(connection, FEW_PIECES)) {
+    await mergeWordIndex(connection, 'notes_fts', { pages: PAGES_OF_MANY_PIECES })
+  }
+}
+
+/** `isWhole` merges even a few pieces, until there is only one. */
 export async function mergeWordIndex(
   connection: Connection,
   table: string,
-  { isWhole = false, isEnough = () => false }: MergeOptions,
+  { isWhole = false, pages = PAGES_IN_A_TURN, turns = Infinity } = {},
 ): Promise<void> {
   const merge = connection.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`)
   const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
   // A negative number begins with everything; fewer than two changes mean that nothing was left to merge.
-  let pages = isWhole ? -PAGES_IN_A_TURN : PAGES_IN_A_TURN
+  let wanted = isWhole ? -pages : pages
   // The command "merge" ignores fewer pieces than this. Among new pieces that it ignores, it would not finish the old ones.
   const usermerge = isWhole ? 2 : USUAL.automerge
   const turn = () => {
-    if (!connection.open || isEnough()) return true
+    if (!connection.open) return true
     setOptions(connection, { usermerge }, table)
     const before = changes.get()!
-    merge.run(pages)
-    pages = PAGES_IN_A_TURN
+    merge.run(wanted)
+    wanted = pages
     return changes.get()! - before < 2
   }
-  while (!(await getTransactionScope(connection).step(turn))) await nextTurn()
+  for (let left = turns; left > 0 && !(await getTransactionScope(connection).step(turn)); left--) await nextTurn()
 }

@@ -52,11 +52,9 @@ test('what was just written is found long before the rest of a vault, and the wi
 
 test('the word index is merged again after a vault was closed while its notes were indexed', async () => {
   const automerge = connection.prepare("SELECT v FROM notes_fts_config WHERE k = 'automerge'").pluck()
-  const { queue, found } = startQueue()
+  const { queue } = startQueue()
   for (let at = 0; at < 5000; at++) queue.add(`/v/${at}.md`, `${at}`)
-  await vi.waitFor(() => expect(found.length).toBeGreaterThan(0), { interval: 1 })
-  expect(automerge.get()).toBe(0)
+  await vi.waitFor(() => expect(automerge.get()).toBe(0), { interval: 1 })
   await queue.forgetAll()
-  await queue.untilDone()
-  expect(automerge.get()).toBe(16)
+  await vi.waitFor(() => expect(automerge.get()).toBe(16))
 })

@@ -1,11 +1,4 @@
-import {
-  catchUpMerging,
-  type Connection,
-  getTransactionScope,
-  giveMemoryBack,
-  putOffMerging,
-  setUsualMerging,
-} from '../database/index.ts'
+import { catchUpMerging, type Connection, giveMemoryBack, putOffMerging } from '../database/index.ts'
 import { withLockedFileAccess } from '../vault/files/index.ts'
 import type { Checkpoints } from './checkpoints.ts'
 import type { EntryToIndex, IndexedNote, NoteIndexer } from './index-notes.ts'
@@ -39,8 +32,6 @@ const GATHER_MS = 10
 const WORTH_A_WORKER = 400
 /** With fewer notes, preparing the helper takes longer than suggesting their tags. */
 const MANY_NOTES = 2000
-/** After this many notes, a search would look into too many pieces of the word index if they weren't merged. */
-const MOST_UNMERGED = 100_000
 /** The links, tags and tasks of this many new notes are written together. More would appear too long after their notes. */
 const NOTES_LINKED_AT_ONCE = 4000
 
@@ -117,20 +108,14 @@ export class NoteIndexQueue {
     const { indexer, checkpoints, tagger, readAhead } = this.options
     let count = 0
     let isPrepared = false
-    let isMergedLater = false
     let reading: Promise<Map<string, NoteAhead>> | undefined
-    const followMerging = async () => {
-      const canWait = this.length > MANY_NOTES && count < MOST_UNMERGED
-      if (canWait === isMergedLater) return
-      isMergedLater = canWait
-      await this.setMerging(canWait ? putOffMerging : setUsualMerging)
-    }
     do {
       while (this.length > 0) {
         const ahead = await reading
         const queue = this.written.size > 0 ? this.written : this.waiting
-        this.areMany = queue === this.waiting && this.length > MANY_NOTES
-        await followMerging()
+        const areManyToCome = this.length > MANY_NOTES
+        this.areMany = areManyToCome && queue === this.waiting
+        if (areManyToCome) await this.followMerging(putOffMerging)
         const batch = firstOf(queue, NOTES_AT_ONCE)
         for (const [path] of batch) queue.delete(path)
         // These notes stay in the queue, and may change before their turn comes.
@@ -157,8 +142,6 @@ export class NoteIndexQueue {
         await this.gather()
       }
       await this.writeRowsLater()
-      // The vault may have been closed, with most of its notes still waiting.
-      await followMerging()
       await readAhead.rest()
       // Windows don't wait for the suggested tags, and get another report once these are stored.
       this.reportComplete(count > MANY_NOTES)
@@ -168,22 +151,20 @@ export class NoteIndexQueue {
     } while (this.length > 0)
     this.draining = null
     this.reportComplete(count > MANY_NOTES)
-    if (count > MANY_NOTES) void this.tidyUp()
+    void this.tidyUp(count)
   }
 
-  private async setMerging(set: (connection: Connection) => void): Promise<void> {
-    const { connection } = this.options
+  private async followMerging(work: (connection: Connection) => Promise<void>): Promise<void> {
     try {
-      await getTransactionScope(connection).step(() => set(connection))
+      await work(this.options.connection)
     } catch (error) {
-      console.warn('[FTS5] Could not change how the word index is merged:', error)
+      console.warn('[FTS5] Could not merge the word index:', error)
     }
   }
 
-  private async tidyUp(): Promise<void> {
-    const { connection } = this.options
-    await catchUpMerging(connection).catch((error) => console.warn('[FTS5] Could not merge the word index:', error))
-    await giveMemoryBack(connection)
+  private async tidyUp(count: number): Promise<void> {
+    await this.followMerging(catchUpMerging)
+    if (count > MANY_NOTES) await giveMemoryBack(this.options.connection)
   }
 
   private async writeRowsLater(): Promise<void> {

@@ -17,11 +17,28 @@ interface LaterRow {
   write(): void
 }
 
-/** One transaction takes this many rows, so that its end blocks the process for less than 50 ms. */
-const ROWS_AT_ONCE = 12_000
+/** One transaction takes about this many rows, so that its end blocks the process for less than 50 ms. */
+const ROWS_AT_ONCE = 8000
 const ROWS_IN_A_TURN = 16
+/** The places of one row in this many tell where the parts begin. */
+const EVERY = 50
 
-const inOrder = (one: LaterRow, other: LaterRow) => (one.place < other.place ? -1 : one.place > other.place ? 1 : 0)
+/**
+ * Divides rows into those of the first places, the next ones and so on. Within a part, their order makes no difference,
+ * and sorting them would block the process.
+ */
+function divide(rows: readonly LaterRow[]): LaterRow[][] {
+  const parts: LaterRow[][] = Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) }, () => [])
+  const sample = rows.filter((_, at) => at % EVERY === 0).map(({ place }) => place)
+  sample.sort()
+  const ends = parts.slice(1).map((_, at) => sample[Math.floor(((at + 1) * sample.length) / parts.length)]!)
+  for (const row of rows) {
+    const part = ends.findIndex((end) => row.place < end)
+    parts.at(part)!.push(row)
+  }
+  return parts
+}
+
 const emptyLists = () => ({ links: [] as LaterRow[], tags: [] as LaterRow[], tasks: [] as LaterRow[] })
 
 /**
@@ -46,26 +63,18 @@ export function createRowsLater(connection: Connection) {
     noteFileFailure(connection, error)
   }
 
-  const changes = sql('SELECT total_changes()').pluck()
-  let known: ReadonlySet<unknown> = new Set()
-  let knownAt: unknown
-
-  /** A note that was deleted or moved meanwhile has no row at its old path. */
-  function findKnown(): void {
-    if (knownAt === changes.get()) return
-    const paths = JSON.stringify([...notes.keys()])
-    known = new Set(sql('SELECT path FROM notes WHERE path IN (SELECT value FROM json_each(?))').pluck().all(paths))
-  }
-
-  /** Begins with the row at `from` and returns the index of the next one. */
-  async function writeSome(rows: readonly LaterRow[], from: number): Promise<number> {
-    findKnown()
-    const end = Math.min(rows.length, from + ROWS_AT_ONCE)
-    let next = from
-    while (next < end && !(next > from && scope.isAwaited())) {
-      for (const row of rows.slice(next, Math.min(end, next + ROWS_IN_A_TURN))) {
+  /** Returns how many it took from the front of the list. */
+  async function writeSome(rows: readonly LaterRow[]): Promise<number> {
+    // A note that was deleted or moved meanwhile has no row at its old path.
+    const isKnown = sql('SELECT 1 FROM notes WHERE path = ?')
+    const known = new Map<LaterNote, boolean>()
+    let next = 0
+    while (next < rows.length && !(next > 0 && scope.isAwaited())) {
+      for (const row of rows.slice(next, next + ROWS_IN_A_TURN)) {
+        const { note } = row
         next++
-        if (!row.note.isDue || !known.has(row.note.path)) continue
+        if (!known.has(note)) known.set(note, isKnown.get(note.path) !== undefined)
+        if (!note.isDue || !known.get(note)) continue
         try {
           row.write()
         } catch (error) {
@@ -74,16 +83,16 @@ export function createRowsLater(connection: Connection) {
       }
       await keepTurnShort()
     }
-    knownAt = changes.get()
     return next
   }
 
-  async function writeList(rows: readonly LaterRow[]): Promise<void> {
-    for (let next = 0; next < rows.length;) {
+  async function writeAll(rows: readonly LaterRow[]): Promise<void> {
+    while (rows.length > 0) {
+      const some = rows
       try {
-        next = await scope.transaction(() => writeSome(rows, next))
+        rows = some.slice(await scope.transaction(() => writeSome(some)))
       } catch (error) {
-        for (const row of rows.slice(next)) fail(row, error)
+        for (const row of some) fail(row, error)
         return
       }
     }
@@ -123,8 +132,7 @@ export function createRowsLater(connection: Connection) {
     async write(): Promise<string[]> {
       const { links, tags, tasks } = lists
       lists = emptyLists()
-      knownAt = undefined
-      for (const rows of [links, tags, tasks]) await writeList(rows.sort(inOrder))
+      for (const rows of [links, tags, tasks]) for (const some of divide(rows)) await writeAll(some)
       const written = [...notes.values()]
       notes.clear()
       for (const { hasFailed, whenWritten } of written) if (!hasFailed) whenWritten?.()
