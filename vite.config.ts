@@ -31,7 +31,10 @@ const loadsLater: Plugin = {
       }
       file.imports.forEach(add)
     }
-    for (const file of Object.values(bundle)) if (file.type === 'chunk' && file.isEntry) add(file.fileName)
+    for (const file of Object.values(bundle)) {
+      // The benchmark builds a page that begins with an editor.
+      if (file.type === 'chunk' && file.isEntry && !file.facadeModuleId?.includes('/tests/')) add(file.fileName)
+    }
   },
 }
 
