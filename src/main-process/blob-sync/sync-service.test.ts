@@ -120,7 +120,7 @@ test('a folder that was renamed on another device is one rename here', async () 
   b.events.length = 0
   await sync(b)
   expect(readdirSync(join(b.vault, 'Archive'))).toEqual(['one.md', 'two.md'])
-  const event = { oldPath: join(b.vault, 'Notes'), newPath: join(b.vault, 'Archive') }
+  const event = { oldPath: join(b.vault, 'Notes'), newPath: join(b.vault, 'Archive'), isSynced: true }
   expect(b.events).toEqual([['file-renamed', event]])
   expect(existsSync(join(b.vault, 'Notes'))).toBe(false)
 

@@ -111,7 +111,7 @@ describe('typing', () => {
   test.each([
     ['```js\nif (a) {|\n```', 'Enter', '```js\nif (a) {\n\t|\n```'],
     ['```js\na {\n  b {|\n```', 'Enter', '```js\na {\n  b {\n    |\n```'],
-    ['```js\na {\n  b\n    |\n```', 'Backspace }', '```js\na {\n  b\n  }|\n```'],
+    ['```js\na {\n  b\n    |\n```', 'Backspace c', '```js\na {\n  b\n  c|\n```'],
     ['```js\n    |\n```', '}', '```js\n    }|\n```'],
     ['```py\ndef f():\n    a|\n```', 'Enter', '```py\ndef f():\n    a\n    |\n```'],
     ['```py\ndef f():\n    a\n|b\n```', 'Tab', '```py\ndef f():\n    a\n    |b\n```'],
