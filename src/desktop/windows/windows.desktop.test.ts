@@ -220,6 +220,16 @@ test('a page never leaves the program, nor opens windows', async () => {
   ])
 })
 
+test('all ports of the page’s name lead to the program, or others would get its cookie', async () => {
+  const window = await show(windows, {})
+  const other = createServer((_request, response) => void response.end())
+  await new Promise<void>((resolve) => other.listen(0, '127.0.0.1', resolve))
+  const address = `yorv.localhost:${(other.address() as AddressInfo).port}/elsewhere`
+  await window.evaluate(`fetch('http://${address}', { mode: 'no-cors' }).then(() => {})`)
+  expect(requests).toContain(address)
+  other.close()
+})
+
 test('a note to be printed opens no address', async () => {
   opened.length = 0
   const { address, close } = await serveOnce('printed')

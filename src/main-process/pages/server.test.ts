@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { request, type IncomingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -19,10 +21,10 @@ interface Answer {
   body: string
 }
 
-const get = (path: string, headers: Record<string, string> = {}) =>
+const get = (path: string, headers: Record<string, string> = {}, localAddress = '127.0.0.1') =>
   new Promise<Answer>((resolve, reject) => {
     request(
-      { host: '127.0.0.1', port: server.port, path, headers: { host: 'yorv.localhost', ...headers } },
+      { host: '127.0.0.1', localAddress, port: server.port, path, headers: { host: 'yorv.localhost', ...headers } },
       (response) => {
         let body = ''
         response.setEncoding('latin1')
@@ -117,6 +119,33 @@ describe('the door', () => {
     ['another program at another port', 403, (own) => ({ cookie: own, 'sec-fetch-site': 'same-site' })],
   ])('%s gets %i', async (_who, status, headers) => {
     expect((await get('/', headers(cookie, server.port))).status).toBe(status)
+  })
+
+  test('the cookie of the user’s browser is worth nothing on connections of others', async () => {
+    const { headers } = await get(localPath(server.browserEntrance()))
+    const own = headers['set-cookie']![0]!.split(';')[0]!
+    const socketFrom = (localAddress: string) => {
+      const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, {
+        localAddress,
+        headers: { host: 'yorv.localhost', origin: 'http://yorv.localhost', cookie: own },
+      })
+      return new Promise((resolve) => {
+        socket.on('open', () => resolve('open')).on('error', (error) => resolve(error.message))
+      }).finally(() => socket.terminate())
+    }
+    expect([(await get('/', { cookie: own })).status, await socketFrom('127.0.0.1')]).toEqual([200, 'open'])
+    // At another address of the loopback, the port may belong to somebody else.
+    expect((await get('/', { cookie: own }, '127.0.0.2')).status).toBe(403)
+    expect(await socketFrom('127.0.0.2')).toBe('Unexpected server response: 403')
+    expect((await get(localPath(server.browserEntrance()), {}, '127.0.0.2')).status).toBe(403)
+
+    if (process.getuid!() !== 0) return
+    const asOther = `require('node:http').get(${JSON.stringify({
+      host: '127.0.0.1',
+      port: server.port,
+      headers: { host: 'yorv.localhost', cookie: own },
+    })}, ({ statusCode }) => process.exit(statusCode === 403 ? 0 : 1))`
+    await promisify(execFile)(process.execPath, ['-e', asOther], { uid: 65_534 })
   })
 
   test('the page where the first window waits has nothing to hide', async () => {

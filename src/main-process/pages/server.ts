@@ -34,7 +34,6 @@ export interface PageServer {
   /** The program's windows map the page's fixed address to this port of the loopback. */
   readonly port: number
   readonly origin: string
-  newKey(): string
   /** Opens a page of ours, such as "/?mode=quick-capture", in one of the program's windows; works once. */
   entrance(path?: string): string
   /** The same for the user's own browser, which knows nothing of the fixed address. */
@@ -78,7 +77,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     response.setHeader('Referrer-Policy', 'strict-origin-when-cross-origin')
     if (url.startsWith('/enter?')) {
       const query = new URLSearchParams(url.slice('/enter?'.length))
-      const cookie = door.knowsHost(request) ? door.enter(query.get('key')) : null
+      const cookie = await door.enter(request, query.get('key'))
       if (!cookie) return refuse(response)
       response.writeHead(303, { 'Set-Cookie': cookie, Location: ownPath(query.get('to')), 'Cache-Control': 'no-store' })
       response.end()
@@ -88,7 +87,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><title>Yorv</title>')
       return
     }
-    if (!door.admits(request, 'request')) return refuse(response)
+    if (!(await door.admits(request, 'request'))) return refuse(response)
     if (url.startsWith(assetPath)) return sendAsset(assets, request, response)
     if (url.startsWith(scriptPath)) {
       const lasting = url === `${scriptPath}?${bridgeVersion}`
@@ -108,7 +107,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => socket.destroy())
-    if (!door.admits(request, 'socket')) {
+    if (!(await door.admits(request, 'socket'))) {
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
       return
     }
@@ -146,15 +145,14 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head))
   }
 
-  const enter = (origin: string, path: string) =>
-    `${origin}/enter?${new URLSearchParams({ key: door.newKey(), to: path })}`
+  const enter = (origin: string, key: string, path: string) =>
+    `${origin}/enter?${new URLSearchParams({ key, to: path })}`
   const origin = `http://${pageHost}`
   return {
     port,
     origin,
-    newKey: () => door.newKey(),
-    entrance: (path = '/') => enter(origin, path),
-    browserEntrance: (path = '/') => enter(`${origin}:${port}`, path),
+    entrance: (path = '/') => enter(origin, door.newKey('window'), path),
+    browserEntrance: (path = '/') => enter(`${origin}:${port}`, door.newKey('browser'), path),
     bridgeTag,
     async close() {
       for (const client of sockets?.clients ?? []) client.terminate()
