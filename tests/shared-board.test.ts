@@ -1,3 +1,5 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
@@ -39,8 +41,13 @@ test('an open board keeps what others add, and follows its new name', async () =
   await yorv.row('Trees.brain').waitFor()
   expect(await textsIn('Brainstorms/Trees.brain')).toBe('Elm,Yew,Fir')
 
+  // Another program renames it, too.
+  await rename(join(yorv.vault, 'Brainstorms/Trees.brain'), join(yorv.vault, 'Brainstorms/Wood.brain'))
+  await yorv.row('Wood.brain').waitFor()
+  await yorv.row('Trees.brain').waitFor({ state: 'detached' })
+
   // At once, with the last change unsaved.
   await write('Yew', 'Lime')
   await yorv.quit()
-  expect(await textsIn('Brainstorms/Trees.brain')).toBe('Elm,Lime,Fir')
+  expect(await textsIn('Brainstorms/Wood.brain')).toBe('Elm,Lime,Fir')
 })

@@ -58,6 +58,10 @@ export abstract class FileSession<Content extends object> {
   #savedEdits = 0
   #isUnsavedTold = false
   #locked = false
+  #editsBeforeLock = 0
+  /** Resolves when the file has its new place, or keeps the old one. */
+  #moving = Promise.resolve()
+  #moved = () => {}
   /** The path under which a copy of the unsaved changes is kept. */
   #copyPath: string | null = null
   #saving: Promise<boolean> | null = null
@@ -142,6 +146,8 @@ export abstract class FileSession<Content extends object> {
     while (this.#file && this.#savedEdits < wanted) {
       // The file is being moved, and the code that moves it has already saved these changes.
       if (this.#locked && trigger !== 'registry') return false
+      // Saving what was changed since then would create a second file at the old place.
+      if (this.#locked && this.#savedEdits >= this.#editsBeforeLock) await this.#moving
       this.#saving ??= this.#save(trigger).finally(() => (this.#saving = null))
       if (!(await this.#saving)) return false
     }
@@ -233,7 +239,12 @@ export abstract class FileSession<Content extends object> {
 
   /** While locked, only the registry may ask for a save. */
   lock(locked: boolean): void {
+    if (locked && !this.#locked) {
+      this.#editsBeforeLock = this.#edits
+      this.#moving = new Promise((resolve) => (this.#moved = resolve))
+    }
     this.#locked = locked
+    if (!locked) this.#moved()
     if (!locked && this.unsaved) this.#schedule()
   }
 
@@ -241,6 +252,7 @@ export abstract class FileSession<Content extends object> {
   follow(newPath: string): void {
     const oldPath = this.path
     this.path = newPath
+    this.#moved()
     if (!this.unsaved) return
     this.#ports.onUnsaved(oldPath, false)
     this.#ports.onUnsaved(newPath, true)
