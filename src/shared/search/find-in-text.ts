@@ -1,5 +1,6 @@
 import type { FindInFilesRequest, FindMatch } from '../channels/search.ts'
-import { literalBytePattern, literalPattern } from './literal-pattern.ts'
+import { foldSearchText } from './fold-text.ts'
+import { escaped, literalBytePattern, literalPattern } from './literal-pattern.ts'
 
 /** Limits how much a whole search may return. */
 export interface FindRoom {
@@ -25,11 +26,7 @@ export function takeRoom(room: FindRoom, { contextBefore, lineContent, contextAf
 /** Letters with marks can be written as one character or as two. */
 const bothSpellings = (letter: string) => `(?:${letter}|${letter.normalize('NFD')})`
 
-const exactPattern = (text: string) =>
-  text
-    .normalize('NFC')
-    .replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-    .replace(/(?![\0-\x7F])\p{L}/gu, bothSpellings)
+const exactPattern = (text: string) => escaped(text.normalize('NFC')).replace(/(?![\0-\x7F])\p{L}/gu, bothSpellings)
 
 type Query = Omit<FindInFilesRequest, 'filePaths'>
 
@@ -45,16 +42,28 @@ export function buildFindPattern({ query, useRegex, caseSensitive }: Query): Fin
   return { pattern: new RegExp(source, caseSensitive ? 'g' : 'gi'), isLiteral: !useRegex }
 }
 
-/**
- * Returns a pattern that the bytes of every file with a match contain, or null. Searching in the bytes is faster than
- * decoding them.
- */
-export function buildByteFilter({ query, useRegex, caseSensitive }: Query): RegExp | null {
-  if (useRegex || !query) return null
-  if (!caseSensitive) return new RegExp(literalBytePattern(query), 'gi')
+/** Searching in the bytes of files is faster than decoding them. */
+export interface ByteFilters {
+  /** Must be in the bytes of every file with a match, unless `spelled` is. Null if the bytes tell nothing. */
+  plain: RegExp | null
+  /**
+   * The words in their other spellings, which only files with more than ASCII can contain. Looking for all spellings
+   * takes several times as long.
+   */
+  spelled: RegExp | null
+}
+
+export function buildByteFilters({ query, useRegex, caseSensitive }: Query): ByteFilters {
+  if (useRegex || !query) return { plain: null, spelled: null }
+  if (!caseSensitive) {
+    return {
+      plain: new RegExp(escaped(foldSearchText(query)), 'gi'),
+      spelled: new RegExp(literalBytePattern(query), 'i'),
+    }
+  }
   const runs = query.normalize('NFC').split(/[^\0-\x7F]+/)
   const longest = runs.reduce((one, other) => (other.length > one.length ? other : one))
-  return longest ? new RegExp(exactPattern(longest), 'g') : null
+  return { plain: longest ? new RegExp(exactPattern(longest), 'g') : null, spelled: null }
 }
 
 /** Returns all matches line by line, until the limits are reached. A carriage return stays at the end of its line. */

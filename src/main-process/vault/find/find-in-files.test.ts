@@ -73,6 +73,17 @@ test.each([
   ["l'essentiel", 'L’essentiel', "l'Essentiel"],
   ['coeur "battant"', 'cœur «battant»', 'CŒUR “BATTANT”'],
   ['Müller', 'muller', 'MÜLLER'],
+  ['ａｂｃ会社', 'ＡＢＣ会社', 'ａｂｃ会社'],
+  ['第Ⅲ章', '第Ⅲ章', '第ⅲ章'],
+  ['հայաստան', 'Հայաստան', 'ՀԱՅԱՍՏԱՆ'],
+  ['Soren', 'Søren', 'SØREN'],
+  ['Lodz', 'Łódź', 'łódź'],
+  ['isik', 'Işık', 'ışık'],
+  ['οδυσσευς', 'Οδυσσεύς', 'ΟΔΥΣΣΕΎΣ'],
+  ['احمد', 'أَحْمَد', 'احمـــد'],
+  ['السلام', 'السﻻم', 'السَّلام'],
+  ['السﻻم', 'السلام', 'السﻻم'],
+  ['שלום', 'שָׁלוֹם', 'שלום'],
 ])('finds %s in %s and %s', async (query, one, other) => {
   const western = Buffer.from(one, 'latin1')
   const filePaths = [note('one.md', `x ${one} y`), note('two.md', `x ${other} y`), note('none.md', 'x caf y')]
