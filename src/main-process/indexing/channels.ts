@@ -63,6 +63,7 @@ export function registerIndexingHandlers({
   const isSemantic = () => indexing.isVectorStoreReady() && indexing.isEmbeddingModelReady()
 
   channels.handle('prepare-search', () => indexing.reader.prepare())
+  channels.handle('other-spellings', (_page, text) => indexing.reader.otherSpellings(text))
 
   channels.handle('semantic-search', async (_page, query, limit, filter) => {
     const count = limit || 10

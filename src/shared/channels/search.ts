@@ -1,3 +1,4 @@
+import type { OtherSpellings } from '../search/match-expression.ts'
 import { request } from './define.ts'
 
 export interface FindInFilesRequest {
@@ -47,5 +48,7 @@ export const searchChannels = {
    * piece of another list replaces the old list.
    */
   addFindInFilesPaths: request<(pathList: number, paths: string[]) => void>()('add-find-in-files-paths'),
+  /** How else the notes spell the words of a search. */
+  otherSpellings: request<(text: string) => OtherSpellings>()('other-spellings'),
   cancelFindInFiles: request<() => void>()('cancel-find-in-files'),
 }

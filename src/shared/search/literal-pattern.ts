@@ -13,7 +13,8 @@ const SPELLED_DIFFERENTLY = [
 /** By the folded text, the single characters that are folded to it. */
 let spellings: Map<string, string[]> | undefined
 
-function spellingsOf(folded: string): readonly string[] {
+/** The characters that are folded to a letter or a pair of letters. */
+export function spellingsOf(folded: string): readonly string[] {
   if (!spellings) {
     spellings = new Map()
     for (const [first, last] of SPELLED_DIFFERENTLY) {

@@ -3,6 +3,13 @@ import { foldSearchText, spellingsOfWord } from './fold-text.ts'
 /** A pasted page has hundreds of words, and each word needs a search through the whole index. */
 const MOST_WORDS = 30
 
+/** By a word to find, how else the notes spell it. */
+export type OtherSpellings = Readonly<Record<string, readonly string[]>>
+
+const spellingsIn = (others: OtherSpellings) => (word: string) => [
+  ...new Set([...spellingsOfWord(word), ...(others[word] ?? [])]),
+]
+
 const wordsOf = (text: string): string[] =>
   foldSearchText(text)
     .split(/[^\p{L}\p{N}]+/u)
@@ -17,7 +24,8 @@ function createLocationCheck(folder: string): (word: string) => boolean {
   return (word) => wordsOf(word).every((part) => known.some((other) => other.startsWith(withoutEnding(part))))
 }
 
-function wordsToFind(text: string): string[] {
+/** Returns the words that a search looks for, the longest first. */
+export function wordsToFind(text: string): string[] {
   const typed = text
     .replace(/["*-]/g, ' ')
     .toLowerCase()
@@ -39,10 +47,10 @@ const begun = (word: string) => `"${word}"*`
  * Returns an empty text if there are no words. Words of the vault's own path are searched only in titles and texts,
  * since every note's path contains them.
  */
-export function matchExpression(text: string, vault?: string | null): string {
+export function matchExpression(text: string, vault?: string | null, others: OtherSpellings = {}): string {
   const isOfAllNotes = createLocationCheck(vault ?? '')
   return wordsToFind(text)
-    .flatMap(spellingsOfWord)
+    .flatMap(spellingsIn(others))
     .map((word) => `${isOfAllNotes(word) ? '{title content} : ' : ''}${begun(word)}`)
     .join(' OR ')
 }
@@ -55,21 +63,21 @@ const MOST_KEYWORDS = 3
 const SHORTEST_IN_SENTENCE = 4
 
 /** The important words, the longest first. */
-export function tellingWords(text: string): string[] {
+export function tellingWords(text: string, others: OtherSpellings = {}): string[] {
   const words = wordsToFind(text)
   const long = words.filter((word) => word.length >= SHORTEST_IN_SENTENCE)
-  return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(spellingsOfWord)
+  return (words.length > MOST_KEYWORDS && long.length ? long : words).flatMap(spellingsIn(others))
 }
 
 /** Finds the notes with at least one of the important words. Returns an empty text if there are no words. */
-export const matchTelling = (text: string): string => {
-  const words = tellingWords(text)
+export const matchTelling = (text: string, others?: OtherSpellings): string => {
+  const words = tellingWords(text, others)
   return words.length ? `{title content} : (${words.map(begun).join(' OR ')})` : ''
 }
 
 /** Finds chunks of notes by whole words only. Beginnings of words are searched in the whole notes. */
-export const matchInChunks = (text: string): string =>
-  tellingWords(text)
+export const matchInChunks = (text: string, others?: OtherSpellings): string =>
+  tellingWords(text, others)
     .map((word) => `"${word}"`)
     .join(' OR ')
 
@@ -92,10 +100,11 @@ export function matchPhrase(text: string): string | null {
 }
 
 /** Finds the notes in which all words occur near each other, in the title or the text. */
-export function matchTogether(text: string): string {
+export function matchTogether(text: string, others: OtherSpellings = {}): string {
+  const spellingsOf = spellingsIn(others)
   let ways: string[][] = [[]]
   for (const word of wordsToFind(text))
-    ways = ways.flatMap((way) => spellingsOfWord(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
+    ways = ways.flatMap((way) => spellingsOf(word).map((spelling) => [...way, spelling])).slice(0, MOST_WAYS)
   const searches = ways.map((way) => {
     // Most spellings with "ß", "œ" or "æ" don't exist, and the search ends at the first missing word, so these come first.
     const isRare = (word: string) => Number(/[ßœæ]/.test(word))

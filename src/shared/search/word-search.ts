@@ -6,6 +6,7 @@ import {
   matchPhrase,
   matchTelling,
   matchTogether,
+  type OtherSpellings,
   PATH_IN_FOLDER,
   tellingWords,
 } from './match-expression.ts'
@@ -35,6 +36,7 @@ interface WordSearchOptions {
   folder?: string | null
   vault?: string | null
   filter?: NoteFilter | null
+  others?: OtherSpellings
 }
 
 /** A single word is "together" in each note that has it. More of them would leave no room for notes found by meaning. */
@@ -112,9 +114,9 @@ export const AMONG_NOTES = `
  */
 export function wordSearch(
   text: string,
-  { limit, folder, vault, filter }: WordSearchOptions,
+  { limit, folder, vault, filter, others }: WordSearchOptions,
 ): { sql: string; params: SqlValue[] } | null {
-  const expression = matchExpression(text, vault)
+  const expression = matchExpression(text, vault, others)
   if (!expression) return null
   const inFolder = folder ? Array.from({ length: 2 }, () => folder.replace(/\/$/, '')) : []
   const filtered = filter && passingPaths(filter)
@@ -132,11 +134,11 @@ export function wordSearch(
   const match = (wanted: string) => (folder ? matchInFolder(wanted, folder) : wanted)
   const phrase = matchPhrase(text)
   const searches: [Nearness, wanted: string, most: number][] = [
-    [1, matchTogether(text), phrase ? limit : Math.min(limit, MOST_WITH_ONE_WORD)],
+    [1, matchTogether(text, others), phrase ? limit : Math.min(limit, MOST_WITH_ONE_WORD)],
     [0, expression, limit],
   ]
   if (phrase) searches.unshift([2, phrase, limit])
-  const shown = [text.trim().toLowerCase(), ...tellingWords(text)].slice(0, MOST_LOOKED_FOR)
+  const shown = [text.trim().toLowerCase(), ...tellingWords(text, others)].slice(0, MOST_LOOKED_FOR)
   return {
     sql: nearestFirst(
       searches.map(([nearness]) => nearness),
@@ -148,7 +150,7 @@ export function wordSearch(
       ...shown,
       ...filterParams,
       ...searches.flatMap(([, wanted, most]) => [match(wanted), ...inFolder, most]),
-      matchTelling(text),
+      matchTelling(text, others),
     ],
   }
 }

@@ -53,6 +53,24 @@ test('words are found by the letters of any keyboard', () => {
   ])
 })
 
+test.each([
+  ['Søren Kjærgaard', ['soren', 'SOREN', 'kjaer']],
+  ['Łódź', ['lodz', 'Łodz']],
+  ['Işık', ['isik', 'ışık']],
+  ['Nguyễn', ['nguyen', 'Nguyên']],
+  ['Полёт', ['полет']],
+  ['Ελλάδας', ['ελλαδας', 'ΕΛΛΑΔΑΣ']],
+  ['Đorđe', ['dorde', 'dor']],
+  ['أحمد', ['احمد']],
+  ['السﻻم', ['السلام']],
+  ['Soren', ['Søren']],
+])('%s is found by %s', (text, queries) => {
+  add('/v/other.md', 'sora norden ahmad')
+  add('/v/one.md', `of ${text} alone`)
+  for (const query of queries) expect([query, found(query)]).toEqual([query, ['/v/one.md']])
+  expect(found(`alone ${queries[0]}`)).toEqual(['/v/one.md'])
+})
+
 test('notes in which the words stand together come first, and then those with any of them', () => {
   const far = 'word '.repeat(40)
   add('/v/often.md', 'boiler boiler boiler plumber')

@@ -12,6 +12,7 @@ import {
 } from '#shared/search/index.ts'
 import { isDamage } from '../file-failures.ts'
 import type { Connection } from '../types.ts'
+import { otherSpellings } from './other-spellings.ts'
 
 // These take a connection, so that a worker can answer on one of its own while the index is written to.
 
@@ -42,7 +43,7 @@ export function searchNotes(
   vault?: string | null,
   filter?: NoteFilter | null,
 ): WordHit[] {
-  const search = wordSearch(query, { limit, folder, vault, filter })
+  const search = wordSearch(query, { limit, folder, vault, filter, others: otherSpellings(connection, query) })
   return search ? readHits(searchRows<WordHitRow>(connection, search.sql, search.params), limit) : []
 }
 /** Notes whose title holds the text, latest first; "%" and "_" stand for any letters. */
@@ -56,7 +57,7 @@ export function searchTitles(connection: Connection, text: string, limit = 50): 
 
 /** Returns those of the given notes that contain an important word, without order or rank. */
 export function searchAmong(connection: Connection, query: string, paths: readonly string[]): WordHit[] {
-  const expression = matchTelling(query)
+  const expression = matchTelling(query, otherSpellings(connection, query))
   if (!expression) return []
   return readHits(searchRows<WordHitRow>(connection, AMONG_NOTES, [expression, JSON.stringify(paths)]))
 }
@@ -99,7 +100,8 @@ export function chunksWithin({ folder, filter }: ChunkScope): { where: string; p
 /** The paths of the notes whose best chunk matches best. */
 export function searchChunks(connection: Connection, query: string, limit: number, scope: ChunkScope = {}): string[] {
   const { where, params } = chunksWithin(scope)
-  const rows = searchRows<{ note_path: string }>(connection, byChunk(where), [matchInChunks(query), ...params, limit])
+  const expression = matchInChunks(query, otherSpellings(connection, query))
+  const rows = searchRows<{ note_path: string }>(connection, byChunk(where), [expression, ...params, limit])
   return rows.map(({ note_path }) => note_path)
 }
 

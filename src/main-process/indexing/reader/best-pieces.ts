@@ -1,5 +1,6 @@
 import { matchInChunks } from '#shared/search/index.ts'
 import type { Connection } from '../../database/index.ts'
+import { otherSpellings } from '../../database/repositories/other-spellings.ts'
 import { scoresOf } from './scores-of.ts'
 
 /** A chunk of a note, as the index has it. */
@@ -40,7 +41,7 @@ export interface BestPieces {
 export function findBestPieces(connection: Connection, { question, vector, notePaths, room }: PieceSearch): BestPieces {
   const pieces = connection.prepare<[string], NotePiece>(PIECES).all(JSON.stringify(notePaths))
   const ids = JSON.stringify(pieces.map(({ id }) => id))
-  const expression = matchInChunks(question)
+  const expression = matchInChunks(question, otherSpellings(connection, question))
   const rank = (sql: string, ...params: unknown[]) =>
     connection
       .prepare<unknown[], number>(sql)

@@ -17,6 +17,7 @@ export function createIndexReader(
   const jobs = callJobs<ReaderJobs>('index-reader', databaseFile, [
     'query',
     'searchContent',
+    'otherSpellings',
     'isWordIndexSound',
     'findMentions',
   ])

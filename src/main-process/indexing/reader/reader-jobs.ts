@@ -1,6 +1,7 @@
 import type { SqlRow, SqlValue } from '#shared/channels/index.ts'
 import type { MentionSearch } from '#shared/channels/indexing.ts'
 import { findMentionsInIndex } from '../../database/repositories/mentions-in-index.ts'
+import { otherSpellings } from '../../database/repositories/other-spellings.ts'
 import { type ChunkScope, type SearchHit, searchNotes } from '../../database/repositories/search-notes.ts'
 import { type Connection, isWordIndexSound } from '../../database/index.ts'
 import { findBestPieces, type PieceSearch } from './best-pieces.ts'
@@ -16,6 +17,7 @@ export function createReaderJobs(connection: Connection) {
   return {
     query: (sql: string, params: SqlValue[] = []) => connection.prepare<SqlValue[], SqlRow>(sql).all(...params),
     searchContent: (...search: Tail<Parameters<typeof searchNotes>>): SearchHit[] => searchNotes(connection, ...search),
+    otherSpellings: (text: string) => otherSpellings(connection, text),
     isWordIndexSound: () => isWordIndexSound(connection),
     findMentions: (search: MentionSearch) => findMentionsInIndex(connection, search),
     findSimilar: (vector: Float32Array, limit?: number, scope?: ChunkScope): SimilarChunk[] =>

@@ -32,7 +32,15 @@ export function createSearchController(options: SearchControllerOptions = {}) {
 
   return {
     searchContent: (query: string, limit = 50, folder?: string | null, filter?: NoteFilter) =>
-      SearchContentService.call(db(), query, limit, folder, null, filter),
+      SearchContentService.call(
+        db(),
+        query,
+        limit,
+        folder,
+        null,
+        filter,
+        options.otherSpellings ?? port().otherSpellings,
+      ),
     searchTitles: (query: string, limit = 50) => SearchModel.searchTitles(db(), query, limit),
     prepareSearch: () => (options.prepareSearch ?? port().prepareSearch)?.(),
     semanticSearch: (query: string, limit = 5, filter?: NoteFilter) =>

@@ -1,4 +1,4 @@
-import { readHits, wordSearch, type NoteFilter, type WordHitRow } from '#shared/search/index.ts'
+import { readHits, wordSearch, type NoteFilter, type OtherSpellings, type WordHitRow } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { parkRows, unparkRows } from './parked-rows.ts'
@@ -41,11 +41,18 @@ export const SearchModel = {
     folder?: string | null,
     paths?: readonly string[] | null,
     filter?: NoteFilter,
+    others?: OtherSpellings,
   ): Promise<ContentSearchHit[]> {
     const among = paths?.length ? new Set(paths) : null
     // What is not among them is left out here, so more is asked for.
     const mostHits = among ? limit * 10 : limit
-    const search = wordSearch(text, { limit: mostHits, folder, filter, vault: appStore.getState().vaultPath })
+    const search = wordSearch(text, {
+      limit: mostHits,
+      folder,
+      filter,
+      vault: appStore.getState().vaultPath,
+      others,
+    })
     if (!search) return []
     const rows = await db.query<WordHitRow>(search.sql, search.params)
     return readHits(among ? rows.filter(({ path }) => among.has(path)) : rows, limit)

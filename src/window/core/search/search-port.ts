@@ -1,4 +1,4 @@
-import type { NoteFilter } from '#shared/search/index.ts'
+import type { NoteFilter, OtherSpellings } from '#shared/search/index.ts'
 import type { SemanticSearchResult as HybridSearchResult } from '#shared/channels/assistant.ts'
 import type { FindInFilesRequest, FindInFilesResult } from '#shared/channels/search.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
@@ -20,6 +20,8 @@ export interface SearchPort {
   prepareFindInFiles?(filePaths: string[]): void
   /** Starts the search worker while the user still types. */
   prepareSearch?(): void
+  /** Returns how else the notes spell the words of a search. */
+  otherSpellings?(text: string): Promise<OtherSpellings>
   semanticSearch?(query: string, limit: number, filter?: NoteFilter): Promise<HybridSearchResult[]>
   /** Returns how many notes still have to be indexed. */
   getIndexQueueLength?(): Promise<number>
@@ -58,6 +60,7 @@ const bridgePort: SearchPort = {
     void findAppBridge()
       ?.prepareSearch?.()
       .catch(() => {}),
+  otherSpellings: async (text) => (await findAppBridge()?.otherSpellings?.(text)) ?? {},
   semanticSearch: async (query, limit, filter) => (await findAppBridge()?.semanticSearch?.(query, limit, filter)) ?? [],
   getIndexQueueLength: async () => (await findAppBridge()?.getIndexQueueLength?.()) ?? 0,
   isAvailable: () => findAppBridge() !== undefined,

@@ -23,10 +23,14 @@ export const SearchContentService = {
     folder?: string | null,
     paths?: readonly string[] | null,
     filter?: NoteFilter,
+    findSpellings?: SearchPort['otherSpellings'],
   ): Promise<ContentSearchHit[]> {
     const words = query.trim()
     if (!words) return []
-    return orNothing(() => SearchModel.searchContent(db, words, limit, folder, paths, filter), CONTENT_FAILED)
+    return orNothing(
+      async () => SearchModel.searchContent(db, words, limit, folder, paths, filter, await findSpellings?.(words)),
+      CONTENT_FAILED,
+    )
   },
 
   forPaths: (db: RuntimeDatabase, paths: readonly string[], limit = 10): Promise<ContentSearchHit[]> =>
