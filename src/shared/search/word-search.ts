@@ -24,12 +24,14 @@ export interface WordHit {
   modified: number | null
   /** Whether all words occur near each other. Such notes come before all others, whatever their rank. */
   isTogether: boolean
+  /** Whether the exact words occur in their order. */
+  isPhrase: boolean
 }
 
 /** 2 for notes with the exact words in their order, 1 for those with all words near each other. */
 type Nearness = 0 | 1 | 2
 
-export type WordHitRow = Omit<WordHit, 'isTogether'> & { nearness: Nearness }
+export type WordHitRow = Omit<WordHit, 'isTogether' | 'isPhrase'> & { nearness: Nearness }
 
 interface WordSearchOptions {
   limit: number
@@ -163,7 +165,7 @@ export function readHits(rows: readonly WordHitRow[], limit = rows.length): Word
     if (hits.has(row.path)) continue
     const snippet = row.snippet.replaceAll('**', '').replaceAll(MARK, '**')
     const { nearness, ...hit } = row
-    hits.set(row.path, { ...hit, snippet, isTogether: nearness > 0 })
+    hits.set(row.path, { ...hit, snippet, isTogether: nearness > 0, isPhrase: nearness === 2 })
   }
   return [...hits.values()]
 }

@@ -158,6 +158,7 @@ test('a hit tells where, and when the note was changed', () => {
     rank: expect.any(Number),
     modified: null,
     isTogether: true,
+    isPhrase: false,
   })
   connection.exec("INSERT INTO notes (path, title, modified) VALUES ('/v/a.md', '500 ideas', 5), ('/v/b.md', 'x', 6)")
   expect(index.searchContent('two')[0]!.modified).toBe(5)

@@ -26,8 +26,8 @@ export interface HybridSearch extends ChunkScope {
 const shorten = (text: string) => (text.length > SNIPPET_LENGTH ? `${text.slice(0, SNIPPET_LENGTH)}...` : text)
 
 /**
- * The one ranking of the search window and the assistant. First come the notes in which the words stand together, then
- * those that are best by words and by meaning.
+ * The one ranking of the search window and the assistant. First come the notes with the exact words in their order, then
+ * those that are best by words and by meaning. Words that stand near each other count twice.
  */
 export function hybridSearch(
   connection: Connection,
@@ -46,10 +46,11 @@ export function hybridSearch(
   // A note counts by its best chunk. Only begun words, and notes that wait for their chunks, are found as a whole.
   const inChunks = new Set(byChunk)
   const asWhole = [...hits.keys()].map((path) => (inChunks.has(path) ? null : path))
-  const scores = scoresOf<string>(byChunk, asWhole, [...near.keys()])
   const together = byWords.filter(({ isTogether }) => isTogether).map(({ path }) => path)
+  const scores = scoresOf<string>(byChunk, asWhole, [...near.keys()], together, together)
+  const exact = byWords.filter(({ isPhrase }) => isPhrase).map(({ path }) => path)
   const fused = [...scores].toSorted(([, one], [, other]) => other - one).map(([path]) => path)
-  const best = [...new Set([...together, ...fused])].slice(0, limit)
+  const best = [...new Set([...exact, ...fused])].slice(0, limit)
 
   const withWords = isUnspaced ? hits : new Map(searchAmong(connection, query, best).map((hit) => [hit.path, hit]))
   return best.flatMap((path): SemanticSearchResult[] => {
