@@ -34,7 +34,7 @@ export interface ReminderPlan {
 /** Returns the time on the local clock, which is also right on days when the clock changes. */
 function timeOf(date: string, minutes: number): Date {
   const time = parseLocalDate(date)
-  time.setMinutes(minutes)
+  time.setHours(0, minutes)
   return time
 }
 

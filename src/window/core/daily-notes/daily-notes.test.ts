@@ -8,7 +8,7 @@ import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { dailyNotePathOf, dailyNotesByDate } from './daily-note-map.ts'
 import { dailyNotesController as daily } from './daily-notes-controller.ts'
 import { diaryPreviewText } from './list-daily-notes.ts'
-import { readMoodFrontMatter } from './moods.ts'
+import { readMoodFrontMatter, writeMood } from './moods.ts'
 import { readReflectionSection, writeReflectionSection } from './reflections.ts'
 
 let index: IndexDatabase
@@ -139,6 +139,29 @@ test.each([
 ])('the section is put into %j', (text, written) => {
   expect(writeReflectionSection(text, 'Q', 'A')).toBe(written)
   expect(readReflectionSection(written)).toEqual({ prompt: 'Q', response: 'A' })
+})
+
+test('a question of the user and a quotation stay', () => {
+  const own = '## Reflections\n> What went well?\n> And why?\n\n\nThe walk\n\n\n## Next\n'
+  expect(readReflectionSection(own)).toEqual({ prompt: 'What went well? And why?', response: 'The walk' })
+  expect(writeReflectionSection(own, 'Q', 'The sun')).toBe(own.replace('The walk', 'The sun'))
+  const empty = '## Reflections\n> What went well?\n> And why?\n\n\n## Next\n'
+  expect(writeReflectionSection(own, 'Q', ' ')).toBe(empty)
+  expect(writeReflectionSection(empty, 'Q', '')).toBe(empty)
+  expect(writeReflectionSection(empty, 'Q', 'The sun')).toBe(empty.replace('\n\n\n', '\n\nThe sun\n\n'))
+  expect(writeReflectionSection('## Reflections\nold\n', 'Q', '')).toBe('## Reflections\n')
+})
+
+test.each([
+  ['mood: 4 # noon\nmood_note: "a: b"\n', '', 'mood: 2 # noon\nmood_note: "a: b"\n'],
+  ['mood: tired, but happy\n', '', 'mood: 2\nmood_note: tired, but happy\n'],
+  ['mood: 3 visitors\nmood_note: Rain\n', 'Late', 'mood: 2\nmood_note: Rain; 3 visitors; Late\n'],
+  ['mood:\n  - tired\n  - happy\n', '', 'mood: 2\nmood_note: tired, happy\n'],
+  ['mood: 4\nmood_note: Late\n', 'Late', 'mood: 2\nmood_note: Late\n'],
+])('a new mood keeps the words in %j', (old, note, expected) => {
+  const record = { mood: 2, mood_label: 'low', mood_note: note, mood_logged: 'now' }
+  const [, written] = writeMood(`---\n${old}---\nText`, record).split('---\n')
+  expect(written!.replace(/mood_(label|logged): .*\n/g, '')).toBe(expected)
 })
 
 test.each([

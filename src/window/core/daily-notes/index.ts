@@ -7,5 +7,5 @@ export { dailyStreakCounter } from './daily-streak.ts'
 
 export { PREVIEW_LENGTH, type DailyNoteEntry } from './list-daily-notes.ts'
 export { followDailyNotes } from './follow-daily-notes.ts'
-export { MOOD_LABELS, type MoodRecord } from './moods.ts'
+export { MOOD_LABELS, writeMood, type MoodRecord } from './moods.ts'
 export { useDailyNoteEntries } from './use-daily-note-entries.ts'

@@ -33,6 +33,27 @@ export function readMoodFrontMatter(text: string): NoteMood {
   }
 }
 
+const textOf = (value: string | string[] = '') => (typeof value === 'string' ? value : value.join(', '))
+
+/**
+ * Writes a mood into the front matter. What the user has written as the mood in words moves to the mood's note, and a
+ * new note is added to what stands there. Without `mood_tags` the old tags stay.
+ */
+export function writeMood(text: string, record: Omit<MoodRecord, 'mood_tags' | 'mood_note'> & Partial<MoodRecord>) {
+  const { mood, mood_label, mood_tags, mood_note = '', mood_logged } = record
+  const old = readFrontMatterTexts(text)
+  const words = textOf(old.mood)
+  const added = [/^\d+(?:[.,]\d+)?$/.test(words) ? '' : words, mood_note].filter(Boolean)
+  const notes = new Set([textOf(old.mood_note), ...added].filter(Boolean))
+  return mergeFrontMatter(text, {
+    mood,
+    mood_label,
+    ...(mood_tags && { mood_tags: mood_tags.length ? mood_tags : undefined }),
+    ...(added.length && { mood_note: [...notes].join('; ') }),
+    mood_logged,
+  })
+}
+
 export const moodService = {
   /**
    * Saves a mood for today, and keeps the tags and the note of an earlier entry. Returns the path of today's note, or
@@ -44,8 +65,8 @@ export const moodService = {
     level: number,
     settings: DailyNoteSettings,
   ): Promise<string | null> {
-    const fields = { mood: level, mood_label: MOOD_LABELS[level] ?? 'unknown', mood_logged: new Date().toISOString() }
-    return files.changeDay(todayDateString(), vaultPath, settings, (text) => mergeFrontMatter(text, fields))
+    const record = { mood: level, mood_label: MOOD_LABELS[level] ?? 'unknown', mood_logged: new Date().toISOString() }
+    return files.changeDay(todayDateString(), vaultPath, settings, (text) => writeMood(text, record))
   },
 
   async fetchHistory(

@@ -63,8 +63,7 @@ async function writeBlock(path: string, block: TimeBlock, patch: TimeBlockPatch)
 
 const updateSeriesLine = (path: string, { block }: RecurringSeries, patch: TimeBlockPatch) =>
   writeNote(path, (text) => timeBlockGrammar.update(text, block, patch))
-const removeLine = (path: string, block: TimeBlock) =>
-  writeNote(path, (text) => timeBlockGrammar.remove(text, block).content)
+const deleteLines = (path: string, block: TimeBlock) => writeNote(path, (text) => timeBlockGrammar.delete(text, block))
 
 /** Returns the new block as it is read from the note. */
 async function addBlock(date: string, block: NewTimeBlock): Promise<{ path: string; block: TimeBlock | undefined }> {
@@ -151,9 +150,9 @@ export const plannerController = {
     await moveInTurn(() => moveBlockToDate(path, block, toDate, fromDate, times))
     report('block_moved', { across_days: toDate !== fromDate })
   },
-  /** Deletes the block with the lines under it. */
+  /** Deletes the block with the lines directly below it. */
   async deleteBlock(path: string, block: TimeBlock): Promise<void> {
-    await removeLine(path, block)
+    await deleteLines(path, block)
     report('block_deleted')
   },
 
@@ -201,7 +200,7 @@ export const plannerController = {
     report('series_edited', { action: 'skip' })
   },
   async deleteSeries(path: string, series: RecurringSeries): Promise<void> {
-    await removeLine(path, series.block)
+    await deleteLines(path, series.block)
     report('series_edited', { action: 'delete' })
   },
   /** Starts a series with the block's day. The block itself stays, and stands for this day. */
@@ -251,6 +250,7 @@ export const plannerController = {
     const linked = written === null ? 'existing' : 'created'
     report('event_action', { action: 'take_notes', had_note: notePath !== null, linked })
     openFile(meetingNote)
+    writeIn(meetingNote, true)
   },
   /** Moves and renames blocks like their calendar events. Returns how many blocks have changed. */
   syncLinkedBlocks: (changes: readonly LinkedBlockChange[]): Promise<number> => moveInTurn(() => followEvents(changes)),

@@ -86,3 +86,53 @@ test('a block is found where its line has gone, and left alone once it reads oth
   ])
     expect(edit).toThrow(StaleTimeBlockError)
 })
+
+test('notes and code below a block stay with it', () => {
+  const notes = [
+    '    Agenda',
+    '',
+    '    > a quotation',
+    '    ```sh',
+    'if [[ $a ]]; then',
+    '',
+    '- 12:00-13:00 code',
+    '    ```',
+    '',
+  ]
+  const own = notes.slice(0, -1)
+  const text = ['## Schedule', '- 09:00-10:00 Call', ...notes, '- 11:00-12:00 Lunch', ''].join('\n')
+  const call = find(text, 'Call')
+  expect(call.childLines).toEqual(own)
+  expect(call.attachments).toEqual([])
+  expect(grammar.insert(text, block(10, 'New'))).toContain('\n    ```\n\n- [ ] 10:00-10:30 New\n- 11:00')
+  expect(grammar.move(text, call, { start: 720, end: 780 })).toBe(
+    ['## Schedule', '', '- 11:00-12:00 Lunch', '- 12:00-13:00 Call', ...own, ''].join('\n'),
+  )
+  // Code that never ends would take the rest of the day along.
+  const open = '## Schedule\n- 09:00-10:00 Call\n    one\n    ```\n- 11:00-12:00 Lunch\n'
+  expect(find(open, 'Call').childLines).toEqual(['    one'])
+  expect(find(grammar.insert(open, block(10, 'New')), 'New')).toBeDefined()
+  // Tabs and spaces may be mixed.
+  expect(grammar.remove('    - 09:00-10:00 Call\n\t\t- a', find('    - 09:00-10:00 Call', 'Call')).childLines).toEqual([
+    '    - a',
+  ])
+})
+
+test('a deleted block takes along what stands directly below it', () => {
+  const day = (...below: string[]) =>
+    ['- 08:00-09:00 Run', '- 09:00-10:00 Call', ...below, '- 11:00-12:00 Lunch'].join('\n')
+  const cases: [below: string[], lines: number, left: string[]][] = [
+    [[], 0, []],
+    [['    - [[Plan]]', '\t* ![[Call.excalidraw.md|Sketch]]'], 0, []],
+    [['    - [[Plan]] first', '      more'], 2, []],
+    [['    one', '', '    two', '      - three'], 1, ['', 'two', '  - three']],
+    [['    ```', 'a', '', 'b', '    ```', '', '    ```', '', 'c', '    ```'], 4, ['', '```', '', 'c', '```']],
+  ]
+  for (const [below, lines, left] of cases) {
+    const call = find(day(...below), 'Call')
+    expect(grammar.countDeletedLines(call)).toBe(lines)
+    expect(grammar.delete(day(...below), call)).toBe(['- 08:00-09:00 Run', ...left, '- 11:00-12:00 Lunch'].join('\n'))
+  }
+  // The user was not asked about this line.
+  expect(() => grammar.delete(day('    new'), find(day(), 'Call'))).toThrow(StaleTimeBlockError)
+})

@@ -7,6 +7,7 @@ import {
 } from '#shared/markdown/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath, noteBaseName, pathBaseName } from '#shared/paths/index.ts'
+import { endOfItem, replaceLines } from '../tasks/note-lines.ts'
 
 export interface TimeBlockAttachment {
   /** The file and perhaps the heading that the link names. */
@@ -78,11 +79,15 @@ export function mergeTimeBlock(block: TimeBlock, { title, tag, done, ...patch }:
 const indentOf = (line: string) => /^\s*/.exec(line)![0]
 const widthOf = (indent: string) => indent.length + 3 * indent.split('\t').length - 3
 
-/** The lines under a list item, up to the first blank one. */
-function blockChildLines(lines: readonly string[], index: number, indent: string): string[] {
-  const isChild = (line: string) => line.trim() !== '' && widthOf(indentOf(line)) > widthOf(indent)
-  const end = lines.findIndex((line, at) => at > index && !isChild(line))
-  return lines.slice(index + 1, end < 0 ? lines.length : end)
+/** The lines under a list item, with blank lines and code among them. */
+const blockChildLines = (lines: readonly string[], index: number): string[] =>
+  lines.slice(index + 1, endOfItem(lines, index))
+
+/** Returns what is deleted with a block: all up to the first blank line. Code stays in one piece. */
+function deletedLinesOf(childLines: readonly string[]): readonly string[] {
+  const isCode = fenceWalker()
+  const end = childLines.findIndex((line) => !isCode(line) && !line.trim())
+  return end < 0 ? childLines : childLines.slice(0, end)
 }
 
 const LINK = /(!?)\[\[([^[\]|]+)(?:\|([^[\]]*))?\]\]/g
@@ -98,7 +103,7 @@ function attachmentKindOf(target: string): TimeBlockAttachment['kind'] {
 }
 
 const attachmentsOf = (childLines: readonly string[]): TimeBlockAttachment[] =>
-  childLines.flatMap((line) =>
+  proseOf(childLines).flatMap((line) =>
     Array.from(line.matchAll(LINK), ([, mark, text, alias]) => {
       const target = text!.trim()
       const file = withoutHeading(target)
@@ -129,7 +134,7 @@ function findScheduleInsertIndex(lines: readonly string[], start: number): { ind
     const block = parseTimeBlockLine(prose[at]!)
     if (!block || block.indent) continue
     if (block.start > start) return { index: at, needsHeading: false }
-    index = at + 1 + blockChildLines(lines, at, '').length
+    index = at + 1 + blockChildLines(lines, at).length
   }
   return { index, needsHeading: false }
 }
@@ -151,7 +156,7 @@ export const timeBlockGrammar = {
       .flatMap((prose, line) => {
         const block = parseTimeBlockLine(prose)
         if (!block) return []
-        const childLines = blockChildLines(lines, line, block.indent)
+        const childLines = blockChildLines(lines, line)
         return [{ ...block, line, childLines, attachments: attachmentsOf(childLines) }]
       })
       .sort((one, other) => one.start - other.start)
@@ -179,17 +184,34 @@ export const timeBlockGrammar = {
     return lines.join('\n')
   },
 
-  /** With the lines under it, which come back as they would stand under a block without indentation. */
+  /** Takes the block out with all lines under it, which come back as they would stand under a block without indentation. */
   remove(text: string, block: TimeBlock): { content: string; childLines: string[] } {
     const lines = linesOf(text)
     const index = locateTimeBlock(lines, block)
-    const removed = blockChildLines(lines, index, block.indent)
+    const removed = blockChildLines(lines, index)
     lines.splice(index, 1 + removed.length)
-    const childLines = removed.map((line) =>
-      line.startsWith(block.indent) ? line.slice(block.indent.length) : line.trimStart(),
-    )
+    const childLines = removed.map((line) => {
+      if (line.startsWith(block.indent)) return line.slice(block.indent.length)
+      return ' '.repeat(Math.max(widthOf(indentOf(line)) - widthOf(block.indent), 0)) + line.trimStart()
+    })
     return { content: lines.join('\n'), childLines }
   },
+
+  /** Deletes the block and what stands directly below it. Other notes below it stay, and move out to its depth. */
+  delete(text: string, block: TimeBlock): string {
+    const lines = linesOf(text)
+    const index = locateTimeBlock(lines, block)
+    const deleted = deletedLinesOf(blockChildLines(lines, index))
+    // The user was asked about the lines that stood there when the block was loaded.
+    if (deleted.join('\n') !== deletedLinesOf(block.childLines).join('\n')) throw new StaleTimeBlockError()
+    lines.splice(index + 1, deleted.length)
+    return replaceLines(lines, new Map([[index, []]]))
+      .flat()
+      .join('\n')
+  },
+  /** Counts the lines that are deleted with the block, except empty ones and those with nothing but an attachment. */
+  countDeletedLines: ({ childLines }: TimeBlock): number =>
+    deletedLinesOf(childLines).filter((line) => /[^\s*+-]/.test(line.replace(LINK, ''))).length,
 
   /** To where its new start belongs. */
   move(text: string, block: TimeBlock, patch: TimeBlockPatch): string {
@@ -201,7 +223,7 @@ export const timeBlockGrammar = {
   attach(text: string, block: TimeBlock, link: string): string {
     const lines = linesOf(text)
     const index = locateTimeBlock(lines, block)
-    const end = index + 1 + blockChildLines(lines, index, block.indent).length
+    const end = index + 1 + blockChildLines(lines, index).length
     lines.splice(end, 0, `${block.indent}    - ${link}`)
     return lines.join('\n')
   },

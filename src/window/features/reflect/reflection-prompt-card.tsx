@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { dailyNoteSettings, dailyNotesController } from '#core/daily-notes/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { Button, Card, TextArea } from '#core/ui/index.ts'
@@ -11,7 +12,8 @@ const READ_AGAIN_MS = 3000
 
 interface DayDraft {
   day: string
-  prompt: string
+  /** The question that stands in the note; without one, that of the day. */
+  question: UseBoundStore<StoreApi<string>>
   draft: ReflectionDraft
 }
 
@@ -19,12 +21,18 @@ interface DayDraft {
 function openDraft(vaultPath: string, day: string): DayDraft {
   const { loadTodaysReflection, saveReflectionToToday } = dailyNotesController
   const prompt = reflectionPromptOfDay(day)
+  const question = create(() => prompt)
   const draft = createReflectionDraft({
-    load: async () => (await loadTodaysReflection(vaultPath, dailyNoteSettings(), day))?.response ?? '',
+    async load() {
+      const reflection = await loadTodaysReflection(vaultPath, dailyNoteSettings(), day)
+      question.setState(reflection?.prompt || prompt, true)
+      return reflection?.response ?? ''
+    },
+    // The note keeps its own question. The one of the day tells whether the user wrote it.
     save: async (text) => (await saveReflectionToToday(vaultPath, prompt, text, dailyNoteSettings(), day)) !== null,
     onFirstSave: dashboardController.reflectionInlineSaved,
   })
-  return { day, prompt, draft }
+  return { day, question, draft }
 }
 
 /** The draft of today. The one of yesterday stays until it is saved and nobody is typing into it. */
@@ -74,7 +82,7 @@ interface ReflectionPromptCardProps {
 
 /** A question a day. The answer becomes a section of today's note. */
 export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNote }: ReflectionPromptCardProps) {
-  const { prompt, draft } = useDraftOfToday(vaultPath, today)
+  const { question, draft } = useDraftOfToday(vaultPath, today)
   const state = draft.store()
   useEffect(() => keepSaved(draft), [draft])
   useEffect(() => void draft.load(), [draft, version])
@@ -90,7 +98,7 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
   }
   return (
     <Card className={styles.prompt}>
-      <h2 dir="auto">{prompt}</h2>
+      <h2 dir="auto">{question()}</h2>
       <TextArea
         label="Your reflection"
         placeholder="A sentence or two is enough…"

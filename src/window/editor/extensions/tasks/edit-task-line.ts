@@ -3,7 +3,7 @@ import { dailyNoteDateOf } from '#core/daily-notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { replaceLines, setTaskLineStatus, withoutKnownOccurrence } from '#core/tasks/index.ts'
 import { changeBetween } from '#shared/notes/index.ts'
-import { parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
+import { fenceWalker, parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
 import { shownNote } from '../inline/picture-places.ts'
 import { previewModeFacet } from '../live-preview/index.ts'
 
@@ -27,9 +27,10 @@ export function deleteTaskLine(view: EditorView, position: number): void {
   const { number } = doc.lineAt(position)
   const first = Math.max(number - 1, 1)
   const lines = [doc.line(first)]
+  const isCode = fenceWalker()
   for (let next = first + 1; next <= doc.lines; next++) {
     const line = doc.line(next)
-    if (next > number && /^[^\s>]/.test(line.text)) break
+    if (next > number && !isCode(line.text) && /^[^\s>]/.test(line.text)) break
     lines.push(line)
   }
   const texts = lines.map(({ text }) => text)

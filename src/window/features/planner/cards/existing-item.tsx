@@ -2,6 +2,7 @@ import { FileText, Timer } from 'lucide-react'
 import {
   plannerController,
   resolveBlockType,
+  timeBlockGrammar,
   type PlannerBlockType,
   type RecurringSeries,
 } from '#core/planner/index.ts'
@@ -64,6 +65,7 @@ function ItemTools({ target, link, title, onDelete, onClose }: ItemToolsProps) {
       <DeleteButtons
         key={target.kind === 'block' ? target.block.raw : undefined}
         kind={target.kind === 'block' ? 'block' : isWholeSeries ? 'series' : 'day'}
+        lines={timeBlockGrammar.countDeletedLines(target.kind === 'block' ? target.block : target.series.block)}
         onDelete={onDelete}
       />
     </CardTools>

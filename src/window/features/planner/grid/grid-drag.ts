@@ -1,6 +1,7 @@
 import type { DragEvent, PointerEvent as PressEvent } from 'react'
 import { plannerController } from '#core/planner/index.ts'
 import { tasksController, type TaskInfo, type TimedTask } from '#core/tasks/index.ts'
+import { leaveField } from '#core/ui/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { draggedTaskOf, endTaskDrag } from '#features/tasks/index.ts'
@@ -81,6 +82,8 @@ export function createGridDrag(actions: PlannerActions) {
   ): Promise<void> {
     const { mode, date, start, end } = ghost
     if (!isElsewhere(ghost, from, { start: oldStart, end: oldEnd })) return
+    // Drags can't be undone. With the focus in a note, Ctrl+Z would take words out of it instead.
+    leaveField()
     if (item.kind === 'task') return moveTask(item.entry, ghost)
     try {
       if (item.kind === 'occurrence') {
@@ -172,6 +175,7 @@ export function createGridDrag(actions: PlannerActions) {
       endTaskDrag()
       const { ghost } = screen.getState()
       if (!ghost) return
+      leaveField()
       const { date, start, end } = ghost
       await tasksController.schedule(info, { date, time: { start, end } }, 'drop').catch(showPlannerError)
       screen.setState({ ghost: null })
