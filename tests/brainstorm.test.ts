@@ -57,3 +57,37 @@ test(
     expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.brain'))).toEqual([])
   },
 )
+
+test('keys and drops on a board change no note', async () => {
+  const text = 'Oak and larch\n'
+  yorv = await Driver.start({
+    notes: { 'Harbour.brain': JSON.stringify(board), 'Boats.md': text, 'Fleet/Masts.md': 'Tall\n' },
+  })
+  const { page } = yorv
+  const canvas = page.getByRole('application', { name: 'Board' })
+  const cards = page.locator('[data-brainstorm-node-id]')
+  await page.evaluate(() => navigator.clipboard.writeText('https://example.com/'))
+  await yorv.row('Harbour.brain').click()
+  const words = page.getByText('Oak and larch')
+  await words.waitFor()
+
+  await page.getByRole('tab', { name: 'Harbour' }).click()
+  await expect.poll(() => canvas.evaluate((element) => element === document.activeElement)).toBe(true)
+  await yorv.press('Delete')
+
+  await words.dblclick()
+  await canvas.click({ position: { x: 500, y: 500 } })
+  await yorv.press('Control+x', 'Control+v')
+  await expect.poll(() => cards.count()).toBe(4)
+
+  await words.dblclick()
+  const folder = page.getByRole('treeitem', { name: /^Fleet/ })
+  for (let click = 0; click < 2; click++) await folder.click()
+  await yorv.press('Control+x', 'Control+v')
+
+  await yorv.row('Masts').dragTo(words)
+  await page.getByText('Tall').waitFor()
+  await expect.poll(() => cards.count()).toBe(5)
+  await yorv.quit()
+  expect(await yorv.read('Boats.md')).toBe(text)
+})

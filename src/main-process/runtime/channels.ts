@@ -8,6 +8,7 @@ import { giveMemoryBack, writeFileAnewIfWanted } from '../database/index.ts'
 import type { Context } from './context.ts'
 import { assertPageScript, assertPageStatement } from './page-statements.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
+import { followEarlierMovesOnBoards } from './moved-on-boards.ts'
 import { moveNamedPaths } from './named-paths.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
@@ -23,6 +24,7 @@ export function registerRuntimeBridge(context: Context) {
     console.error('[files] an interrupted rename could not be finished:', error),
   )
   registerNoteTexts(context)
+  void followEarlierMovesOnBoards(context)
   registerTaskMutationHandler(context)
   registerNotesRefresh(context)
   registerDatabaseChannels(context)

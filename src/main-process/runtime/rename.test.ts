@@ -1,11 +1,14 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Keystore } from '#desktop/types.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, type IndexDatabase, openIndexDatabase } from '../database/index.ts'
 import { createSettingsStore, type SettingsStore } from '../settings/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
+import { connectNoteTexts } from '../vault/note-texts/index.ts'
+import { createProtectionSessions } from '../vault/protection/index.ts'
+import { followEarlierMovesOnBoards } from './moved-on-boards.ts'
 import { renameInVault } from './rename.ts'
 import { finishRenames } from './unfinished-renames.ts'
 
@@ -137,4 +140,40 @@ test('a rename that fails leaves everything as it was', async () => {
     key === 'sync.excludedFolders' && value !== 'Old' ? fail() : index.storePreference(key, value)
   await expect(rename('Old', 'New', { storePreference })).rejects.toThrow('disk full')
   expect([named(), vaultFiles(), statuses()]).toEqual(before)
+})
+
+test('cards keep their files, also on a board that could not be saved at first, and nothing else in it changes', async () => {
+  const boardOf = (...paths: string[]) => {
+    const refs = paths.map((path) => `{ "ref" :{"vaultPath": ${JSON.stringify(path)}} }`)
+    return `{"nodes":[${refs.join()}],\t"text":${JSON.stringify('"vaultPath": "/Old/a.md"')}, "later": 1}\r\n`
+  }
+  const paths = (folder: string) => [`/${folder}/a.md`, `/${folder}/b.png.yorv-lock`, '/Older/a.md']
+  const boards = ['Old/In.brain', 'Out.brain']
+  for (const name of boards) {
+    write(name, boardOf(...paths('Old')))
+    index.upsertNote({ path: at(name), title: name, created: 1, modified: 1 })
+  }
+  let isStuck = true
+  vi.spyOn(console, 'error').mockReturnValue()
+  connectNoteTexts({
+    getVaultPath: () => vault,
+    protection: createProtectionSessions(files, () => vault),
+    saveEditors: async (path) => {
+      if (isStuck && path === at('Out.brain')) throw new Error('not saved')
+    },
+    noteChanged() {},
+    noteMoved() {},
+  })
+  const given = { index, getVaultPath: () => vault }
+  await rename('Old', 'A "new" one')
+  await rename('A "new" one', 'Old')
+  await rename('Old', 'Last')
+  await followEarlierMovesOnBoards(given)
+  expect([vaultFiles()['Last/In.brain'], vaultFiles()['Out.brain']]).toEqual([
+    boardOf(...paths('Last')),
+    boardOf(...paths('Old')),
+  ])
+  isStuck = false
+  await followEarlierMovesOnBoards(given)
+  expect(vaultFiles()['Out.brain']).toBe(boardOf(...paths('Last')))
 })

@@ -5,6 +5,7 @@ import { withRenameIntent } from '../blob-sync/index.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
+import { followMoveOnBoards } from './moved-on-boards.ts'
 import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
@@ -76,6 +77,8 @@ export async function renameInVault(
       await endRename()
     }
     protection.moveProtectedKeys(from, to)
+    // Not awaited: a board that can't be saved must not undo the rename.
+    void followMoveOnBoards(context, from, to)
     return { oldPath: from, newPath: to }
   } finally {
     watchOldPathAgain(context, from)

@@ -18,6 +18,8 @@ export interface ProtectionDependencies extends Pick<
 > {
   files: ChangingFiles
   sessions: ProtectionSessions
+  /** Called when the user has unlocked an item. */
+  unlocked(): void
   /** Remembers for sync that files were replaced, not deleted. Never throws. */
   recordProtectionReplacement(replacement: SyncReplacement | undefined): void
 }
@@ -99,6 +101,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       if (!opened.success) return opened
       const { rootPath, kind, formatVersion, conversion } = opened
       sessions.rememberProtectedRootKey(rootPath, opened.dek)
+      given.unlocked()
       if (conversion) {
         given.recordProtectionReplacement(conversion)
         tellRenamed(containerPath, rootPath)

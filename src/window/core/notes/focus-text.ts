@@ -9,13 +9,21 @@ import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import { uiStore } from '../workspace/ui-store.ts'
 import { notesController } from './notes-controller.ts'
 
-/** Puts the cursor back into the note of the pane that has the focus. */
+/** A board contains the texts of its cards, so it comes before them. */
+const WRITABLE = ':is([role="application"], .excalidraw[tabindex], .cm-content[contenteditable="true"])'
+
+/** Puts the cursor back into the note of the pane that has the focus. Boards and drawings get the focus as a whole. */
 export const focusText = () =>
   document
-    .querySelector<HTMLElement>(
-      `[data-pane="${focusedPaneOf(appStore.getState())}"] .cm-content[contenteditable="true"]`,
-    )
+    .querySelector<HTMLElement>(`[data-pane="${focusedPaneOf(appStore.getState())}"] ${WRITABLE}`)
     ?.focus({ preventScroll: true })
+
+/**
+ * Must be called when an element gets the focus in which the user selects other things than text, such as a board or
+ * the file tree. The browser would send Ctrl+X and Ctrl+V to the text that is still selected in a note. Its editor
+ * selects it again once it has the focus.
+ */
+export const leaveText = () => getSelection()?.removeAllRanges()
 
 /** Opens a note to write in it. Other views take the focus only when no field or list holds it. */
 export function openToWrite(path: string, beside = false, source?: string) {

@@ -18,6 +18,7 @@ import {
   type SyntheticEvent,
 } from 'react'
 import { flushSync } from 'react-dom'
+import { leaveText } from '#core/notes/index.ts'
 import { CARD_HANDLE, HeldCardContext, type CardPlace, type HeldCard } from './lane.tsx'
 import styles from './kanban.module.css'
 
@@ -105,7 +106,9 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
   function take({ target }: SyntheticEvent) {
     const handle = (target as Element).closest<HTMLElement>(`[${CARD_HANDLE}]`)
     const card = handle?.closest<HTMLElement>('[data-card]')
-    if (!handle || !card || held || card === grip?.card) return
+    if (!handle || !card || held) return
+    leaveText()
+    if (card === grip?.card) return
     // The drag library has to know the card before it gets the event of the same press.
     flushSync(() => setGrip({ id: card.dataset.card!, card, handle }))
   }

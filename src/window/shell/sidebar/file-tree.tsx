@@ -2,6 +2,7 @@ import { FolderOpen } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react'
 import { getPlatformCapabilities, isNativeMobile, shellController } from '#core/platform/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
+import { leaveText } from '#core/notes/index.ts'
 import { treeLines, type TreeLine } from '#core/note-files/file-index.ts'
 import { appStore, vaultTree, useFocusedPath } from '#core/workspace/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
@@ -152,6 +153,7 @@ export function FileTree({ height }: { height?: number }) {
       }}
       onKeyDown={onKeyDown}
       onFocus={({ currentTarget, target }) => {
+        if (target === currentTarget) leaveText()
         // If no entry is reached, the keys start at the first one.
         if (place < 0 && target === currentTarget && target.matches(':focus-visible'))
           sidebarStore.setState({ reached: lines[0]!.file.path })

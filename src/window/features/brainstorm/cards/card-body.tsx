@@ -1,11 +1,13 @@
-import { File, ImageOff, PenTool } from 'lucide-react'
+import { File, ImageOff, Lock, PenTool } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { BrainstormNode } from '#core/brainstorm/index.ts'
 import { lazyComponent } from '#core/registry/lazy-component.ts'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, fileKindStyle, Icon } from '#core/ui/index.ts'
 import { showPicture } from '#core/vault/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
-import { isMarkdownNotePath, isPdfPath, pathBaseName } from '#shared/paths/index.ts'
+import { isUnlocked } from '#core/workspace/is-unlocked.ts'
+import { isMarkdownNotePath, isPdfPath, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
 import { cardPreviewText, nodeVaultPath, toAssetUrl } from '../links/file-cards.ts'
 import { useTurn } from './in-turn.ts'
 import { BrainstormLinkEmbed } from './link-embed.tsx'
@@ -41,6 +43,15 @@ export const GreyLines = ({ letters, width }: { letters: number; width: number }
 
 function NoteBody({ path, title }: { path: string; title: string }) {
   const hasTurn = useTurn()
+  const isOpen = appStore((state) => isUnlocked(path, state.unlockedProtectedRoots))
+  if (!isOpen)
+    return (
+      <div className={styles.file}>
+        <Icon of={Lock} />
+        This note is locked.
+        <Button onClick={() => sendWindowEvent('yorv:open-protected-item', { path })}>Unlock</Button>
+      </div>
+    )
   return hasTurn ? <BrainstormNoteEditor.View path={path} label={title} /> : <GreyLines letters={120} width={280} />
 }
 
@@ -100,7 +111,7 @@ export function CardBody(props: CardBodyProps) {
       )
     case 'note':
       if (!path) return <Preview>{nodeVaultPath(node) ?? 'Note card'}</Preview>
-      return isMarkdownNotePath(path) ? (
+      return isMarkdownNotePath(stripLockedSuffix(path)) ? (
         <NoteBody path={path} title={title} />
       ) : (
         <FileBody path={path} onOpen={onOpen} />

@@ -1,10 +1,11 @@
 import { ArrowUpRight } from 'lucide-react'
 import { memo, useState, type PointerEvent } from 'react'
-import { ANCHOR_SIDES, resolveBoardRef, type AnchorSide, type BrainstormNode } from '#core/brainstorm/index.ts'
+import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode } from '#core/brainstorm/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { IconButton } from '#core/ui/index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
-import { nodeVaultPath } from '../links/file-cards.ts'
+import { findCardFile, nodeVaultPath } from '../links/file-cards.ts'
 import { linkAddressOf } from '../links/link-cards.ts'
 import { CardBody, GreyLines } from './card-body.tsx'
 import styles from './cards.module.css'
@@ -65,6 +66,7 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
   const { node, isSelected, childCount, vaultPath, isReadable, actions } = props
   const [isReached, setReached] = useState(false)
   const file = nodeVaultPath(node)
+  const path = vaultTree(() => findCardFile(node, vaultPath))
   const title = node.title || (file && displayName(file)) || node.ref?.url || ''
   const isFrame = node.type === 'group'
   const address = linkAddressOf(node)
@@ -106,7 +108,7 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
             <CardBody
               node={node}
               title={title}
-              path={resolveBoardRef(node.ref, vaultPath)}
+              path={path}
               vaultPath={vaultPath}
               address={address}
               hasChildren={childCount > 0}

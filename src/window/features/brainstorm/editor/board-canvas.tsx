@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { useStore } from 'zustand'
 import type { BrainstormBoard, BrainstormNode } from '#core/brainstorm/index.ts'
+import { leaveText } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
 import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'
 import { EdgeLayer } from '../edges/edge-layer.tsx'
@@ -90,21 +91,25 @@ function readFileDrag(data: string): Partial<FileDrag> | null {
   }
 }
 
-/** The dropped file, or the addresses of a dropped text, become cards. */
-function takeDrop(editor: BoardEditor, event: DragEvent): void {
-  event.preventDefault()
-  event.stopPropagation()
-  const place = editor.toBoard(event)
+/** A file from the tree becomes a card wherever it is dropped: the text of another card must not get its path. */
+function takeFile(editor: BoardEditor, event: DragEvent): void {
   const { draggingNote, setDraggingNote } = appStore.getState()
   const data = event.dataTransfer.getData(FILE_DRAG_TYPE)
-  if (data || draggingNote) {
-    setDraggingNote(null)
-    const file = data ? readFileDrag(data) : draggingNote
-    if (file?.path && !file.isDirectory) editor.addFile(file.path, place, 'sidebar_drop')
-    return
-  }
+  if (!data && !draggingNote) return
+  event.preventDefault()
+  event.stopPropagation()
+  setDraggingNote(null)
+  const file = data ? readFileDrag(data) : draggingNote
+  if (file?.path && !file.isDirectory) editor.addFile(file.path, editor.toBoard(event), 'sidebar_drop')
+}
+
+/** The addresses of a dropped text become cards, unless the text was dropped into that of a card. */
+function takeLinks(editor: BoardEditor, event: DragEvent): void {
+  if (event.isDefaultPrevented() || isTextField(event.target)) return
+  event.preventDefault()
+  event.stopPropagation()
   const text = event.dataTransfer.getData('text/uri-list') || event.dataTransfer.getData('text/plain')
-  editor.addLinks(text, place, 'drop')
+  editor.addLinks(text, editor.toBoard(event), 'drop')
 }
 
 function takePaste(editor: BoardEditor, event: ClipboardEvent): void {
@@ -165,7 +170,9 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onKeyDownCapture={({ currentTarget }) => currentTarget.removeAttribute('data-pressed')}
       onPointerDown={gestures.pressCanvas}
       onDragOver={(event) => event.preventDefault()}
-      onDrop={(event) => takeDrop(editor, event)}
+      onDropCapture={(event) => takeFile(editor, event)}
+      onDrop={(event) => takeLinks(editor, event)}
+      onFocus={({ target, currentTarget }) => void (target === currentTarget && leaveText())}
       onPaste={(event) => takePaste(editor, event)}
     >
       <World camera={camera}>

@@ -2,7 +2,6 @@ import { createStore } from 'zustand'
 import {
   brainstormController,
   CARD_STEP,
-  resolveBoardRef,
   type BrainstormCardInput,
   type BrainstormNode,
   type Point,
@@ -17,7 +16,7 @@ import type { BoardDocument } from '../document/board-document.ts'
 import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
 import type { SnapGuide } from '../geometry/snapping.ts'
-import { nodeFromPath } from '../links/file-cards.ts'
+import { findCardFile, nodeFromPath } from '../links/file-cards.ts'
 import { extractUrls, linkAddressOf, linkNodeFromUrl } from '../links/link-cards.ts'
 import type { BoardTool } from '../tools.ts'
 import { BoardCamera } from './board-camera.ts'
@@ -218,7 +217,7 @@ export class BoardEditor implements EdgeHost {
       if (/^https?:/i.test(address)) shellController.openExternal(address)
       return
     }
-    const path = resolveBoardRef(card.ref, this.#vaultPath)
+    const path = findCardFile(card, this.#vaultPath)
     if (path) notesController.open(path, true, 'brainstorm')
   }
 }

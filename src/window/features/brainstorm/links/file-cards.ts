@@ -1,4 +1,5 @@
 import {
+  resolveBoardRef,
   toVaultRefPath,
   vaultPathRef,
   type BrainstormCardInput,
@@ -6,12 +7,14 @@ import {
   type BrainstormNode,
 } from '#core/brainstorm/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'
-import { isDrawingPath, isImagePath, pathBaseName } from '#shared/paths/index.ts'
+import { isDrawingPath, isImagePath, LOCKED_FILE_SUFFIX, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
 
 const LONGEST_PREVIEW = 180
 
-function nodeKindOfPath(path: string): BrainstormCardType {
+function nodeKindOfPath(file: string): BrainstormCardType {
+  const path = stripLockedSuffix(file)
   if (isImagePath(path)) return 'image'
   if (isDrawingPath(path)) return 'excalidraw'
   if (/\.(?:webm|m4a|mp3|wav|ogg|flac)$/i.test(path)) return 'voice'
@@ -28,6 +31,15 @@ export function nodeFromPath(path: string, x: number, y: number, vaultPath: stri
 /** Returns the path of the card's file as the board stores it. */
 export const nodeVaultPath = ({ ref }: Pick<BrainstormNode, 'ref'>): string | null =>
   ref?.vaultPath ?? ref?.path ?? null
+
+/** Returns the absolute path of the card's file. The card goes on naming a file that was protected since, or opened. */
+export function findCardFile({ ref }: Pick<BrainstormNode, 'ref'>, vaultPath: string | null): string | null {
+  const path = resolveBoardRef(ref, vaultPath)
+  if (!path) return null
+  const { index } = vaultTree.getState()
+  const plain = stripLockedSuffix(path)
+  return [plain, plain + LOCKED_FILE_SUFFIX].find((one) => index?.find(one)) ?? path
+}
 
 /** The address of a picture in the vault, to be drawn by `drawnAddress`; null for one outside. */
 export function toAssetUrl(path: string, vaultPath: string | null): string | null {
