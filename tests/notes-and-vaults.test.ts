@@ -42,7 +42,7 @@ test('the question before a folder is deleted counts the files that are in no li
   expect(existsSync(join(yorv.vault, 'Old/b.txt'))).toBe(true)
 })
 
-test('another vault brings its own notes and nothing of the old one', async () => {
+test('another vault brings its own notes and nothing of the old one, which comes back with its index', async () => {
   yorv = await Driver.start({ notes: { 'Old.md': 'heron\n' } })
   const other = join(yorv.folder, 'second')
   await mkdir(other)
@@ -55,8 +55,13 @@ test('another vault brings its own notes and nothing of the old one', async () =
 
   await yorv.openNote('Old', 'heron')
   await yorv.type('late ')
-  await page.getByRole('button', { name: /^Switch vault/ }).click()
-  await page.getByRole('menuitem', { name: 'second' }).click()
+  // A request to an AI service, which nobody wants to pay for again.
+  await yorv.query("INSERT INTO note_summaries VALUES (?, '', 'a bird', 1) RETURNING 1", [join(yorv.vault, 'Old.md')])
+  const change = async (name: string) => {
+    await page.getByRole('button', { name: /^Switch vault/ }).click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  await change('second')
   await page.getByRole('treeitem', { name: 'New' }).waitFor()
   expect([await tabs(), await page.getByRole('treeitem').allTextContents()]).toEqual([[], ['New']])
   expect(await yorv.read('Old.md')).toContain('late ')
@@ -64,6 +69,13 @@ test('another vault brings its own notes and nothing of the old one', async () =
   await yorv.until('the new index', async () => (await indexed()).length > 0)
   await page.waitForTimeout(500)
   expect(await indexed()).toEqual([{ title: 'New' }])
+  expect(await yorv.query('SELECT title FROM notes')).toEqual([{ title: 'New' }])
+
+  await change('vault')
+  await page.getByRole('treeitem', { name: 'Old' }).waitFor()
+  expect(await yorv.query('SELECT summary FROM note_summaries JOIN notes_fts ON path = note_path')).toEqual([
+    { summary: 'a bird' },
+  ])
 })
 
 test('a vault that was moved while Yorv was closed opens at its new place, with its bookmarks and attached files', async () => {
@@ -94,7 +106,7 @@ test('a protected folder keeps the last words, and none of them can be read with
   const inTree = (name: string) => page.getByRole('treeitem').filter({ hasText: new RegExp(`^${name}$`) })
   const choose = async (item: string, name: string) => {
     await inTree(item).click({ button: 'right' })
-    await page.getByRole('menuitem', { name }).click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
   }
   const unlock = async () => {
     await inTree('Secret').click()

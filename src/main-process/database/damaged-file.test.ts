@@ -71,10 +71,13 @@ test('a bad page costs only its rows, and only of what the notes do not tell', (
   }
   index.setLifecycleOverride('/v/20.md', 'idle')
   index.setEventNoteLink('event', '/v/20.md')
-  // These rows of another vault wait while this vault is open.
+  // A vault that was left, with a note of a folder that is excluded there.
   connection.exec(
     "CREATE TABLE parked_rows (source TEXT, path TEXT, row TEXT); INSERT INTO parked_rows VALUES ('notes', '/w/a.md', '{}')",
   )
+  index.upsertNote({ path: '/w/b.md', title: 'b', created: 1, modified: 1, lifecycle_override: 'idle' })
+  connection.exec("CREATE TABLE vault7_notes AS SELECT * FROM notes WHERE path = '/w/b.md'")
+  index.deleteNote('/w/b.md')
   // The captures that sync knows. If one of them were missing after the salvage, sync would delete it on all devices.
   connection.exec(
     "CREATE TABLE foundation_record_projection (natural_key TEXT); INSERT INTO foundation_record_projection VALUES ('id-150')",
@@ -89,9 +92,11 @@ test('a bad page costs only its rows, and only of what the notes do not tell', (
     index.getDb().prepare(`SELECT count(*) FROM ${table} WHERE ${where}`).pluck().get()
   expect(count('inbox_captures')).toBeGreaterThan(300 - 3 * 8)
   expect(count('inbox_captures')).toBeLessThan(300)
-  expect([count('inbox_capture_blobs'), count('parked_rows'), count('notes', 'indexed_modified IS NULL')]).toEqual([
-    300, 1, 300,
-  ])
+  expect([count('inbox_capture_blobs'), count('notes', 'indexed_modified IS NULL')]).toEqual([300, 300])
+  expect([
+    count('parked_rows'),
+    count('parked_rows', "path = '/w/b.md' AND row ->> 'lifecycle_override' = 'idle'"),
+  ]).toEqual([2, 1])
   expect([index.getNote('/v/20.md')!.lifecycle_override, index.getEventNoteLink('event')?.note_path]).toEqual([
     'idle',
     '/v/20.md',

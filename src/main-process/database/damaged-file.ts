@@ -16,7 +16,7 @@ export const clearSuspicion = (file: string) => rmSync(markOf(file), { force: tr
 /** The word index is left out, since it is built again while the program runs. */
 const OTHER_TABLES = `
   SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0
-  AND name NOT IN (${WORD_INDEX_TABLES.map((name) => `'${name}'`).join()})`
+  AND name NOT IN (${WORD_INDEX_TABLES.map((name) => `'${name}'`).join()}) AND name NOT GLOB 'vault[0-9]*_notes_fts_*'`
 
 function isSound(file: string): boolean {
   try {

@@ -2,23 +2,33 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { mergeWordIndex } from './merge-words.ts'
-import { tableExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
 
 // A deleted text leaves its words in the pieces of each word index until those are merged. When a note is encrypted, all
 // pieces are therefore merged into one, in short turns. A preference says so until it is done, also after a crash.
 
 const PENDING = 'eraseDeletedWords'
-const WORD_INDEXES = ['notes_fts', 'note_chunks_fts']
 
 /** In milliseconds. While a folder is being encrypted, one note after the other asks for this. */
 const UNTIL_QUIET = 200
+
+/** Also those of vaults that are not open: one may be left before the words are erased. */
+const listWordIndexes = (connection: Connection) =>
+  connection
+    .prepare<[], string>("SELECT name FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE%USING fts5%'")
+    .pluck()
+    .all()
 
 const running = new WeakMap<Connection, Promise<void>>()
 
 /** Part of the transaction that deletes the text. */
 export function wantWordsErased(connection: Connection): void {
   connection.prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, hex(randomblob(8)))').run(PENDING)
+}
+
+/** Call this when word indexes get other names, since the merging that goes on finds them by these. */
+export function eraseWordsAgain(connection: Connection): void {
+  connection.prepare('UPDATE preferences SET value = hex(randomblob(8)) WHERE key = ?').run(PENDING)
 }
 
 /** Resolves once no deleted word is left, also if an earlier call has begun the work. */
@@ -39,8 +49,12 @@ async function eraseAll(connection: Connection): Promise<void> {
       await delay(UNTIL_QUIET)
       if (!connection.open) return
       if (wish.get(PENDING) !== current) continue
-      for (const table of WORD_INDEXES)
-        if (tableExists(connection, table)) await mergeWordIndex(connection, table, { isWhole: true })
+      try {
+        for (const table of listWordIndexes(connection)) await mergeWordIndex(connection, table, { isWhole: true })
+      } catch (error) {
+        if (wish.get(PENDING) === current) throw error
+        continue
+      }
       // In its turn: within somebody's transaction the log can't be emptied.
       await getTransactionScope(connection).step(() => {
         if (!connection.open) return

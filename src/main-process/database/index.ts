@@ -140,6 +140,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
 
 export { createCallbackDb } from './callback-db.ts'
 export { ensureConflictJournalColumns } from './column-upgrades.ts'
+export { resumeFullTextMoves } from './full-text-moves.ts'
 export { clearSuspicion, suspectDamage } from './damaged-file.ts'
 export { noteFileFailure, onFileFailure } from './file-failures.ts'
 export { FULL_TEXT_PATH_IS } from './full-text-rows.ts'
@@ -151,6 +152,7 @@ export { TASKS_MIGRATION_DONE } from './open-connection.ts'
 export type { InsertRow } from './repositories/prepared.ts'
 export type * from './types.ts'
 
+export { changeVaultTables, createForEachVault, forgetKeptVaults, TASKS_READ_BY } from './vault-tables.ts'
 export { wireDatabase } from './wire-database.ts'
 export { isWordIndexSound, renewWordIndex } from './word-index.ts'
 export { writeFileAnewIfWanted } from './write-file-anew.ts'

@@ -7,6 +7,11 @@ import type { Connection } from './types.ts'
 export interface Migration {
   version: number
   name: string
+  /**
+   * Whether it changes tables that each vault has of its own. It then also runs on those of other vaults, once these are
+   * opened again. To have notes indexed anew, set their `indexed_modified` to null.
+   */
+  isForEachVault?: boolean
   apply(connection: Connection): void
 }
 
@@ -176,3 +181,9 @@ export const INDEX_MIGRATIONS: Migration[] = [
     },
   },
 ]
+
+/** For the tables of a vault that was left when `version` was the last migration. */
+export function runVaultMigrations(connection: Connection, version: number): void {
+  for (const migration of INDEX_MIGRATIONS)
+    if (migration.isForEachVault && migration.version > version) migration.apply(connection)
+}

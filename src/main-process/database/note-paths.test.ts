@@ -1,11 +1,11 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { anyPath, PARKED_COLUMNS, type ParkedColumn, parkStatements, unparkStatements } from '#shared/database/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { eraseDeletedWords } from './erase-words.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { openIndexDatabase, type IndexDatabase } from './index.ts'
+import { anyPath, parkRows, unparkRows } from './parked-rows.ts'
 import type { Connection } from './types.ts'
 import { writeFileAnewIfWanted } from './write-file-anew.ts'
 
@@ -143,18 +143,14 @@ test('the database forgets the text of a note that is being encrypted, but not i
 
 test('what waits for the notes of an excluded folder moves with them, and forgets the text of an encrypted one', async () => {
   for (const name of ['a', 'b']) addNote(`/v/Old/${name}.md`, name)
-  const columns = connection.prepare<[], ParkedColumn>(PARKED_COLUMNS).all()
-  const run = (statements: ReturnType<typeof parkStatements>) => {
-    for (const { sql, params = [] } of statements) connection.prepare(sql).run(...params)
-  }
-  run(parkStatements(columns, anyPath))
+  parkRows(connection, anyPath)
   connection.exec('DELETE FROM notes; DELETE FROM kanban_boards; DELETE FROM auto_tags')
   await database.moveNotePaths('/v/Old', '/v/New')
   await database.moveNotePaths('/v/New/a.md', '/v/New/a.md.yorv-lock', { keepText: false })
   const texts = connection.prepare("SELECT path FROM parked_rows WHERE instr(row, 'secret') GROUP BY path").pluck()
   expect(texts.all()).toEqual(['/v/New/b.md'])
 
-  run(unparkStatements(columns, anyPath))
+  unparkRows(connection, anyPath)
   expect(database.getNote('/v/New/a.md.yorv-lock')).toMatchObject({ lifecycle_override: 'idle' })
   for (const name of ['a.md.yorv-lock', 'b.md'])
     expect(database.getAudioRecordingsForNote(`/v/New/${name}`)).toMatchObject([{ file_path: '/v/New/files/a.webm' }])

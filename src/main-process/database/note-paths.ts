@@ -7,6 +7,7 @@ import { forgetParkedText, moveParkedRows } from './parked-paths.ts'
 import { moved, within } from './path-ranges.ts'
 import { columnExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
+import { takeFromKeptVaults, taskTablesWith } from './vault-tables.ts'
 import { wantFileWrittenAnew } from './write-file-anew.ts'
 
 type PathColumn = readonly [table: string, column: string]
@@ -60,6 +61,8 @@ export interface MoveNotePathsOptions {
   keepText?: boolean
   /** The folder below which sync names the file; needed to forget its text. */
   vault?: string | null
+  /** Runs in the same transaction. */
+  store?(): void
 }
 
 /**
@@ -71,15 +74,16 @@ export async function moveNotePaths(
   connection: Connection,
   oldPath: string,
   newPath: string,
-  { keepText = true, vault }: MoveNotePathsOptions = {},
+  { keepText = true, vault, store }: MoveNotePathsOptions = {},
 ): Promise<void> {
   if (oldPath === newPath) return
   const existing = (columns: PathColumn[]) => columns.filter((column) => columnExists(connection, ...column))
   const run = (sql: string, params: object) => connection.prepare(sql).run(params).changes
 
   const textFollows = await getTransactionScope(connection).transaction(async () => {
+    if (!keepText) forgetAuditDetails(connection, oldPath)
+    takeFromKeptVaults(connection, oldPath)
     if (!keepText) {
-      forgetAuditDetails(connection, oldPath)
       forgetAnswersFrom(connection, oldPath)
       forgetParkedText(connection, oldPath)
       deleteFullTextWithin(connection, oldPath)
@@ -117,6 +121,7 @@ export async function moveNotePaths(
     moveAnswerSources(connection, oldPath, newPath)
     moveParkedRows(connection, oldPath, newPath)
     run(`DELETE FROM notes WHERE ${within('path')}`, { old: oldPath })
+    store?.()
     return beginFullTextMove(connection, oldPath, newPath)
   })
   if (!keepText) {
@@ -132,10 +137,11 @@ export async function moveNotePaths(
 
 /** The log keeps the parameters of statements, and with them texts of tasks and links. */
 function forgetAuditDetails(connection: Connection, path: string): void {
+  const tasks = taskTablesWith(connection, path).map((table) => `SELECT id FROM ${table} WHERE ${within('note_path')}`)
   connection
     .prepare(
       `UPDATE audit_log SET details = NULL
-      WHERE instr(details, @quoted) OR row_id IN (SELECT id FROM action_items WHERE ${within('note_path')})`,
+      WHERE instr(details, @quoted) OR row_id IN (${tasks.join(' UNION ALL ')})`,
     )
     .run({ old: path, quoted: JSON.stringify(path).slice(0, -1) })
 }

@@ -37,9 +37,17 @@ function prepareConnection(connection: Connection): void {
   startCheckpoints(connection)
 
   const isNew = !tableExists(connection, 'preferences')
-  for (const table of TABLE_NAMES) connection.exec(createTable(table))
+  createTables(connection)
   // An index that begins now has no tasks of an older form: opening a folder changes no note in it.
   if (isNew) connection.exec(`INSERT INTO preferences (key, value) VALUES ('${TASKS_MIGRATION_DONE}', 'true')`)
+  // The task rows were gone through above already; only a migration can have changed them since.
+  if (runMigrations(connection, INDEX_MIGRATIONS) > 0) upgradeActionItemColumns(connection)
+  recordTaskChanges(connection)
+}
+
+/** Creates what is missing, also after a change of the vault. */
+export function createTables(connection: Connection): void {
+  for (const table of TABLE_NAMES) connection.exec(createTable(table))
   upgradeLegacyColumns(connection)
   try {
     createWordIndex(connection)
@@ -47,9 +55,6 @@ function prepareConnection(connection: Connection): void {
     // Everything but searching works without it, and searches report their own failure.
   }
   for (const index of INDEX_NAMES) connection.exec(createIndex(index))
-  // The task rows were gone through above already; only a migration can have changed them since.
-  if (runMigrations(connection, INDEX_MIGRATIONS) > 0) upgradeActionItemColumns(connection)
-  recordTaskChanges(connection)
 }
 
 function startCheckpoints(connection: Connection): void {

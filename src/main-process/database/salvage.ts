@@ -1,7 +1,9 @@
 import Database from 'better-sqlite3'
 import { readCutOffPages } from './cut-off-pages.ts'
+import { anyPath, parkRows } from './parked-rows.ts'
 import { tableExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
+import { KEPT_PREFIX } from './vault-tables.ts'
 
 /**
  * The tables that are not copied. The first ones are built again from the notes. The last ones say what sync has
@@ -9,7 +11,7 @@ import type { Connection } from './types.ts'
  * are copied, also those of later versions.
  */
 const LEFT_OUT =
-  /^(sqlite_.*|notes_fts.*|vec_chunks.*|note_chunks.*|outdated_chunks|backlinks|tags|note_tags|foundation_.*|(state_)?sync_(state|queue|cursor)|sync_pull_operation_commits|sync_deletion_decisions|manifest_cursor)$/
+  /^(kept_vaults|sqlite_.*|notes_fts.*|vec_chunks.*|note_chunks.*|outdated_chunks|backlinks|tags|note_tags|foundation_.*|(state_)?sync_(state|queue|cursor)|sync_pull_operation_commits|sync_deletion_decisions|manifest_cursor)$/
 
 const isOfDatabase = (error: unknown) => String((error as { code?: unknown })?.code).startsWith('SQLITE_')
 
@@ -76,7 +78,7 @@ function openDamaged(file: string): Connection {
 function listTables(damaged: Connection): Table[] {
   try {
     const tables = damaged.prepare<[], Table>("SELECT name, sql FROM sqlite_master WHERE type = 'table'").all()
-    return tables.filter(({ name }) => !LEFT_OUT.test(name))
+    return tables.filter(({ name }) => !LEFT_OUT.test(name.replace(KEPT_PREFIX, '')))
   } catch (error) {
     if (!isOfDatabase(error)) throw error
     console.warn('[Database] Nothing can be read in the damaged file:', error)
@@ -92,6 +94,14 @@ function takeOverCutOff(connection: Connection, tables: readonly Table[], damage
   }
 }
 
+/** The index of a vault that is not open is given up, but for what waits for its notes. */
+function parkKeptVaults(connection: Connection, tables: readonly Table[]): void {
+  const kept = tables.filter(({ name }) => KEPT_PREFIX.test(name))
+  for (const prefix of new Set(kept.map(({ name }) => KEPT_PREFIX.exec(name)![0])))
+    parkRows(connection, anyPath, prefix)
+  for (const { name } of kept) connection.exec(`DROP TABLE "${name}"`)
+}
+
 /** Takes over what the notes themselves don't tell. Throws if it can't be written. */
 export function salvage(connection: Connection, damagedFile: string): void {
   const damaged = openDamaged(damagedFile)
@@ -102,6 +112,7 @@ export function salvage(connection: Connection, damagedFile: string): void {
       const tables = listTables(damaged)
       for (const table of tables) takeOver(connection, table, damaged)
       takeOverCutOff(connection, tables, damaged)
+      parkKeptVaults(connection, tables)
       connection.exec('UPDATE notes SET indexed_modified = NULL')
     })()
   } finally {

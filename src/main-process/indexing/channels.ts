@@ -57,7 +57,6 @@ export function registerIndexingHandlers({
     indexing.reader.findMentions(search),
   )
 
-  channels.handle('forget-vault', () => indexing.forgetVault())
   channels.handle('get-index-queue-length', () => indexing.getIndexQueueLength())
 
   const isSemantic = () => indexing.isVectorStoreReady() && indexing.isEmbeddingModelReady()

@@ -1,9 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { isInExcludedFolder, taskExclusionOf, type TaskExclusionSettings } from '#shared/markdown'
-import type { IndexDatabase } from '../database/index.ts'
-
-/** Preference with the settings by which the tasks in the index were read. */
-const READ_BY = 'tasks.readBy'
+import { type IndexDatabase, TASKS_READ_BY } from '../database/index.ts'
 
 type Given = Pick<IndexDatabase, 'getDb' | 'getPreference' | 'setPreference' | 'loadTaskExclusionSettings'>
 
@@ -13,7 +10,7 @@ type Given = Pick<IndexDatabase, 'getDb' | 'getPreference' | 'setPreference' | '
  */
 export function followTaskSettings(index: Given): void {
   const now = index.loadTaskExclusionSettings()
-  const stored = index.getPreference(READ_BY)
+  const stored = index.getPreference(TASKS_READ_BY)
   const before = stored ? (JSON.parse(stored) as TaskExclusionSettings) : taskExclusionOf({})
   if (isDeepStrictEqual(now, before)) return
   const paths = index.getDb().prepare('SELECT path FROM notes').pluck().all() as string[]
@@ -26,5 +23,5 @@ export function followTaskSettings(index: Given): void {
     .getDb()
     .prepare('UPDATE notes SET indexed_modified = NULL WHERE path IN (SELECT value FROM json_each(?))')
     .run(JSON.stringify(paths.filter(isConcerned)))
-  index.setPreference(READ_BY, JSON.stringify(now))
+  index.setPreference(TASKS_READ_BY, JSON.stringify(now))
 }

@@ -115,12 +115,11 @@ test('a change that was indexed with its save is not indexed again, but what com
   expect(index.searchContent('other')).toMatchObject([{ path }])
 })
 
-test.each([0, 1, 5, 20])('a vault that is left after %i turns puts nothing into the emptied index', async (turns) => {
+test.each([0, 1, 5, 20])('a vault that is left after %i turns puts nothing into the next index', async (turns) => {
   const complete = whenComplete()
   for (let number = 0; number < 1000; number++) save(`${number}.md`, '#garden [[link]]\n- [ ] task')
   for (let turn = 0; turn < turns; turn++) await nextTurn()
-  await indexing.forgetVault()
-  await indexing.clearAllIndexData()
+  await indexing.changeVault(indexing.clearAllIndexData)
   await complete
   for (const table of ['notes_fts', 'backlinks', 'note_tags', 'auto_tags', 'action_items'])
     expect(rows(`SELECT * FROM ${table}`)).toEqual([])

@@ -1,7 +1,8 @@
 import { isKanbanBoardPath, type TaskExclusionSettings } from '#shared/markdown/index.ts'
 import { isBelow, isDrawingPath } from '#shared/paths/index.ts'
-import { type IndexDatabase, noteFileFailure } from '../database/index.ts'
+import { getTransactionScope, type IndexDatabase, noteFileFailure, resumeFullTextMoves } from '../database/index.ts'
 import { createExcludedCheck } from '../vault/ignored-paths.ts'
+import { isPathInside } from '../vault/is-path-inside.ts'
 import { backfillActionItems } from './backfill-tasks.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import { createBackfill } from './embeddings/backfill.ts'
@@ -10,6 +11,7 @@ import type { EmbeddingClient } from './embeddings/embedding-client.ts'
 import { EmbeddingQueue } from './embeddings/embedding-queue.ts'
 import { createEmbeddingStatus } from './embeddings/embedding-status.ts'
 import { openVectorStore } from './embeddings/vector-store.ts'
+import { followTaskSettings } from './follow-task-settings.ts'
 import { createNoteIndexer } from './index-notes.ts'
 import { NoteIndexQueue } from './note-index-queue.ts'
 import { createPurges } from './purge-notes.ts'
@@ -54,7 +56,12 @@ export function createIndexing({
   const indexer = createNoteIndexer({
     index,
     getVaultPath,
-    createExcludedCheck: () => createExcludedCheck(getVaultPath() ?? '', getExcludedFolders()),
+    createExcludedCheck() {
+      const vault = getVaultPath()
+      const isExcluded = createExcludedCheck(vault ?? '', getExcludedFolders())
+      // The vault may have been left while the note was written.
+      return (path) => !isPathInside(path, vault) || isExcluded(path)
+    },
     // Earlier versions embedded drawings as well.
     onWritten: (path) => (isDrawingPath(path) ? store.removeEmbeddings(path) : store.setChunksOutdated(path)),
     onIndexed: queueEmbeddingJob,
@@ -95,12 +102,17 @@ export function createIndexing({
     },
     /** Indexes a note after those that wait already. */
     indexNoteInTurn: (path: string, title: string): void => noteQueue.add(path, title),
-    /** Call this before the index is emptied for another vault. */
-    async forgetVault(): Promise<void> {
+    /** Runs `change`, which puts the tables of another vault in the place of these, while no note is being indexed. */
+    async changeVault(change: () => Promise<void>): Promise<void> {
       await noteQueue.forgetAll()
       embeddingQueue.forgetWaiting()
       // It suggests the tags and words of the vault that it has learned.
       await tagger.close?.()
+      await change()
+      await getTransactionScope(connection).step(() => followTaskSettings(index))
+      resumeFullTextMoves(connection).catch((error) =>
+        console.error('[Database] Could not move the full text of a folder:', error),
+      )
     },
     untilNotesIndexed: (): Promise<void> => noteQueue.untilDone(),
     getIndexQueueLength: (): number => noteQueue.length,

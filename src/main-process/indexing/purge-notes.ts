@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isLockedFilePath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
-import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
+import { forgetKeptVaults, getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { isAppInboxPath } from './app-inbox.ts'
 import { createNotesAside } from './notes-aside.ts'
 
@@ -96,6 +96,7 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
         connection.exec('DELETE FROM ask_brain_messages; DELETE FROM ask_brain_chats')
         emptyEmbeddings()
       })
+      await getTransactionScope(connection).step(() => forgetKeptVaults(connection))
       console.log('[Database] AI data reset complete')
     },
   }

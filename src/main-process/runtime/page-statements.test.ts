@@ -41,7 +41,7 @@ test('a page reads and changes rows, and reaches no other file', () => {
     'PRAGMA writable_schema = ON',
     `PRAGMA temp_store_directory = '${folder}'`,
     'DROP TRIGGER keep_vault_path_INSERT',
-    'CREATE TABLE parked_rows2 (a)',
+    'CREATE TABLE other (a)',
     `SELECT load_extension('${file}')`,
     '',
   ])

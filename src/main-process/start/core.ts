@@ -42,7 +42,7 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     createTaskReader(settings.path, () => getVaultPath()),
   )
   const { getPreference, setPreference } = index
-  const { setVaultPath } = createVaultChoice(index, channels)
+  const { setVaultPath } = createVaultChoice(index, channels, (change) => indexing.indexing.changeVault(change))
   const getVaultPath = () => getPreference('vaultPath') || null
   const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
   const db = wireDatabase(index.getDb(), () => pages.broadcast('state-sync-queued'), getRemoteVaultId)

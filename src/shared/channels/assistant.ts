@@ -108,7 +108,6 @@ export const assistantChannels = {
   /**
    * Call this before the index is emptied for another vault, so that waiting notes of the old vault don't get into it.
    */
-  forgetVault: request<() => void>()('forget-vault'),
   getIndexQueueLength: request<() => number>()('get-index-queue-length'),
   resetAIData: request<() => boolean>()('reset-ai-data'),
   /** Starts the search worker while the user still types, so that the first search needn't wait for it. */

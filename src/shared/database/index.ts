@@ -9,16 +9,6 @@ export {
   type NoteInput,
   type NoteRow,
 } from './note-model.ts'
-export {
-  anyPath,
-  CREATE_PARKED_ROWS,
-  PARKED_COLUMNS,
-  type ParkedColumn,
-  parkStatements,
-  pathsBelow,
-  thesePaths,
-  unparkStatements,
-} from './parked-rows.ts'
 export type { AutoTagCount, AutoTagRow, ManualTagCount, ResurfacingTag, TagSuggestion } from './tag-rows.ts'
 export { createTransactionScope, type SqlConnection, type TransactionScope } from './transaction-scope.ts'
 export type { Scope, Statement, Transaction } from './types.ts'

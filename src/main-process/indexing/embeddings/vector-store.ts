@@ -1,7 +1,7 @@
 import * as sqliteVec from 'sqlite-vec'
 import { groupBy } from '#shared/group-by.ts'
 import { errorText } from '#shared/result.ts'
-import type { Connection } from '../../database/index.ts'
+import { type Connection, createForEachVault } from '../../database/index.ts'
 import type { NoteChunk } from './chunk-note.ts'
 import { createChunkWords } from './chunk-words.ts'
 
@@ -73,9 +73,11 @@ export function openVectorStore(connection: Connection) {
   let failure = ''
   try {
     sqliteVec.load(connection)
-    connection.exec(TABLES)
-    createChunkWords(connection)
-    connection.exec(REMOVE_VECTOR)
+    createForEachVault(connection, () => {
+      connection.exec(TABLES)
+      createChunkWords(connection)
+      connection.exec(REMOVE_VECTOR)
+    })
     ready = true
   } catch (error) {
     console.error('[VectorStore] The vector extension could not be loaded:', error)

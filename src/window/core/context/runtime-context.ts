@@ -55,7 +55,7 @@ function createRuntimeContext(adapters: RuntimeAdapters) {
     },
     searchIndexes: {
       remove: (path: string) => SearchModel.removeFromIndex(db, path),
-      forceReindex: (nextVault?: string) => SearchModel.forceReindex(db, { nextVault }),
+      forceReindex: () => SearchModel.forceReindex(db),
     },
     backlinkIndexes: { removeBacklinksForNote: (path: string) => backlinkModel.removeBacklinksForNote(db, path) },
     manualTags: { removeTagsForNote: (path: string) => tagService.removeTagsForNote(db, path) },

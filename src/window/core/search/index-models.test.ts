@@ -146,49 +146,40 @@ test('tags count for notes that exist, and a decision about a suggestion stays',
 })
 
 test('emptying the index works without the tables of semantic search, and tells when it failed', async () => {
-  await NoteModel.upsert(db, { path: 'a', title: 'a', created: 0, modified: 0 })
-  expect([await SearchModel.forceReindex(db, { nextVault: '/b' }), await NoteModel.all(db)]).toEqual([true, []])
+  expect(await SearchModel.forceReindex(db)).toBe(true)
   vi.spyOn(console, 'error').mockImplementation(() => {})
   index.getDb().exec('DROP TABLE backlinks')
   expect(await SearchModel.forceReindex(db)).toBe(false)
 })
 
-test.each(['is indexed again', 'comes back after another one'])(
-  'a vault that %s keeps what its files do not know',
-  async (event) => {
-    await NoteModel.upsert(db, { path: '/v/a', title: 'a', created: 0, modified: 5, quick_capture: 1 })
-    await db.run("UPDATE notes SET indexed_modified = 5, lifecycle_override = 'idle'")
+test('a vault that is indexed again keeps what its files do not know', async () => {
+  await NoteModel.upsert(db, { path: '/v/a', title: 'a', created: 0, modified: 5, quick_capture: 1 })
+  await db.run("UPDATE notes SET indexed_modified = 5, lifecycle_override = 'idle'")
+  await db.run(
+    "INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at) VALUES ('r', '/v/a', 'a.webm', 1, 1, '', 1)",
+  )
+  await tagModel.upsertAutoTags(
+    db,
+    '/v/a',
+    ['no', 'open'].map((tag) => ({ tag, source: 'text', confidence: 0.5 })),
+  )
+  await tagModel.rejectAutoTag(db, '/v/a', 'no')
+  for (const source of ['note', 'board'])
     await db.run(
-      "INSERT INTO audio_recordings (id, note_path, file_path, duration_ms, size_bytes, mime_type, recorded_at) VALUES ('r', '/v/a', 'a.webm', 1, 1, '', 1)",
+      "INSERT INTO action_items (id, note_path, content_hash, text, source_type, created_at, updated_at) VALUES (?, '/v/a', '', '', ?, '', '')",
+      [source, source],
     )
-    await tagModel.upsertAutoTags(
-      db,
-      '/v/a',
-      ['no', 'open'].map((tag) => ({ tag, source: 'text', confidence: 0.5 })),
-    )
-    await tagModel.rejectAutoTag(db, '/v/a', 'no')
-    for (const source of ['note', 'board'])
-      await db.run(
-        "INSERT INTO action_items (id, note_path, content_hash, text, source_type, created_at, updated_at) VALUES (?, '/v/a', '', '', ?, '', '')",
-        [source, source],
-      )
 
-    if (event === 'is indexed again') expect(await SearchModel.forceReindex(db)).toBe(true)
-    else {
-      expect(await SearchModel.forceReindex(db, { nextVault: '/vault' })).toBe(true)
-      expect(await NoteModel.all(db)).toEqual([])
-      expect(await SearchModel.forceReindex(db, { nextVault: '/v' })).toBe(true)
-    }
-    expect([
-      await db.query('SELECT path, quick_capture, lifecycle_override, indexed_modified FROM notes'),
-      await db.query('SELECT id FROM audio_recordings'),
-      await db.query('SELECT tag FROM auto_tags'),
-      await db.query('SELECT id FROM action_items'),
-    ]).toEqual([
-      [{ path: '/v/a', quick_capture: 1, lifecycle_override: 'idle', indexed_modified: null }],
-      [{ id: 'r' }],
-      [{ tag: 'no' }],
-      [{ id: 'board' }],
-    ])
-  },
-)
+  expect(await SearchModel.forceReindex(db)).toBe(true)
+  expect([
+    await db.query('SELECT path, quick_capture, lifecycle_override, indexed_modified FROM notes'),
+    await db.query('SELECT id FROM audio_recordings'),
+    await db.query('SELECT tag FROM auto_tags'),
+    await db.query('SELECT id FROM action_items'),
+  ]).toEqual([
+    [{ path: '/v/a', quick_capture: 1, lifecycle_override: 'idle', indexed_modified: null }],
+    [{ id: 'r' }],
+    [{ tag: 'no' }],
+    [{ id: 'board' }],
+  ])
+})

@@ -1,7 +1,6 @@
 import { readHits, wordSearch, type NoteFilter, type OtherSpellings, type WordHitRow } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { parkRows, unparkRows } from './parked-rows.ts'
 
 export interface ContentSearchHit {
   path: string
@@ -24,7 +23,7 @@ const CONTENT_OF_PATH =
 
 /** In this order: links between the tables must not stop it halfway. */
 const INDEX_TABLES = ['notes', 'notes_fts', 'note_tags', 'tags', 'auto_tags', 'backlinks', 'action_items']
-const KEPT_IN_VAULT: Record<string, string> = {
+const KEPT_ROWS: Record<string, string> = {
   notes: 'UPDATE notes SET indexed_modified = NULL',
   auto_tags: 'DELETE FROM auto_tags WHERE confirmed IS NULL',
   // The indexer makes no rows of a board's cards.
@@ -73,22 +72,14 @@ export const SearchModel = {
   },
 
   /**
-   * Empties the index; the main process then fills it from the vault. In the same vault the notes' rows stay, since
-   * files know nothing of recordings, pins and rejected tags. For another vault they are put aside until the old one is
-   * opened again.
+   * Empties the index; the main process then fills it from the vault. Files know nothing of pins, recordings and rejected
+   * tags, so these rows stay.
    */
-  async forceReindex(db: RuntimeDatabase, { nextVault }: { nextVault?: string } = {}): Promise<boolean> {
-    const isSameVault = nextVault === undefined
+  async forceReindex(db: RuntimeDatabase): Promise<boolean> {
     try {
-      if (!isSameVault) await parkRows(db)
-      for (const table of INDEX_TABLES)
-        await db.execute((isSameVault && KEPT_IN_VAULT[table]) || `DELETE FROM ${table}`)
+      for (const table of INDEX_TABLES) await db.execute(KEPT_ROWS[table] ?? `DELETE FROM ${table}`)
       for (const table of VECTOR_TABLES) await db.execute(`DELETE FROM ${table}`).catch(() => {})
       await db.execute('DELETE FROM note_summaries')
-      if (!isSameVault) {
-        await db.execute('DELETE FROM kanban_boards')
-        await unparkRows(db, nextVault)
-      }
       return true
     } catch (error) {
       console.error('[SearchModel] force reindex failed:', error)

@@ -15,8 +15,7 @@ function start(stored: Record<string, string>, port: VaultPort = {}, canSwitchVa
     pathExists: async (path) => !path.includes('gone'),
     stopWatching: async () => log.push('stop watching'),
     startWatching: async (path) => (log.push(`watch ${path}`), true),
-    forgetVault: async () => void log.push('stop indexing'),
-    forceReindex: async () => (log.push('empty the index'), true),
+    forceReindex: async (path) => log.push(`open the index of ${path}`),
     scanVault: async (path) => {
       log.push(`scan ${path}`)
       return [
@@ -153,8 +152,7 @@ test('nothing of the old vault reaches the new one', async () => {
     'stop watching',
     'store leftVaultSessions',
     'store session',
-    'stop indexing',
-    'empty the index',
+    'open the index of /b',
     'store vaultPath',
     'store recentVaults',
     'scan /b',
@@ -207,8 +205,11 @@ test('text that cannot be saved keeps its vault open', async () => {
   expect([state().vaultPath, state().vaultSetupInProgress, log]).toEqual(['/a', false, []])
 })
 
-test('with the old rows still in the index, the old vault goes on', async () => {
-  const { controller, log, stored } = start({}, { forceReindex: async () => false })
+test('the old vault goes on if the index of the next one cannot be opened', async () => {
+  const { controller, log, stored } = start(
+    {},
+    { forceReindex: () => Promise.reject(new Error('no room for the index')) },
+  )
   await controller.setVaultPath('/a')
   state().openNote('/a/x.md')
   await expect(controller.switchToVault('/b')).rejects.toThrow('index')

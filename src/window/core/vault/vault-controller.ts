@@ -208,8 +208,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
           if (!oldVault) return
           await workspaceSessionWriter.save(preferences, state())
           await port().startWatching?.(oldVault)
-          // Part of the index may be deleted already. Reading the old vault again may take longer than the user should
-          // wait.
+          // Notes that were still to be indexed are no longer in the queue.
           refreshBus.refresh(oldVault).catch((error) => console.error('[VaultController] Failed to scan vault:', error))
         },
       }

@@ -3,19 +3,15 @@ import type { ScannedEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { getPlatformPort } from '../platform/platform-ports.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { getRuntime } from '../context/runtime-context.ts'
 import { scanVaultOnce } from './scan-vault.ts'
 
 /** The functions of a platform for vault folders, any of which may be missing. */
 export type VaultPort = Partial<
-  Pick<
-    AppBridge,
-    'pathExists' | 'canBeVault' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching' | 'forgetVault'
-  >
+  Pick<AppBridge, 'pathExists' | 'canBeVault' | 'selectFolder' | 'createFreshVault' | 'startWatching' | 'stopWatching'>
 > & {
   scanVault?(vaultPath: string): Promise<ScannedEntry[]>
-  /** Prepares the index for another vault. Returns whether it holds nothing of the old one any more. */
-  forceReindex?(nextVault: string): Promise<boolean>
+  /** Opens the index of another vault. If this fails, the old one is still open. */
+  forceReindex?(nextVault: string): Promise<unknown>
 }
 
 export function getVaultPort(): VaultPort {
@@ -28,9 +24,9 @@ export function getVaultPort(): VaultPort {
       createFreshVault: bridge?.createFreshVault,
       startWatching: bridge?.startWatching,
       stopWatching: bridge?.stopWatching,
-      forgetVault: bridge?.forgetVault,
       scanVault: bridge?.scanVault && scanVaultOnce,
-      forceReindex: (nextVault) => getRuntime().searchIndexes.forceReindex(nextVault),
+      // The main process stores which vault is open together with its index.
+      forceReindex: bridge?.storeVaultPath,
     }
   )
 }
@@ -60,9 +56,6 @@ export const vaultOperations = {
   stopWatching: async (port: VaultPort): Promise<void> => void (await port.stopWatching?.()),
   scan: async (port: VaultPort, vaultPath: string): Promise<ScannedEntry[]> =>
     (await port.scanVault?.(vaultPath)) ?? [],
-  /** Throws if the index still has rows of the old vault. */
-  async forceReindex(port: VaultPort, nextVault: string): Promise<void> {
-    await port.forgetVault?.()
-    if ((await port.forceReindex?.(nextVault)) === false) throw new Error('The index could not be reset')
-  },
+  forceReindex: async (port: VaultPort, nextVault: string): Promise<void> =>
+    void (await port.forceReindex?.(nextVault)),
 }

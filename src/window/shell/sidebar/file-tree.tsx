@@ -68,6 +68,8 @@ function showMenuOf({ file: { path, isDirectory } }: TreeLine): void {
 export function FileTree({ height }: { height?: number }) {
   const lines = useTreeLines()
   const vaultPath = appStore((state) => state.vaultPath)
+  // The notes of the old vault go before its path does.
+  const isChanging = appStore((state) => state.vaultSetupInProgress)
   const active = useFocusedPath()
   const reached = sidebarStore((state) => state.reached)
   const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
@@ -130,7 +132,7 @@ export function FileTree({ height }: { height?: number }) {
   if (!lines.length) {
     return (
       <div className="sidebar-tree" {...shared}>
-        {vaultPath && <EmptyVault path={vaultPath} />}
+        {vaultPath && !isChanging && <EmptyVault path={vaultPath} />}
       </div>
     )
   }
