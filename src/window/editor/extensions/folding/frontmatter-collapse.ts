@@ -76,6 +76,9 @@ const frontmatterCollapseField = StateField.define<FrontmatterCollapse>({
   ],
 })
 
+/** Returns where the hidden front matter ends, or 0 if none is hidden. */
+export const hiddenPropertiesEnd = (state: EditorState) => state.field(frontmatterCollapseField, false)?.hiddenTo ?? 0
+
 /** The selection with every cursor behind the hidden lines: what is typed there would break them unseen. */
 function behindHidden(selection: EditorSelection, hiddenTo: number): EditorSelection | null {
   if (!selection.ranges.some((range) => range.empty && range.head < hiddenTo)) return null

@@ -78,7 +78,7 @@ function leaveLink(view: EditorView): void {
   const after = doc.sliceString(main.head, Math.min(line.to, main.head + LONGEST_LINK))
   if (ranges.length > 1 || !main.empty || isInCodeBlock(view, main.head)) return
   const end = LINK_ENDS.find(([start, rest]) => start.test(before) && rest.test(after))?.[1].exec(after)?.[0]
-  if (end) view.dispatch({ selection: { anchor: main.head + end.length }, userEvent: 'select' })
+  if (end) view.dispatch({ selection: { anchor: main.head + end.length }, userEvent: 'input' })
 }
 
 /**

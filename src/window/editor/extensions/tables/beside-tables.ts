@@ -3,7 +3,7 @@ import { keymap, type Command } from '@codemirror/view'
 import { findDrawnBlock, stepOver, writeBeside } from '../live-preview/index.ts'
 import { pageIntoTable, pageOf, walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
-import { foundInCell } from './found-in-cell.ts'
+import { foundInCell, isTypingInText } from './found-in-cell.ts'
 import { tableDecorationsField } from './table-decorations.ts'
 import { parseTableAlignments, splitTableRow } from './table-model.ts'
 
@@ -86,7 +86,7 @@ const deleteInto =
       // Without the empty line below the table, the next text would become a row.
       return hasText(to + 1) ? deleted === to : hasText(to + 2)
     })
-    if (!table) return false
+    if (!table || (isTypingInText(view) && table.from < main.head && main.head < table.to)) return false
     const place = main.head <= table.from ? 0 : Infinity
     return walkIntoCell(view, table.from, place, place)
   }
