@@ -7,6 +7,7 @@ import { type Devices, startDevices } from './sync-service/devices.ts'
 import { closeSettings, openSettings, startPair, untilSynced } from './sync-service/sync-steps.ts'
 
 const PLAN = 'Sow the carrots.\n\nMend the fence.\n'
+const BEDS = '| Bed | Crop |\n| --- | --- |\n| one | carrots |\n| two | peas |\n'
 const PDF = '.yorv/attachments/fence.pdf'
 
 let devices: Devices
@@ -14,7 +15,7 @@ let a: Driver
 let b: Driver
 beforeAll(async () => {
   devices = await startDevices()
-  ;[a, b] = await startPair(devices, { 'Plan.md': PLAN, [PDF]: 'old' })
+  ;[a, b] = await startPair(devices, { 'Plan.md': PLAN, 'Beds.md': BEDS, [PDF]: 'old' })
 }, 300_000)
 afterAll(() => devices?.close())
 
@@ -28,30 +29,35 @@ async function writeEarlier(device: Driver, name: string, text: string) {
 const untilHolds = (device: Driver, name: string, text: string) =>
   device.until(`"${text}" in ${name}`, async () => (await device.read(name).catch(() => '')) === text)
 
-test('a change that arrives while the user is typing takes no letter away, nor do other notes', async () => {
+test.each([
+  { place: 'the text', note: 'Plan', text: PLAN, behind: 'fence.\n' },
+  { place: 'a cell', note: 'Beds', text: BEDS, behind: 'peas' },
+])('a change that arrives while the user types in $place takes no letter away, nor do other notes', async (one) => {
+  const { note, text, behind } = one
+  const name = `${note}.md`
   await closeSettings(b)
-  await b.openNote('Plan', 'Mend')
-  await b.press('Control+End')
+  await b.openNote(note, 'carrots')
+  if (note === 'Beds') await b.page.getByRole('cell', { name: 'peas' }).click()
+  await b.press(note === 'Beds' ? 'End' : 'Control+End')
   let typed = ''
   const type = async () => {
-    const word = `word${typed.length} `
+    const word = ` word${typed.length}`
     await b.page.keyboard.type(word, { delay: 15 })
     typed += word
   }
   await type()
-  await writeEarlier(a, 'Plan.md', PLAN.replace('carrots', 'beans'))
+  await writeEarlier(a, name, text.replace('carrots', 'beans'))
   // For a moment the old file is away and the new one not in place.
-  const hasArrived = async () => (await b.read('Plan.md').catch(() => '')).includes('beans')
+  const hasArrived = async () => (await b.read(name).catch(() => '')).includes('beans')
   while (!(await hasArrived())) await type()
-  const others = Array.from({ length: 12 }, (_, index) => `Seeds ${index}.md`)
-  for (const name of others) await writeEarlier(a, name, `${name}\n`)
-  while (!others.every((name) => existsSync(join(b.vault, name)))) await type()
+  const others = Array.from({ length: 12 }, (_, index) => `Seeds for ${note} ${index}.md`)
+  for (const other of others) await writeEarlier(a, other, `${other}\n`)
+  while (!others.every((other) => existsSync(join(b.vault, other)))) await type()
   for (let count = 0; count < 5; count += 1) await type()
-  const text = PLAN.replace('carrots', 'beans') + typed
-  await Promise.all([untilHolds(a, 'Plan.md', text), untilHolds(b, 'Plan.md', text)])
-  expect((await readdir(b.vault)).filter((name) => name.endsWith('.md')).toSorted()).toEqual(
-    ['Plan.md', ...others].toSorted(),
-  )
+  const whole = text.replace('carrots', 'beans').replace(behind, behind + typed)
+  await Promise.all([untilHolds(a, name, whole), untilHolds(b, name, whole)])
+  const copies = (await readdir(b.vault)).filter((other) => other.startsWith(note) && other !== name)
+  expect(copies).toEqual([])
 })
 
 test('changes made apart are merged, or both kept as the user chooses', async () => {
