@@ -36,8 +36,7 @@ export interface TreeEntry {
   info: FileInfo
 }
 
-export interface SkippedEntry {
-  path: string
+export interface SkippedEntry extends TreeEntry {
   reason: 'name-collision' | 'link' | 'too-large'
 }
 
@@ -155,15 +154,15 @@ export class SyncTreeScanner {
             throw new FoundationObservationError('path-collision', path)
           }
           colliding.add(key)
-          skipped.push({ path, reason: 'name-collision' })
+          skipped.push({ path, info, reason: 'name-collision' })
           continue
         }
         keys.set(key, null)
         if (keys.size > maxEntries) throw new FoundationObservationError('entry-limit')
         if (info.isSymbolicLink) {
-          skipped.push({ path, reason: 'link' })
+          skipped.push({ path, info, reason: 'link' })
         } else if (!info.isDirectory && info.size > maxFileBytes) {
-          skipped.push({ path, reason: 'too-large' })
+          skipped.push({ path, info, reason: 'too-large' })
         } else if (!info.isDirectory && depth === maxDepth) {
           throw new FoundationObservationError('depth-limit', path)
         } else {
@@ -178,7 +177,7 @@ export class SyncTreeScanner {
     await list('/', 0)
     const isAlone = ({ path }: TreeEntry) => !colliding.has(pathIdentityKey(path))
     if (colliding.size > 0) {
-      for (const entry of found) if (!isAlone(entry)) skipped.push({ path: entry.path, reason: 'name-collision' })
+      for (const entry of found) if (!isAlone(entry)) skipped.push({ ...entry, reason: 'name-collision' })
     }
     return { found: (colliding.size > 0 ? found.filter(isAlone) : found).sort(byPath), skipped: skipped.sort(byPath) }
   }
@@ -205,6 +204,11 @@ export class SyncTreeScanner {
           : [path, info.isDirectory],
       ),
     )
+  }
+
+  /** The same for a whole listing. Skipped files may grow meanwhile, but not come or go. */
+  listingShape({ found, skipped }: TreeListing): string {
+    return this.shape(found, true) + this.shape(skipped, false)
   }
 
   async snapshot(fileApi: SnapshotApi): Promise<TreeSnapshot> {

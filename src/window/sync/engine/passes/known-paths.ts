@@ -1,4 +1,5 @@
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
+import type { SkippedEntry, TreeListing } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import type { ObservationPage, ObservedItem } from '../journal/index.ts'
 import type { SyncScope } from '#shared/sync/binding/index.ts'
@@ -44,4 +45,13 @@ export function reservedKeys(
     keys.add(pathIdentityKey(codec.describe({ scope, itemId }, metadataCiphertext).path))
   }
   return keys
+}
+
+/** Returns a function that tells why the listing left out the file with a key, or a folder above it; null if it did not. */
+export function skipReasonIn({ skipped }: TreeListing): (key: string) => SkippedEntry['reason'] | null {
+  const reasons = new Map(skipped.map(({ path, reason }) => [pathIdentityKey(path), reason]))
+  return function skipReason(key): SkippedEntry['reason'] | null {
+    if (reasons.size === 0 || !key) return null
+    return reasons.get(key) ?? skipReason(pathDirName(key))
+  }
 }

@@ -5,7 +5,7 @@ import type { WaitingFile } from './postponed-items.ts'
 export interface SkippedEntries {
   count: number
   /** The first five skipped entries. */
-  examples: SkippedEntry[]
+  examples: Pick<SkippedEntry, 'path' | 'reason'>[]
 }
 
 /** The result of one scan of the folder. */

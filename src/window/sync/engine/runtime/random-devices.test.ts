@@ -1,17 +1,23 @@
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
+  truncateSync,
+  unlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { changeLetterCase, spelledName } from '#tests/sync-service/letter-case.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
@@ -42,6 +48,8 @@ function randomOf(seed: number) {
   }
 }
 
+const isLink = (path: string) => lstatSync(path).isSymbolicLink()
+
 class Device {
   readonly name: string
   readonly folder = tempFolder()
@@ -52,6 +60,10 @@ class Device {
   #lease: BindingLease | null = null
   running: Promise<unknown> = Promise.resolve()
   isOffline = false
+  /** The numbers of the files and links that a scan has seen since the program started. */
+  #seen = new Set<number>()
+  /** The words that were here at the end of a pass. */
+  readonly held = new Set<string>()
 
   constructor(name: string, session: EngineSession) {
     this.name = name
@@ -82,17 +94,33 @@ class Device {
   async killAndStart(): Promise<void> {
     this.#kill()
     await this.running.catch(() => {})
+    this.#seen.clear()
     await this.start()
   }
 
-  sync() {
-    return this.#lease!.sync(true, () => {})
+  async sync() {
+    const before = this.#numbers()
+    const result = await this.#lease!.sync(true, () => {})
+    if (result.observation && !result.observation.settling) {
+      this.#seen = new Set([...this.#numbers()].filter((number) => before.has(number)))
+    }
+    for (const word of this.words()) this.held.add(word)
+    return result
   }
 
-  /** Settles the conflicts. Keeps both texts, or the only one that is left. */
+  #numbers(): Set<number> {
+    return new Set(this.#names().map((name) => lstatSync(join(this.folder, name)).ino))
+  }
+
+  #names(): string[] {
+    return readdirSync(this.folder, { recursive: true, encoding: 'utf8' }).filter((name) => !name.startsWith('.yorv'))
+  }
+
+  /** Settles the conflicts, and returns how many. Keeps both texts, or the only one that is left. */
   async settle(): Promise<number> {
     const { journal, reconcile } = this.#lease!
     const cases = await reconcile.list(await journal.beginRun())
+    let settled = 0
     for (const { id } of cases) {
       const run = await journal.beginRun()
       const view = await reconcile.preview(run, id)
@@ -106,18 +134,23 @@ class Device {
         : ({ kind: 'version', versionId: kept.id } as const)
       const result = await reconcile.resolve(run, { id: crypto.randomUUID(), caseId: id, token: view.token, choice })
       expect(['resolved', 'review_required']).toContain(result.outcome)
+      if (result.outcome === 'resolved') settled += 1
     }
-    return cases.length
+    return settled
   }
 
   files(): string[] {
-    return readdirSync(this.folder, { recursive: true, encoding: 'utf8' })
-      .filter((name) => !name.startsWith('.yorv') && statSync(join(this.folder, name)).isFile())
+    return this.#names()
+      .filter((name) => statSync(join(this.folder, name)).isFile())
       .toSorted()
   }
 
   read(name: string): string {
-    return readFileSync(join(this.folder, name), 'utf8')
+    return readFileSync(join(this.folder, name), 'utf8').replace(/\0+$/, '')
+  }
+
+  words(): string[] {
+    return this.files().flatMap((name) => this.read(name).split('\n'))
   }
 
   /** Returns the files without the letter case of their names, which is not synced. */
@@ -135,17 +168,63 @@ class Device {
     renameSync(temporary, path)
   }
 
-  /** Moves a file. `isOwn` says whether the program itself does it, or another one. */
+  /**
+   * Moves a file or folder. `isOwn` says whether the program itself does it, or another one. If another one does it,
+   * sync can only follow what it cannot read there when it has seen it before, and not behind a link.
+   */
   async move(from: string, target: string, isOwn: boolean): Promise<void> {
-    const to = spelledName(this.folder, target)
+    const to = join(spelledName(this.folder, dirname(target)), basename(target))
     if (existsSync(join(this.folder, to))) return
     mkdirSync(dirname(join(this.folder, to)), { recursive: true })
-    if (isOwn) await renameInProgram(this.#data, this.folder, from, to)
+    const numbers = this.#names()
+      .filter((name) => name === from || name.startsWith(`${from}/`))
+      .map((name) => lstatSync(join(this.folder, name)).ino)
+    const isSeen = numbers.every((number) => this.#seen.has(number))
+    const isBehindLink = [from, to].some((name) => this.#linkAbove(name))
+    if (isOwn || !isSeen || isBehindLink) await renameInProgram(this.#data, this.folder, from, to)
     else renameSync(join(this.folder, from), join(this.folder, to))
+  }
+
+  #linkAbove(name: string): boolean {
+    const above = dirname(name)
+    return above !== '.' && (isLink(join(this.folder, above)) || this.#linkAbove(above))
   }
 
   remove(name: string): void {
     rmSync(join(this.folder, name))
+  }
+
+  /** Makes a file too large for sync, or as small again as its text. */
+  resize(name: string, isLarge: boolean): void {
+    const path = join(this.folder, name)
+    truncateSync(path, isLarge ? SYNC_TREE_LIMITS.maxFileBytes + 1 : Buffer.byteLength(this.read(name)))
+    utimesSync(path, new Date(0), new Date(0))
+  }
+
+  /** Puts a link in the place of a folder, or the folder in the place of the link. */
+  switchLink(name: string): void {
+    const path = join(this.folder, name)
+    if (isLink(path)) {
+      const place = realpathSync(path)
+      unlinkSync(path)
+      renameSync(place, path)
+    } else {
+      const place = join(tempFolder(), 'linked')
+      renameSync(path, place)
+      symlinkSync(place, path)
+    }
+  }
+
+  /** Lets sync read all files again. */
+  async cure(): Promise<void> {
+    for (const name of readdirSync(this.folder)) if (isLink(join(this.folder, name))) this.switchLink(name)
+    const names = new Set<string>()
+    for (const name of this.files()) {
+      this.resize(name, false)
+      const key = name.toLowerCase()
+      if (names.has(key)) await this.move(name, `${dirname(name)}/Twin ${crypto.randomUUID()}.md`, true)
+      names.add(key)
+    }
   }
 }
 
@@ -186,6 +265,10 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
       'rename',
       'folder',
       'case',
+      'twin',
+      'grow',
+      'shrink',
+      'link',
       'delete',
       'offline',
       'kill',
@@ -222,6 +305,12 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
     else if (kind === 'folder' && existsSync(join(device.folder, spelledName(device.folder, 'Garden')))) {
       await device.move(spelledName(device.folder, 'Garden'), `Garden ${step}`, chance(0.5))
     } else if (kind === 'case' && name) log.push(`  to ${changeLetterCase(device.folder, name, step)}`)
+    else if (kind === 'twin' && name) {
+      const twin = basename(pick(files)).toUpperCase()
+      log.push(`  to ${twin}`)
+      await device.move(name, join(dirname(name), twin), chance(0.5))
+    } else if ((kind === 'grow' || kind === 'shrink') && name) device.resize(name, kind === 'grow')
+    else if (kind === 'link' && existsSync(join(device.folder, 'Garden'))) device.switchLink('Garden')
     else if (kind === 'delete' && name) {
       for (const gone of device.read(name).split('\n')) words.delete(gone)
       device.remove(name)
@@ -248,27 +337,38 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
     device.isOffline = false
     await device.running
   }
-  let isQuiet = false
-  const end = Date.now() + 180_000
-  for (let round = 0; !isQuiet && Date.now() < end; round++) {
-    isQuiet = true
-    for (const device of devices) {
-      const result = await device.sync().catch((error: Error) => error)
-      const settled = await device.settle()
-      const state = result instanceof Error ? result.message : result.state
-      // Files that were written just now have to settle first.
-      if (!(result instanceof Error) && result.observation?.settling) await setTimeout(500)
-      history.push(`${round} ${device.name} ${state} ${settled}`)
-      if (state !== 'caught_up' || settled > 0 || (!(result instanceof Error) && result.sent + result.applied > 0))
-        isQuiet = false
+  /** Syncs until nothing happens any more. Returns whether one of the wanted states was reached. */
+  async function becomeQuiet(wanted: string[]): Promise<boolean> {
+    const end = Date.now() + 180_000
+    for (let round = 0; Date.now() < end; round++) {
+      let isQuiet = true
+      for (const device of devices) {
+        const result = await device.sync().catch((error: Error) => error)
+        const settled = await device.settle().catch((error: Error) => error.message)
+        const state = result instanceof Error ? result.message : result.state
+        // Files that were written just now have to settle first.
+        if (!(result instanceof Error) && result.observation?.settling) await setTimeout(500)
+        history.push(`${round} ${device.name} ${state} ${settled}`)
+        if (!wanted.includes(state) || (!(result instanceof Error) && result.sent + result.applied > 0)) isQuiet = false
+        if (typeof settled === 'number' ? settled > 0 : wanted.length === 1) isQuiet = false
+      }
+      if (isQuiet) return true
     }
+    return false
   }
-  const report = [...log, ...history.slice(-12)].join('\n')
-  expect(isQuiet, report).toBe(true)
-  for (const other of others) expect(other.content(), report).toEqual(first.content())
+  const report = () => [...log, ...history.slice(-12)].join('\n')
+  expect(await becomeQuiet(['caught_up', 'attention']), report()).toBe(true)
+  for (const device of devices) {
+    const present = new Set(device.words())
+    const lost = [...device.held].filter((word) => words.has(word) && !present.has(word))
+    expect(lost, `${device.name}\n${report()}`).toEqual([])
+  }
+  for (const device of devices) await device.cure()
+  expect(await becomeQuiet(['caught_up']), report()).toBe(true)
+  for (const other of others) expect(other.content(), report()).toEqual(first.content())
   const texts = Object.values(first.content()).join('\n').split('\n')
   expect(
     [...words].filter((word) => !texts.includes(word)),
-    report,
+    report(),
   ).toEqual([])
 })

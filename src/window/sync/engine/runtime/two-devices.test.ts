@@ -16,6 +16,7 @@ import { runOwnedFileWork } from '#main/vault/files/index.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
 import { validateAttachmentState } from '#shared/sync/items/index.ts'
 import type { RecordRow } from '#shared/sync/projections.ts'
 import type { EngineSession } from '../control/foundation-sync-types.ts'
@@ -449,6 +450,39 @@ test('notes behind a link stay on the other devices, unless they were moved with
   expect((await a.sync()).state).toBe('caught_up')
   expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual({ ...notes, 'Archive/Old/Tea.md': 'tea' })
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test.each(['the program', 'another one'])('files that sync cannot read follow their names, given by %s', async (by) => {
+  const session = await newSession(service)
+  const notes = { 'Log/Day.md': 'day', 'Other.md': 'other', 'Tea.md': 'tea', 'Work/Plan.md': 'plan' }
+  const a = await connect(session, notes, newVault('Unread'))
+  const rename = async (from: string, to: string) =>
+    by === 'the program' ? a.rename(from, to) : renameSync(join(a.folder, from), join(a.folder, to))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  write(a.folder, { 'Log/Day.md': 'x'.repeat(SYNC_TREE_LIMITS.maxFileBytes + 1) })
+  const place = join(tempFolder(), 'Work')
+  renameSync(join(a.folder, 'Work'), place)
+  symlinkSync(place, join(a.folder, 'Work'))
+  await a.sync()
+
+  await rename('Log', 'Diary')
+  await rename('Work', 'Job')
+  await rename('Tea.md', 'OTHER.md')
+  await a.sync()
+  await b.sync()
+  // The cloud vault has no second place for "OTHER.md".
+  const renamed = { 'Diary/Day.md': 'day', 'Job/Plan.md': 'plan', 'Other.md': 'other', 'Tea.md': 'tea' }
+  expect(read(b.folder)).toEqual(renamed)
+
+  await rename('OTHER.md', 'Coffee.md')
+  write(a.folder, { 'Diary/Day.md': 'next day' })
+  expect((await a.sync()).state).toBe('caught_up')
+  await b.sync()
+  expect(read(b.folder)).toEqual(read(a.folder))
+  expect(read(b.folder)).toMatchObject({ 'Coffee.md': 'tea', 'Diary/Day.md': 'next day', 'Other.md': 'other' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
