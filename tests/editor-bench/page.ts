@@ -3,6 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { MenuLayer } from '#core/ui/parts/menu.tsx'
+import { countDoubleClicksOnce } from '#core/ui/parts/second-press.ts'
 import type { Part } from './index.ts'
 import '../../src/window/core/ui/theme/index.css'
 
@@ -48,6 +49,7 @@ const bridge = new Proxy(
   },
 )
 Object.assign(window, { appBridge: bridge })
+countDoubleClicksOnce()
 
 // Shows the menus that the editor opens.
 createRoot(document.body.appendChild(document.createElement('div'))).render(createElement(MenuLayer))

@@ -39,11 +39,11 @@ export function ImageFileView({ filePath }: { filePath: string }) {
   return (
     <div className="note-surface file-view">
       <div className="zoom-bar">
-        <IconButton icon={Minus} label="Zoom out" onClick={() => setZoom(Math.max(0.1, zoom / STEP))} />
+        <IconButton icon={Minus} label="Zoom out" data-repeats onClick={() => setZoom(Math.max(0.1, zoom / STEP))} />
         <button type="button" className="button plain number" data-tip="Reset zoom" onClick={() => setZoom(1)}>
           {Math.round(zoom * 100)}%
         </button>
-        <IconButton icon={Plus} label="Zoom in" onClick={() => setZoom(Math.min(5, zoom * STEP))} />
+        <IconButton icon={Plus} label="Zoom in" data-repeats onClick={() => setZoom(Math.min(5, zoom * STEP))} />
       </div>
       <div className="file-image">
         <img

@@ -32,6 +32,7 @@ function History({ tabId }: { tabId: string }) {
       <IconButton
         icon={ArrowLeft}
         turns
+        data-repeats
         label={canGoBack ? 'Go back' : 'No previous note'}
         disabled={!canGoBack}
         onClick={navigateBack}
@@ -39,6 +40,7 @@ function History({ tabId }: { tabId: string }) {
       <IconButton
         icon={ArrowRight}
         turns
+        data-repeats
         label={canGoForward ? 'Go forward' : 'No next note'}
         disabled={!canGoForward}
         onClick={navigateForward}

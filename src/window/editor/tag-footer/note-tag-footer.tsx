@@ -1,7 +1,7 @@
 import { Check, ChevronLeft, RefreshCw, Sparkles, Wand, X } from 'lucide-react'
 import { type MouseEvent, useMemo, useState } from 'react'
 import { useSetting } from '#core/settings/index.ts'
-import { Button, IconButton, isSecondPress, Spinner, type IconShape } from '#core/ui/index.ts'
+import { Button, IconButton, Spinner, type IconShape } from '#core/ui/index.ts'
 import { collectNoteTags, isInlineTag, linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { FormattedBox, SummaryBox } from './result-boxes.tsx'
 import { summaryMarkdown } from './summary-markdown.ts'
@@ -40,10 +40,6 @@ type SuggestionsProps = Pick<NoteTagFooterProps, 'onConfirmTag' | 'onRejectTag' 
 
 function Suggestions({ tags, onConfirmTag, onRejectTag, onRefreshTags }: SuggestionsProps) {
   const [isExpanded, setExpanded] = useState(false)
-  /** The next suggestion takes the place of one that was decided on. */
-  const once = (decide: (tag: string) => void, tag: string) => (event: MouseEvent) => {
-    if (!isSecondPress(event)) decide(tag)
-  }
   if (!tags.length) return null
   if (!isExpanded) {
     return (
@@ -57,8 +53,8 @@ function Suggestions({ tags, onConfirmTag, onRejectTag, onRefreshTags }: Suggest
       {tags.map((tag) => (
         <span key={tag} className={`chip ${styles.suggested}`}>
           <bdi>#{tag}</bdi>
-          <IconButton small icon={Check} label="Confirm tag" aria-description={tag} onClick={once(onConfirmTag, tag)} />
-          <IconButton small icon={X} label="Reject tag" aria-description={tag} onClick={once(onRejectTag, tag)} />
+          <IconButton small icon={Check} label="Confirm tag" aria-description={tag} onClick={() => onConfirmTag(tag)} />
+          <IconButton small icon={X} label="Reject tag" aria-description={tag} onClick={() => onRejectTag(tag)} />
         </span>
       ))}
       <IconButton small icon={RefreshCw} label="Refresh suggestions" onClick={onRefreshTags} />

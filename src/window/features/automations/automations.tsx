@@ -1,6 +1,6 @@
 import { CalendarClock, Plus } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
-import { Button, dropSecondPress, EmptyState, Icon, Spinner } from '#core/ui/index.ts'
+import { Button, EmptyState, Icon, Spinner } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { CronSchedule } from '#shared/channels/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -87,7 +87,6 @@ export default function Automations() {
           // The focus returns from the form.
           autoFocus={isCreating === false}
           onClick={() => {
-            dropSecondPress()
             controller.createStarted()
             setIsCreating(true)
           }}

@@ -184,9 +184,9 @@ export default function CalendarPopover({ opener, selected, onNavigate, onClose 
           <IconButton icon={X} label="Close calendar" onClick={onClose} />
         </header>
         <div className={styles.month}>
-          <IconButton icon={ChevronLeft} label="Previous month" turns onClick={() => turn(-1)} />
+          <IconButton icon={ChevronLeft} label="Previous month" turns data-repeats onClick={() => turn(-1)} />
           <b aria-live="polite">{longMonth(parseLocalDate(month))}</b>
-          <IconButton icon={ChevronRight} label="Next month" turns onClick={() => turn(1)} />
+          <IconButton icon={ChevronRight} label="Next month" turns data-repeats onClick={() => turn(1)} />
         </div>
         <Month
           month={month}

@@ -54,6 +54,7 @@ export function DailyNoteNavButton(props: DailyNoteNavButtonProps) {
     <IconButton
       icon={direction === 'previous' ? ChevronLeft : ChevronRight}
       turns
+      data-repeats
       label={label}
       data-tip={tip}
       disabled={!onNavigate && !neighbor}

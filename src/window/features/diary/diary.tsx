@@ -145,11 +145,11 @@ export default function Diary() {
         <div className={styles.scroll}>
           <div className={styles.column}>
             <div className={styles.week}>
-              <IconButton icon={ChevronLeft} label="Previous week" turns onClick={() => turn(-1)} />
+              <IconButton icon={ChevronLeft} label="Previous week" turns data-repeats onClick={() => turn(-1)} />
               <Button kind="plain" data-tip="Back to this week" onClick={showToday}>
                 {formatWeekRange(weekStart)}
               </Button>
-              <IconButton icon={ChevronRight} label="Next week" turns onClick={() => turn(1)} />
+              <IconButton icon={ChevronRight} label="Next week" turns data-repeats onClick={() => turn(1)} />
               {entries && <small className="number">{inWeek}/7 entries</small>}
             </div>
             {entries ? (

@@ -1,14 +1,5 @@
-import {
-  createContext,
-  use,
-  useEffect,
-  useRef,
-  useState,
-  type MouseEvent,
-  type ReactElement,
-  type ReactNode,
-} from 'react'
-import { Dot, isSecondPress } from '#core/ui/index.ts'
+import { createContext, use, useEffect, useRef, useState, type ReactElement, type ReactNode } from 'react'
+import { Dot } from '#core/ui/index.ts'
 import styles from './kanban.module.css'
 
 export interface CardPlace {
@@ -120,10 +111,8 @@ export interface CardProps {
 export function Card({ id, className = '', children }: CardProps) {
   const held = use(HeldCardContext)
   const state = held?.id === id ? (held.isLanding ? styles.landing : styles.source) : ''
-  // After the first press, the next card may have moved up under the pointer.
-  const skipSecondPress = (event: MouseEvent) => isSecondPress(event) && event.stopPropagation()
   return (
-    <li className={`near-here ${styles.card} ${state} ${className}`} data-card={id} onClickCapture={skipSecondPress}>
+    <li className={`near-here ${styles.card} ${state} ${className}`} data-card={id}>
       {children}
     </li>
   )

@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent, useMemo, useState, type MouseEvent } from 'r
 import type { LifecycleOverride, NoteRecord } from '#core/note-files/index.ts'
 import { chooseBucket, notesController, openToWrite } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { dropSecondPress } from '#core/ui/parts/second-press.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { NOTHING_SELECTED, selectByClick } from './selection.ts'
@@ -136,7 +135,6 @@ export function useLifecycleList(bucket: LifecycleOverride): LifecycleList | nul
     askToDelete(note) {
       const isAsked = settingsStore.getState().getSetting('files.confirmDelete') !== false
       if (isAsked && !uiController.shouldSkipDeleteConfirmation()) return setDeleting(note)
-      dropSecondPress()
       void deleteNote(note.path)
     },
     cancelDeletion: () => setDeleting(null),

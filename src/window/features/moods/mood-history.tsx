@@ -72,8 +72,8 @@ function MoodCalendar({ moods }: { moods: readonly LoggedMood[] }) {
     <section>
       <header className={styles.month}>
         <h2 aria-live="polite">{monthName.format(month)}</h2>
-        <IconButton icon={ChevronLeft} label="Previous month" turns onClick={() => turn(-1)} />
-        <IconButton icon={ChevronRight} label="Next month" turns onClick={() => turn(1)} />
+        <IconButton icon={ChevronLeft} label="Previous month" turns data-repeats onClick={() => turn(-1)} />
+        <IconButton icon={ChevronRight} label="Next month" turns data-repeats onClick={() => turn(1)} />
       </header>
       <div className={styles.grid}>
         {WEEKDAYS.map((day) => (

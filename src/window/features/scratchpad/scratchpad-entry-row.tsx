@@ -1,7 +1,7 @@
 import { FileOutput, Trash2 } from 'lucide-react'
 import { formatRelativeTime } from '#core/lib/index.ts'
 import { type ScratchpadEntry } from './scratchpad-repository.ts'
-import { IconButton, isSecondPress } from '#core/ui/index.ts'
+import { IconButton } from '#core/ui/index.ts'
 import styles from './scratchpad.module.css'
 
 export interface ScratchpadEntryRowProps {
@@ -17,21 +17,8 @@ export const ScratchpadEntryRow = ({ entry, onPromote, onDelete }: ScratchpadEnt
       <time dateTime={new Date(entry.created_at).toISOString()}>{formatRelativeTime(entry.created_at)}</time>
       {entry.promoted_to && <span>promoted</span>}
       <span className="end near">
-        {!entry.promoted_to && (
-          <IconButton
-            small
-            icon={FileOutput}
-            label="Promote to note"
-            onClick={(event) => isSecondPress(event) || onPromote()}
-          />
-        )}
-        <IconButton
-          small
-          icon={Trash2}
-          label="Delete entry"
-          // The next entry takes its place.
-          onClick={(event) => isSecondPress(event) || onDelete()}
-        />
+        {!entry.promoted_to && <IconButton small icon={FileOutput} label="Promote to note" onClick={onPromote} />}
+        <IconButton small icon={Trash2} label="Delete entry" onClick={onDelete} />
       </span>
     </footer>
   </li>

@@ -112,13 +112,19 @@ function Show({ deck, source, onClose }: ShowProps) {
       />
       <span className="name">Yorv</span>
       <div className="controls">
-        <button type="button" aria-label="Previous slide" disabled={slide === 0} onClick={() => step(-1)}>
+        <button type="button" aria-label="Previous slide" data-repeats disabled={slide === 0} onClick={() => step(-1)}>
           <Icon of={ChevronLeft} />
         </button>
         <span className="number" aria-live="polite">
           {slide + 1} / {slideCount}
         </span>
-        <button type="button" aria-label="Next slide" disabled={slide >= slideCount - 1} onClick={() => step(1)}>
+        <button
+          type="button"
+          aria-label="Next slide"
+          data-repeats
+          disabled={slide >= slideCount - 1}
+          onClick={() => step(1)}
+        >
           <Icon of={ChevronRight} />
         </button>
       </div>

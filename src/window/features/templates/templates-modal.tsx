@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { mayDelete, notesController, writeIn } from '#core/notes/index.ts'
 import type { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { settingsStore } from '#core/settings/index.ts'
-import { Button, dropSecondPress, IconButton } from '#core/ui/index.ts'
+import { Button, IconButton } from '#core/ui/index.ts'
 import { NewNoteForm } from './new-note-form.tsx'
 import { TemplateCard } from './template-card.tsx'
 import { TemplateEditor } from './template-editor.tsx'
@@ -35,8 +35,6 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
   /** Each step begins without the error of the one before. */
   function setStep(next: Step) {
     setError(null)
-    // Many people double-click what stands in a list. The second press would hit a part of the next step.
-    dropSecondPress()
     showStep(next)
   }
   const write = async (template?: NoteTemplate) =>
@@ -52,8 +50,6 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
   }
 
   async function remove({ path, name }: NoteTemplate) {
-    // The next template takes its place.
-    dropSecondPress()
     const isForGood = !settingsStore.getState().getSetting('files.trashInsteadOfDelete')
     if (isForGood && !(await mayDelete('item', name))) return
     const result = await templatesApi.destroy(path)

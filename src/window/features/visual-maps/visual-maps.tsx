@@ -62,8 +62,8 @@ function GraphTab({ isShown, onStats }: { isShown: boolean; onStats(stats: Graph
           Display
         </Button>
         <i />
-        <IconButton icon={ZoomOut} label="Zoom out" onClick={() => graph.current!.zoomOut()} />
-        <IconButton icon={ZoomIn} label="Zoom in" onClick={() => graph.current!.zoomIn()} />
+        <IconButton icon={ZoomOut} label="Zoom out" data-repeats onClick={() => graph.current!.zoomOut()} />
+        <IconButton icon={ZoomIn} label="Zoom in" data-repeats onClick={() => graph.current!.zoomIn()} />
         <IconButton icon={Maximize} label="Fit all (Space)" onClick={() => graph.current!.fitView()} />
       </div>
       {opener && (

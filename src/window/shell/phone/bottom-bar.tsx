@@ -35,10 +35,18 @@ export function MobileBottomBar(props: MobileBottomBarProps) {
   return (
     <nav className="phone-bottom-bar" inert={hidden}>
       <div className="pill">
-        <IconButton icon={ArrowLeft} turns label="Back" disabled={!canGoBack} onClick={tapped(props.onBack)} />
+        <IconButton
+          icon={ArrowLeft}
+          turns
+          data-repeats
+          label="Back"
+          disabled={!canGoBack}
+          onClick={tapped(props.onBack)}
+        />
         <IconButton
           icon={ArrowRight}
           turns
+          data-repeats
           label="Forward"
           disabled={!canGoForward}
           onClick={tapped(props.onForward)}

@@ -24,6 +24,7 @@ export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
         <IconButton
           icon={ArrowLeft}
           turns
+          data-repeats
           label="Go back"
           keys={backKeys}
           disabled={!tab || tab.historyIndex < 1}
@@ -32,6 +33,7 @@ export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
         <IconButton
           icon={ArrowRight}
           turns
+          data-repeats
           label="Go forward"
           keys={forwardKeys}
           disabled={!tab || tab.historyIndex > tab.history.length - 2}

@@ -4,7 +4,7 @@ import { appStore, bookmarksController, vaultTree, focusedPath } from '#core/wor
 import { openToWrite } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
-import { dropSecondPress, EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
+import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
 import { protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { folderInVault, shortName } from './tagged-notes.tsx'
 
@@ -65,10 +65,7 @@ export function BookmarksPanel() {
               icon={X}
               className="near"
               label="Remove bookmark"
-              onClick={() => {
-                dropSecondPress()
-                void bookmarksController.toggle(path)
-              }}
+              onClick={() => void bookmarksController.toggle(path)}
             />
           </div>
         ))}

@@ -1,28 +1,20 @@
-import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { Icon, type IconShape } from './icon.tsx'
-import { isSecondPress } from './second-press.ts'
 import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  /**
-   * Use `main` for one button of a view at most. A `danger` button ignores the second press of a double click, since
-   * the first one may have put it there.
-   */
+  /** Use `main` for one button of a view at most. */
   kind?: 'main' | 'ordinary' | 'plain' | 'danger'
   icon?: IconShape
   children: ReactNode
 }
 
-export function Button({ kind = 'ordinary', icon, className = '', onClick, children, ...rest }: ButtonProps) {
-  const press = (event: MouseEvent<HTMLButtonElement>) =>
-    kind === 'danger' && isSecondPress(event) ? event.preventDefault() : onClick?.(event)
-  return (
-    <button type="button" className={`button ${kind} ${className}`} onClick={press} {...rest}>
-      {icon && <Icon of={icon} />}
-      {children}
-    </button>
-  )
-}
+export const Button = ({ kind = 'ordinary', icon, className = '', children, ...rest }: ButtonProps) => (
+  <button type="button" className={`button ${kind} ${className}`} {...rest}>
+    {icon && <Icon of={icon} />}
+    {children}
+  </button>
+)
 
 export interface IconButtonProps extends ComponentProps<'button'> {
   icon: IconShape

@@ -6,7 +6,6 @@ import { Icon, type IconShape } from './icon.tsx'
 import { Keys } from './keys.tsx'
 import { place, pointSpot, type Side, type Spot } from './place.ts'
 import { moveAlong } from './roving.ts'
-import { dropSecondPress } from './second-press.ts'
 import { createTypedName, findTypedName } from './typed-name.ts'
 import { VirtualList } from './virtual-list.tsx'
 import './menu.css'
@@ -133,11 +132,7 @@ function AnchoredMenu({ entries, spot, button, done }: OpenMenu) {
     for (const kind of ['blur', 'resize']) addEventListener(kind, () => close(), { signal: stopping.signal })
     return () => stopping.abort()
   }, [button])
-  const onDone = (chosen: MenuAction | null) => {
-    dropSecondPress()
-    done(chosen)
-  }
-  return <FloatingMenu entries={entries} spot={spot} side="below" onDone={onDone} />
+  return <FloatingMenu entries={entries} spot={spot} side="below" onDone={done} />
 }
 
 interface FloatingMenuProps {

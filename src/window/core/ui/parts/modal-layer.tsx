@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
-import { dropSecondPress, isSecondPress } from './second-press.ts'
 import { tabStopsIn } from './tab-stops.ts'
 import { isWindowKey } from './window-keys.ts'
 
@@ -72,7 +71,6 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       updateInert()
       if (wasTop) before?.focus({ preventScroll: true })
       fadeOut(layer)
-      dropSecondPress()
     }
     // The focus is only set when the layer opens.
     // eslint-disable-next-line react/exhaustive-deps
@@ -85,8 +83,7 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
         const onLayer = event.target === event.currentTarget
         // The layer gets the key events, such as Escape, only while the focus is inside.
         if (onLayer) event.preventDefault()
-        // The second press of a double click, whose first press has opened the layer, must not close it.
-        if (!isSecondPress(event)) onPress(onLayer)
+        onPress(onLayer)
       }}
       onKeyDown={(event) => {
         // Events from menus and messages bubble up to here in React, but those handle the Tab key themselves.

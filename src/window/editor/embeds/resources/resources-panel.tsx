@@ -2,7 +2,7 @@ import { Paperclip, Plus, X } from 'lucide-react'
 import { useState, type CSSProperties, type DragEvent } from 'react'
 import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { isFileDrag } from '#core/notes/index.ts'
-import { Button, dropSecondPress, Icon, IconButton, Spinner } from '#core/ui/index.ts'
+import { Button, Icon, IconButton, Spinner } from '#core/ui/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import { attachmentKindLook, formatAttachmentSize } from './attachment-kinds.ts'
 import { useAttachments } from './use-attachments.ts'
@@ -111,10 +111,7 @@ function NoteResources({ path, onAttachmentChange, onAttachmentFeedback }: Resou
                   key={attachment.id}
                   attachment={attachment}
                   onOpen={() => setOpened(attachment)}
-                  onRemove={() => {
-                    dropSecondPress()
-                    void remove(attachment)
-                  }}
+                  onRemove={() => void remove(attachment)}
                 />
               ))}
             </ul>

@@ -59,6 +59,12 @@ function button(className: string, label: string, run: () => void) {
   return made
 }
 
+/** For steps through the matches: each of several quick presses counts. */
+function repeating(made: HTMLElement) {
+  made.dataset.repeats = ''
+  return made
+}
+
 function iconButton(icon: keyof typeof icons, title: string, run: () => void) {
   const made = button('cm-search-btn', '', run)
   made.title = title
@@ -108,8 +114,8 @@ class FindPanel implements Panel {
       'cm-search-row',
       this.#find,
       this.#count,
-      iconButton('up', 'Previous match (Shift+Enter)', step(findPrevious)),
-      iconButton('down', 'Next match (Enter)', step(findNext)),
+      repeating(iconButton('up', 'Previous match (Shift+Enter)', step(findPrevious))),
+      repeating(iconButton('down', 'Next match (Enter)', step(findNext))),
       this.#toggle,
       ...this.#options.map((option) => option.button),
       close,
@@ -118,7 +124,7 @@ class FindPanel implements Panel {
       'div',
       'cm-replace-row',
       this.#replace,
-      button('cm-replace-btn', 'Replace', () => this.#run(replaceNext)),
+      repeating(button('cm-replace-btn', 'Replace', () => this.#run(replaceNext))),
       button('cm-replace-btn', 'Replace All', () => this.#run(replaceAll)),
     )
     this.dom = element('div', 'cm-search-panel-custom', findRow, this.#replaceRow)

@@ -1,6 +1,5 @@
 import type { EditorView } from '@codemirror/view'
 import { toggleTaskLine } from '#core/tasks/index.ts'
-import { isSecondPress } from '#core/ui/parts/second-press.ts'
 import { PlainWidget, setLivePreviewHold } from '../live-preview/index.ts'
 import { consume } from '../links-and-menus/pointer.ts'
 import { canEditTasks, noteDayOf, replaceTaskLine, trackTaskMarkedDone } from './edit-task-line.ts'
@@ -50,7 +49,6 @@ export class TaskCheckboxWidget extends PlainWidget {
     box.addEventListener('mousedown', (event) => {
       if (event.button !== 0 || view.state.readOnly) return
       consume(event)
-      if (isSecondPress(event)) return
       toggle(view, view.posAtDOM(box))
     })
     box.addEventListener('contextmenu', (event) => {

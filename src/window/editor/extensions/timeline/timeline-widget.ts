@@ -148,6 +148,7 @@ export class TimelineWidget extends WidgetType {
       return made
     }
     const zoomControls = element('cm-timeline-zoom-controls')
+    zoomControls.dataset.repeats = ''
     zoomControls.append(
       zoom('−', 'Zoom out', -1),
       element('cm-timeline-zoom-label', TIMELINE_ZOOM_LEVELS[zoomLevel]!.label, 'span'),

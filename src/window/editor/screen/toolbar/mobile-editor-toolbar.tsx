@@ -42,6 +42,8 @@ const buttons: [label: string, icon: IconShape, run: (view: EditorView) => unkno
   ['Outdent', IndentDecrease, indentLess],
 ]
 
+const steps = new Set<unknown>([indentMore, indentLess])
+
 /** On phones, above the keyboard. */
 export default function MobileEditorToolbar({ editor: { view } }: NotePartProps) {
   const { open, height } = useOnScreenKeyboard()
@@ -64,7 +66,13 @@ export default function MobileEditorToolbar({ editor: { view } }: NotePartProps)
       onMouseDown={(event) => event.preventDefault()}
     >
       {buttons.map(([label, icon, run]) => (
-        <IconButton key={label} icon={icon} label={label} onClick={() => press(run)} />
+        <IconButton
+          key={label}
+          icon={icon}
+          label={label}
+          data-repeats={steps.has(run) || undefined}
+          onClick={() => press(run)}
+        />
       ))}
     </div>
   )

@@ -3,7 +3,7 @@ import { memo, useEffect, useState } from 'react'
 import { answerForNote, askBrainController, describeCut } from '#core/ask-brain/index.ts'
 import { copyToClipboard } from '#core/platform/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { Button, Dot, isSecondPress } from '#core/ui/index.ts'
+import { Button, Dot } from '#core/ui/index.ts'
 import { linkForeignEmbeds } from '#shared/markdown/index.ts'
 import type { ShownMessage } from '../conversation.ts'
 import { useHasAssistant } from '../use-has-assistant.ts'
@@ -60,11 +60,7 @@ function AnswerActions({ message, onSaveAnswer, onRegenerate }: AnswerActionsPro
       )}
       {canKeep && (
         <>
-          <Button
-            kind="plain"
-            icon={FilePlus}
-            onClick={(event) => isSecondPress(event) || onSaveAnswer(answerForNote(message))}
-          >
+          <Button kind="plain" icon={FilePlus} onClick={() => onSaveAnswer(answerForNote(message))}>
             Continue in a note
           </Button>
           <CopyButton text={content} />

@@ -54,9 +54,9 @@ export const BoardToolbar = memo(function BoardToolbar({ editor, saveState }: Bo
       />
       <i />
       <IconButton icon={Maximize} label="Fit board" tabIndex={-1} onClick={camera.fit} />
-      <IconButton icon={ZoomOut} label="Zoom out" tabIndex={-1} onClick={camera.zoomOut} />
+      <IconButton icon={ZoomOut} label="Zoom out" data-repeats tabIndex={-1} onClick={camera.zoomOut} />
       <Zoom camera={camera} />
-      <IconButton icon={ZoomIn} label="Zoom in" tabIndex={-1} onClick={camera.zoomIn} />
+      <IconButton icon={ZoomIn} label="Zoom in" data-repeats tabIndex={-1} onClick={camera.zoomIn} />
       {hasSelection && <i />}
       {cardCount > 0 && (
         <IconButton icon={Group} label="Frame selected cards" tabIndex={-1} onClick={editor.frameSelectedCards} />

@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { collectionsController, type CollectionDefinition, type CollectionEntry } from '#core/collections/index.ts'
 import { collectionOf, dashboardWidgets, useDashboardWidgets } from '#core/dashboard/index.ts'
-import { Button, Icon, IconButton, isSecondPress, leaveField, Modal, Switch, useDraft } from '#core/ui/index.ts'
+import { Button, Icon, IconButton, leaveField, Modal, Switch, useDraft } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { collectionLook } from '../parts/collection-look.ts'
 import { showErrorToast } from '../parts/show-error-toast.ts'
@@ -151,7 +151,7 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
                 Delete {name}? Its {entries.length} {entries.length === 1 ? 'entry is a note' : 'entries are notes'} in
                 your vault.
               </p>
-              <Button disabled={isDeleting} onClick={(event) => isSecondPress(event) || void remove(false)}>
+              <Button disabled={isDeleting} onClick={() => void remove(false)}>
                 Keep the notes
               </Button>
               <Button kind="danger" disabled={isDeleting} onClick={() => void remove(true)}>

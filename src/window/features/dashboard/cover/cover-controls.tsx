@@ -2,7 +2,7 @@ import { Image, Shuffle, Upload, X } from 'lucide-react'
 import { useState } from 'react'
 import { imageServiceInstance, isNativeMobile } from '#core/platform/index.ts'
 import { useSetting, useThemeInfo } from '#core/settings/index.ts'
-import { Button, IconButton, isSecondPress } from '#core/ui/index.ts'
+import { Button, IconButton } from '#core/ui/index.ts'
 import { dashboardController, uiController } from '#core/workspace/index.ts'
 import {
   coverGradientCss,
@@ -75,7 +75,7 @@ export function DashboardCoverControls() {
       dashboardController.coverAdded({ type: 'gradient', id })
     }
     return (
-      <Button kind="plain" className={styles.add} icon={Image} onClick={(event) => isSecondPress(event) || add()}>
+      <Button kind="plain" className={styles.add} icon={Image} onClick={add}>
         Add cover
       </Button>
     )
@@ -99,8 +99,13 @@ export function DashboardCoverControls() {
         <Button kind="plain" icon={Image} aria-expanded={isPicking} onClick={() => setPicking(!isPicking)}>
           Change cover
         </Button>
-        <IconButton icon={Shuffle} label="Random gradient" onClick={() => choose(randomCoverGradient(cover.id).id)} />
-        <IconButton icon={X} label="Remove cover" onClick={(event) => isSecondPress(event) || remove()} />
+        <IconButton
+          icon={Shuffle}
+          label="Random gradient"
+          data-repeats
+          onClick={() => choose(randomCoverGradient(cover.id).id)}
+        />
+        <IconButton icon={X} label="Remove cover" onClick={remove} />
       </div>
       {isPicking && (
         <CoverPicker

@@ -10,17 +10,7 @@ import {
   type WidgetSize,
 } from '#core/dashboard/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import {
-  Badge,
-  Button,
-  Icon,
-  IconButton,
-  isSecondPress,
-  Modal,
-  Segments,
-  type Choice,
-  type IconShape,
-} from '#core/ui/index.ts'
+import { Badge, Button, Icon, IconButton, Modal, Segments, type Choice, type IconShape } from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
 import { numberedWidgetNames, widgetPickerOptions, type Shelf, type ShelfEntries } from './widget-options.ts'
 import styles from './picker.module.css'
@@ -62,9 +52,7 @@ export interface WidgetPickerProps {
 
 function PlacedWidget({ widget, name, at, count, definitions }: PlacedWidgetProps) {
   const { id, kind } = widget
-  /** Another row has moved under the pointer by the second press of a double click. */
-  const once = (change: () => void) => (event: MouseEvent) => isSecondPress(event) || change()
-  const move = (direction: 'up' | 'down') => once(() => dashboardWidgets.update(definitions, id, { move: direction }))
+  const move = (direction: 'up' | 'down') => () => dashboardWidgets.update(definitions, id, { move: direction })
   return (
     <li className={styles.placed}>
       <span className="cut">{name}</span>
@@ -97,7 +85,7 @@ function PlacedWidget({ widget, name, at, count, definitions }: PlacedWidgetProp
         icon={Trash2}
         label="Remove from Dashboard"
         aria-label={`Remove ${name} from Dashboard`}
-        onClick={once(() => dashboardWidgets.remove(definitions, id, 'picker'))}
+        onClick={() => dashboardWidgets.remove(definitions, id, 'picker')}
       />
     </li>
   )

@@ -1,6 +1,6 @@
 import { createTileActions, type CreateTileAction } from '#core/new-items/create-tiles.ts'
 import { useKeysOf } from '#core/settings/index.ts'
-import { Icon, isSecondPress, Keys, SectionHead } from '#core/ui/index.ts'
+import { Icon, Keys, SectionHead } from '#core/ui/index.ts'
 import styles from './today.module.css'
 
 function CreateTile({ label, icon, shortcut, onPress }: CreateTileAction) {
@@ -11,7 +11,7 @@ function CreateTile({ label, icon, shortcut, onPress }: CreateTileAction) {
       className="row"
       title={keys ? `${label} (${keys})` : label}
       // A double click creates one thing, not two.
-      onClick={(event) => isSecondPress(event) || onPress()}
+      onClick={onPress}
     >
       <span className="icon-tile">
         <Icon of={icon} />

@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { Icon, isSecondPress } from '#core/ui/index.ts'
+import { Icon } from '#core/ui/index.ts'
 import styles from './cards.module.css'
 
 interface DeleteButtonsProps {
@@ -30,7 +30,7 @@ export function DeleteButtons({ kind, lines, onDelete }: DeleteButtonsProps) {
         className={isArmed ? `button danger ${styles.armed}` : 'icon-button'}
         aria-label={isArmed ? (kind === 'block' ? `Click again to delete${along}` : undefined) : rest}
         data-tip={isArmed ? (kind === 'block' ? `Click again to delete${along}` : undefined) : 'Delete'}
-        onClick={(event) => isSecondPress(event) || (isArmed ? onDelete(!isDay) : setArmed(true))}
+        onClick={() => (isArmed ? onDelete(!isDay) : setArmed(true))}
       >
         {isArmed ? armed : <Icon of={Trash2} />}
       </button>

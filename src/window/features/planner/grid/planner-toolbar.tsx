@@ -94,11 +94,11 @@ export function PlannerToolbar({ isBreakdownShown, onBreakdown }: PlannerToolbar
       )}
       <i className={styles.parting} />
       <div className={styles.set}>
-        <IconButton icon={ChevronLeft} turns label={`Previous ${unit}`} onClick={() => go('prev')} />
+        <IconButton icon={ChevronLeft} turns label={`Previous ${unit}`} data-repeats onClick={() => go('prev')} />
         <Button kind="plain" className={styles.today} onClick={() => go('today')}>
           Today
         </Button>
-        <IconButton icon={ChevronRight} turns label={`Next ${unit}`} onClick={() => go('next')} />
+        <IconButton icon={ChevronRight} turns label={`Next ${unit}`} data-repeats onClick={() => go('next')} />
       </div>
     </header>
   )

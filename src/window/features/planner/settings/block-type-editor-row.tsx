@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { BLOCK_TYPE_PALETTE, plannerSettingsWriter, type PlannerBlockType } from '#core/planner/index.ts'
-import { dropSecondPress, IconButton, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
+import { IconButton, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
 import { leaveOnEnter } from '../cards/card-parts.tsx'
 import styles from './settings.module.css'
 
@@ -53,7 +53,6 @@ export function BlockTypeEditorRow({ type, types }: BlockTypeEditorRowProps) {
           label={`Delete ${type.name}`}
           data-tip="Delete type"
           onClick={() => {
-            dropSecondPress()
             setTypes(
               types.filter(({ id }) => id !== type.id),
               'delete',

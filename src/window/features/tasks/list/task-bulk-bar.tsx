@@ -1,5 +1,5 @@
 import { Ban, Calendar, Check, Trash2 } from 'lucide-react'
-import { BulkBar, Button, isSecondPress } from '#core/ui/index.ts'
+import { BulkBar, Button } from '#core/ui/index.ts'
 
 interface TaskBulkBarProps {
   count: number
@@ -24,12 +24,7 @@ export const TaskBulkBar = ({ count, confirmDelete, isChanging, ...on }: TaskBul
         <Button kind="plain" autoFocus onClick={on.onDeleteCancel}>
           cancel
         </Button>
-        <Button
-          kind="plain"
-          className="deletes"
-          icon={Trash2}
-          onClick={(event) => isSecondPress(event) || on.onDeleteConfirm()}
-        >
+        <Button kind="plain" className="deletes" icon={Trash2} onClick={on.onDeleteConfirm}>
           delete
         </Button>
       </>

@@ -4,7 +4,7 @@ import { namesakeFolder } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { formatPlannerRange, formatPlannerTime, usePlannerTimeFormat } from '#core/planner/index.ts'
 import { isBoardCard, noteTitleFromPath, relativeDayLabel, tasksController, type TaskInfo } from '#core/tasks/index.ts'
-import { Checkbox, Icon, isSecondPress, type IconShape } from '#core/ui/index.ts'
+import { Checkbox, Icon, type IconShape } from '#core/ui/index.ts'
 import { changeTask } from '../pickers/change-task.ts'
 import { isFinishedStatus, taskStatusKey } from '../pickers/task-choices.ts'
 import { ROW_SOURCE, type RowPopup } from './row-popup.tsx'
@@ -191,7 +191,6 @@ export function useTimeText({ time, fields: { due, scheduled } }: TaskInfo): str
 export function TodayButton(row: RowProps) {
   const { info, onMoveToToday } = row
   function move(click: MouseEvent) {
-    if (isSecondPress(click)) return
     onMoveToToday?.(info, click)
     void tasksController.moveToToday([info], ROW_SOURCE)
   }

@@ -1,7 +1,7 @@
 import { Calendar, CalendarClock, Check, X } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { dueBucketOf, relativeDayLabel } from '#core/tasks/index.ts'
-import { Icon, isSecondPress } from '#core/ui/index.ts'
+import { Icon } from '#core/ui/index.ts'
 import type { TaskPriority } from '#shared/markdown/index.ts'
 import { isFinishedStatus, priorityOption, type TaskStatusKey } from '../pickers/task-choices.ts'
 import './task-chips.css'
@@ -30,12 +30,11 @@ export function PriorityChip({ priority, task, ...rest }: ChipProps & OfTask & {
   )
 }
 
-/** The round mark of a task's state. A double click counts as one. */
+/** The round mark of a task's state. */
 export function StatusPip({
   status,
   task,
   className = '',
-  onClick,
   ...rest
 }: ComponentProps<'button'> & Partial<OfTask> & { status: TaskStatusKey }) {
   const isFinished = isFinishedStatus(status)
@@ -46,7 +45,6 @@ export function StatusPip({
       className={`status-pip status-pip-${status} ${className}`}
       aria-checked={isFinished}
       aria-label={task ? `${isFinished ? 'Reopen' : 'Mark done'}: ${task}` : undefined}
-      onClick={(event) => (isSecondPress(event) ? event.stopPropagation() : onClick?.(event))}
       {...rest}
     >
       {isFinished && <Icon of={status === 'done' ? Check : X} />}

@@ -2,7 +2,7 @@ import { ChevronRight, History, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { Button, EmptyState, Icon, IconButton, isSecondPress, Modal, Spinner } from '#core/ui/index.ts'
+import { Button, EmptyState, Icon, IconButton, Modal, Spinner } from '#core/ui/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
 import { LineDiffView } from './line-diff-view.tsx'
 import { versionHistoryController, type VersionWriter } from './version-history-controller.ts'
@@ -207,7 +207,7 @@ function RestoreQuestion(props: { label: string; isRestoring: boolean; onRestore
       <Button kind="plain" disabled={isRestoring} onClick={() => setAsking(false)}>
         Cancel
       </Button>
-      <Button kind="main" disabled={isRestoring} onClick={(event) => isSecondPress(event) || onRestore()}>
+      <Button kind="main" disabled={isRestoring} onClick={onRestore}>
         {isRestoring && <Spinner />}
         Restore revision
       </Button>

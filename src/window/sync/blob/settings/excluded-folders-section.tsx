@@ -1,6 +1,6 @@
 import { Folder } from 'lucide-react'
 import { useState } from 'react'
-import { Button, dropSecondPress, TextField } from '#core/ui/index.ts'
+import { Button, TextField } from '#core/ui/index.ts'
 import screen from '../../screens/screens.module.css'
 import { FoldingSection } from './folding-section.tsx'
 import styles from './settings.module.css'
@@ -52,10 +52,7 @@ export function ExcludedFoldersSection() {
               <Button
                 kind="plain"
                 aria-label={`Remove ${folder}`}
-                onClick={() => {
-                  dropSecondPress()
-                  void change('remove', (known) => known.filter((other) => other !== folder))
-                }}
+                onClick={() => void change('remove', (known) => known.filter((other) => other !== folder))}
               >
                 Remove
               </Button>

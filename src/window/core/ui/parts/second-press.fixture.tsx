@@ -1,0 +1,39 @@
+import { useState } from 'react'
+
+function Counted({ label, repeats }: { label: string; repeats?: true }) {
+  const [presses, setPresses] = useState(0)
+  return (
+    <button type="button" data-repeats={repeats} onClick={() => setPresses(presses + 1)}>
+      {label} {presses}
+    </button>
+  )
+}
+
+/** A list whose next row takes the place of a removed one, buttons, and a text that replaces its button. */
+export default function Presses() {
+  const [rows, setRows] = useState(['a', 'b', 'c'])
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <Counted label="Create" />
+      <Counted label="Next" repeats />
+      <ul aria-label="Rows">
+        {rows.map((row) => (
+          <li key={row}>
+            <button type="button" onClick={() => setRows(rows.filter((other) => other !== row))}>
+              Remove {row}
+            </button>
+          </li>
+        ))}
+      </ul>
+      {isOpen ? (
+        <p>Note</p>
+      ) : (
+        <button type="button" style={{ display: 'block' }} onClick={() => setOpen(true)}>
+          Open
+        </button>
+      )}
+      <p>Word</p>
+    </>
+  )
+}
