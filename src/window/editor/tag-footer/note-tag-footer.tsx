@@ -1,5 +1,5 @@
 import { Check, ChevronLeft, RefreshCw, Sparkles, Wand, X } from 'lucide-react'
-import { type MouseEvent, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useSetting } from '#core/settings/index.ts'
 import { Button, IconButton, Spinner, type IconShape } from '#core/ui/index.ts'
 import { collectNoteTags, isInlineTag, linkForeignEmbeds } from '#shared/markdown/index.ts'

@@ -1,6 +1,9 @@
-/** What a press sets off. A text answers to a double click in its own way. */
-const CONTROLS =
-  'button, a, summary, label, input:is([type="checkbox"], [type="radio"]), :is([role="button"], [role="checkbox"], [role="option"], [role="row"], [role="treeitem"])'
+/** What a press sets off. A text answers to a double click in its own way, as does a link that is being written. */
+const CONTROLS = [
+  'button, a, summary, label, input:is([type="checkbox"], [type="radio"])',
+  ...['button', 'checkbox', 'option', 'row', 'treeitem'].map((role) => `[role="${role}"]`),
+  '[data-wikilink-target]:not(.cm-wikilink-active)',
+].join()
 const FIELDS = 'input:not([type="checkbox"], [type="radio"]), select, textarea, [contenteditable="true"]'
 
 /** As the browser, which numbers the presses of a double click, but not their pointer events. */

@@ -34,6 +34,7 @@ export class FoldGutterMarker extends GutterMarker {
   }
   override toDOM() {
     const marker = document.createElement('span')
+    marker.role = 'button'
     marker.className = `cm-heading-fold-marker cm-heading-fold-${this.open ? 'open' : 'closed'}`
     marker.textContent = this.open ? '▾' : '▸'
     marker.title = this.open ? 'Collapse section' : 'Expand section'

@@ -14,6 +14,7 @@ export class FrontmatterCollapsedWidget extends PlainWidget {
     const row = document.createElement('div')
     const pill = document.createElement('span')
     pill.className = 'cm-frontmatter-collapsed'
+    pill.role = 'button'
     pill.title = 'Click to show frontmatter'
     const icon = document.createElement('span')
     icon.className = 'cm-frontmatter-icon'

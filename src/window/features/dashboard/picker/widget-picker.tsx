@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, LibraryBig, Lock, Plus, Trash2, X } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import {
   DASHBOARD_WIDGET_LIMIT,
   dashboardWidgets,
