@@ -53,6 +53,7 @@ test('with autosave off, quitting saves, and a killed program brings the text ba
   await open('Idea', 'two one old')
   await yorv.press('Control+s')
   await yorv.untilSaved('Idea.md', 'two one old\n')
+  await yorv.until('the end of the copy', async () => !(await readdir(join(yorv.data, 'unsaved-texts'))).length)
 
   await typeAndKill('three ')
   await rm(join(yorv.vault, 'Idea.md'))

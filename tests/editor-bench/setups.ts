@@ -60,7 +60,8 @@ function sessionOfBench() {
     write: async () => ({ version: '' }),
     saveDelay: () => 0,
     keep: async () => true,
-    forget: nothing,
+    forget: async () => {},
+    findCopy: async () => null,
     onUnsaved: nothing,
     onSaving: nothing,
     onFailure: nothing,
@@ -78,7 +79,7 @@ function sessionOfBench() {
     update: () => null,
   })
   const tell = EditorView.updateListener.of(({ docChanged, state, changes }) => {
-    if (docChanged) session?.edited(state.doc, changes)
+    if (docChanged) session?.typed(state.doc, changes)
   })
   return { getSession: () => session, follows: [start, tell] }
 }

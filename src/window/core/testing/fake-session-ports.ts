@@ -1,4 +1,4 @@
-import type { FileSessionPorts } from '../open-files/index.ts'
+import type { OpenFilePorts } from '../open-files/index.ts'
 import type { FakeBridge } from './fake-bridge.ts'
 
 /** What a session of an open file needs, over the files of a fake bridge. */
@@ -41,7 +41,7 @@ export function createFakeSessionPorts({ bridge, files }: FakeBridge) {
       onUnsaved: (_path, unsaved) => told.push(unsaved ? 'unsaved' : 'saved'),
       onFailure: () => told.push('failed'),
       onOtherKept: () => told.push('copied'),
-    } satisfies FileSessionPorts,
+    } satisfies OpenFilePorts,
   }
   return fake
 }

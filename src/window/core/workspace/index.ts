@@ -22,7 +22,7 @@ export { FILE_DRAG_TYPE, readDroppedNotePath, setTabDragData, TASK_DRAG_TYPE, ty
 export { otherPane, tabsOfPane, type PaneId, type WorkspaceTab } from './tab-list.ts'
 export { uiController } from './ui-controller.ts'
 export { uiStore, type Toast } from './ui-store.ts'
-export { setUnsaved, unsavedNotes } from './unsaved-notes.ts'
+export { unsavedNotes } from './unsaved-notes.ts'
 export { vaultTree } from './vault-tree.ts'
 
 export {

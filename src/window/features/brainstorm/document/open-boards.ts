@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
-import { createOpenFiles } from '#core/open-files/index.ts'
+import { createFileSessions } from '#core/open-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { BoardDocument } from './board-document.ts'
 
-const boards = createOpenFiles({
+const boards = createFileSessions({
   thing: 'board',
   isShared: true,
   create: (path, ports) => new BoardDocument(path, ports, () => appStore.getState().vaultPath),

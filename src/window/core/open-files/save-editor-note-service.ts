@@ -16,7 +16,6 @@ export const SaveEditorNoteService = {
       saved = await write()
     } catch (error) {
       failure = error
-      console.error('[Editor] Error saving file:', error)
     }
     if (isCurrent()) setHasChanges(!saved)
     if (!saved) onFailure(failure)

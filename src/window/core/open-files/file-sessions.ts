@@ -1,0 +1,30 @@
+import type { FileSession } from './file-session.ts'
+import type { OpenFilePorts } from './open-file.ts'
+import { createOpenFiles } from './open-files.ts'
+
+interface SessionKind<Session> {
+  /** What a user calls it. */
+  thing: string
+  /** Whether all editors of a file have one session. Others meet in the file, like two programs of one user. */
+  isShared: boolean
+  create(path: string, ports: OpenFilePorts): Session
+}
+
+/** The sessions of one kind of files that are no text. */
+export function createFileSessions<Session extends FileSession<object>>(kind: SessionKind<Session>) {
+  const { thing, isShared, create } = kind
+  const sessions = createOpenFiles<Session>({ thing, isUsed: ({ editors }) => editors > 0 })
+  return {
+    /** Each editor has to leave the session again. */
+    join(path: string): Session {
+      const known = sessions.find((one) => one.path === path && (isShared || !one.editors))
+      const session = known ?? sessions.open((ports) => create(path, ports))
+      session.editors++
+      return session
+    },
+    leave(session: Session): void {
+      session.editors--
+      sessions.leave(session)
+    },
+  }
+}
