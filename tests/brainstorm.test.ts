@@ -24,7 +24,10 @@ test(
   'a board is the same after a restart, loads nothing of ours, and stays deleted',
   { timeout: 240_000 },
   async () => {
-    yorv = await Driver.start({ notes: { 'Harbour.brain': JSON.stringify(board), 'Boats.md': 'Oak and larch\n' } })
+    const plan = '![[Harbour.brain]]\n\nWhere to go\n'
+    yorv = await Driver.start({
+      notes: { 'Harbour.brain': JSON.stringify(board), 'Boats.md': 'Oak and larch\n', 'Plan.md': plan },
+    })
     const open = async () => {
       await yorv.row('Harbour.brain').click()
       await yorv.page.getByText('Oak and larch').waitFor()
@@ -47,6 +50,13 @@ test(
     await open()
     await yorv.page.getByText('105%').waitFor()
     expect(await places()).toEqual(before)
+    await yorv.page.getByText('Masts').waitFor()
+
+    // Links name a board with its ending.
+    await yorv.openNote('Plan', 'Where to go')
+    await yorv.row('Harbour.brain').dragTo(yorv.page.getByText('Where to go'))
+    await yorv.until('the link', async () => (await yorv.read('Plan.md')).split('[[Harbour.brain]]').length === 3)
+    await yorv.page.getByRole('button', { name: 'Harbour.brain' }).click()
     await yorv.page.getByText('Masts').waitFor()
 
     await yorv.page.getByRole('button', { name: 'Text card', exact: true }).click()

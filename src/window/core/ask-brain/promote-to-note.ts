@@ -3,6 +3,7 @@ import { linkForeignEmbeds } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileOperationResult } from '../note-files/file-operation-result.ts'
+import { linkTo } from '../note-files/note-names.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -38,7 +39,7 @@ async function linesOf(message: AskBrainMessage): Promise<string[]> {
       ? ['## Question', '', content]
       : ['', '## Answer', '', await linkForeignEmbeds(answerForNote(message))]
   if (role === 'assistant' && sources.length > 0)
-    said.push('', '**Sources:**', ...sources.map(({ title }) => `- [[${title}]]`))
+    said.push('', '**Sources:**', ...sources.map(({ title, path }) => `- ${path ? linkTo(path) : `[[${title}]]`}`))
   return [...said, '', '---', '']
 }
 

@@ -12,6 +12,7 @@ import {
   type BrainstormBoard,
   type BrainstormCardInput,
   type BrainstormNode,
+  type Point,
 } from './board.ts'
 import { normalizeBoardRef } from './board-refs.ts'
 import { normalizeBoard, withoutAbsent } from './normalize-board.ts'
@@ -50,15 +51,22 @@ const sanitizeBoardName = (name: string): string =>
     .replace(/\.brain$/i, '')
     .trim() || HOME_NAME
 
-/** Cards without a place stand in rows of three. */
+/** Cards without a place stand in rows of three, where larger ones take more room. */
 function newCards(cards: readonly BrainstormCardInput[], vault: VaultPath): BrainstormNode[] {
   const now = new Date().toISOString()
-  return cards.map(({ type, x, y, width, height, title, text, ref, parentFrameId }, index) =>
-    withoutAbsent({
+  const next: Point = { x: 80, y: 80 }
+  let rowHeight = 220
+  return cards.map(({ type, x, y, width, height, title, text, ref, parentFrameId }, index) => {
+    if (index > 0 && index % 3 === 0) {
+      next.x = 80
+      next.y += rowHeight
+      rowHeight = 220
+    }
+    const card = withoutAbsent({
       id: newNodeId(),
       type,
-      x: x ?? 80 + (index % 3) * 300,
-      y: y ?? 80 + Math.floor(index / 3) * 220,
+      x: x ?? next.x,
+      y: y ?? next.y,
       width: width ?? (type === 'group' ? 420 : 260),
       height: height ?? (type === 'group' ? 260 : 170),
       title,
@@ -67,8 +75,11 @@ function newCards(cards: readonly BrainstormCardInput[], vault: VaultPath): Brai
       parentFrameId,
       createdAt: now,
       updatedAt: now,
-    } as BrainstormNode),
-  )
+    } as BrainstormNode)
+    next.x += Math.max(300, card.width + 40)
+    rowHeight = Math.max(rowHeight, card.height + 50)
+    return card
+  })
 }
 
 async function homeBoard(fs: Pick<FsDriver, 'exists'>, vault: string): Promise<DefaultBoardInfo> {

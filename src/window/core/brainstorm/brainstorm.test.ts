@@ -146,3 +146,17 @@ test('a file that holds no board stays as it is', async () => {
     expect([fake.files.get(HOME), events]).toEqual([text, []])
   }
 })
+
+test('larger cards push the others aside, and all others keep their places', () => {
+  const [usual, video] = [{ type: 'text' }, { type: 'link', width: 520, height: 340 }] as const
+  const { nodes } = brainstormBoardFile.createEmpty([usual, usual, usual, video, usual, usual, usual])
+  expect(nodes.map(({ x, y }) => [x, y])).toEqual([
+    [80, 80],
+    [380, 80],
+    [680, 80],
+    [80, 300],
+    [640, 300],
+    [940, 300],
+    [80, 690],
+  ])
+})

@@ -1,6 +1,7 @@
 import {
   foldPathText,
   forwardSlashPath,
+  pathBaseName,
   pathDirName,
   safeFileName,
   stripLockedSuffix,
@@ -15,6 +16,9 @@ interface NamedFile {
 
 /** The name by which links find a note. It stays the same when the note is protected. */
 export const linkName = (path: string) => withoutNoteSuffix(stripLockedSuffix(path))
+
+/** The name of the file's record won't do: boards and drawings are only found with their ending. */
+export const linkTo = (path: string): string => `[[${linkName(pathBaseName(path))}]]`
 
 /** Some systems store "ü" in names as two characters, while people type one. */
 const composed = (text: string) => text.normalize('NFC')

@@ -4,6 +4,7 @@ import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
 import { exportController } from '../export/export-controller.ts'
+import { linkTo } from '../note-files/note-names.ts'
 import { openToWrite, writeIn } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
@@ -26,7 +27,6 @@ import {
   ensureRecurringBlocksNote,
   findRecurringBlocksNote,
   linkableText,
-  linkTo,
   moveBlockToDate,
 } from './planner-notes.ts'
 import { recurringSeriesModel, type RecurringSeries, type SeriesOccurrence } from './recurring-series.ts'

@@ -1,6 +1,5 @@
 import { forwardSlashPath, pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
-import { linkName } from '../note-files/note-names.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { dailyNotesFolderOf } from '../notes/open-daily-note-service.ts'
@@ -100,5 +99,3 @@ export const linkableText = (text: string): string =>
     .replace(/\[\[(?:[^[\]|]*\|)?([^[\]|]*)\]\]/g, '$1')
     .replace(/[[\]|#^]/g, '')
     .trim()
-
-export const linkTo = (path: string): string => `[[${linkName(pathBaseName(path))}]]`

@@ -1,10 +1,10 @@
 import { exportController } from '#core/export/index.ts'
-import { linkName } from '#core/note-files/note-names.ts'
+import { linkName, linkTo } from '#core/note-files/note-names.ts'
 import { deletionQuestion, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { copyToClipboard, shellController } from '#core/platform/index.ts'
 import { runCommand } from '#core/registry/commands.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
+import { bookmarksController, uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { removeTypedCommand } from './replace-typed-command.ts'
@@ -52,9 +52,6 @@ export const exportAsPdf = onNote(async (notePath, { view }) => {
 
 export const copyNotePath = onNote((notePath) => void copyToClipboard(notePath))
 
-export const copyNoteLink = onNote(async (notePath) => {
-  const note = findNote(appStore.getState().notes, notePath)
-  if (note) await copyToClipboard(`[[${linkName(note.name)}]]`)
-})
+export const copyNoteLink = onNote((notePath) => void copyToClipboard(linkTo(notePath)))
 
 export const showNoteInFolder = onNote(showInFolder)

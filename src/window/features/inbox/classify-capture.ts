@@ -13,6 +13,10 @@ interface ClassifyOptions {
   settings: AmbientCaptureSettings
 }
 
+/** An embed, an address or a path, which may contain spaces. */
+const REFERENCE =
+  /^(?:!\[\[[^\]\n]+\]\]|!\[[^\][\n]*\]\([^()\n]+\)|\S+|(?:\.{0,2}|~)[/\\][^\n]+|[a-z]:[/\\][^\n]+|file:[^\n]+)$/i
+
 /** For whatever is no link: `captureUrl` takes those, as it has to ask their page. */
 export function classifyCapture(
   input: string,
@@ -21,6 +25,10 @@ export function classifyCapture(
 ): ClassifiedCapture | null {
   // A picture given as data would be stored, and synced, several times over.
   if (input.length > options.settings.maxTextChars || containsSecret(input)) return null
+  const text = input.trim()
+  // Words around a reference would be lost. Those of a shorter text are never kept.
+  if (text.length >= options.settings.minTextChars && !REFERENCE.test(text))
+    return captureTextOrCode(input, source, options)
   return (
     (options.pdf && capturePdf(input, source)) ||
     (options.image && captureImage(input, source)) ||

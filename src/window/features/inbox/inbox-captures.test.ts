@@ -94,7 +94,10 @@ test.each([
 
 test.each([
   ['Papers/my_big-plan.PDF', 'file:///Papers/my_big-plan.PDF', 'my big plan'],
-  ['See ![[Images/boat.png|300]]', 'Images/boat.png', 'boat.png'],
+  ['![[Images/A boat at sea.png|300]]', 'Images/A boat at sea.png', 'A boat at sea.png'],
+  ['See ![[Images/boat.png|300]]', 'text:ab5b58ac', 'See ![[Images/boat.png|300]]'],
+  ['The figures are in report.pdf', 'text:6a153ba8', 'The figures are in report.pdf'],
+  ['/home/ann/Our figures of May.pdf', 'file:///home/ann/Our%20figures%20of%20May.pdf', 'Our figures of May'],
   ['.\\Images\\boat.png', 'Images/boat.png', 'boat.png'],
   ['\n- [ ] Call the harbour today\r\n\n', 'text:a90d99b3', 'Call the harbour today'],
   ['def greet\n  puts "hello there"\nend', 'code:', 'Ruby code snippet'],
@@ -138,6 +141,7 @@ test.each([
   ['a password of a database', 'DB_HOST=boats\nDB_PASS=sunflower24'],
   ['an unknown key among words', `Use ${random} for the door`],
   ['a card', 'Card: 4242 4242 4242 4242, valid until 12/29'],
+  ['a card in a long text', `${'We have booked the boat. '.repeat(9)}Card: 4242 4242 4242 4242`],
   ['an account', 'DE89 3704 0044 0532 0130 00'],
   ['a code by message', 'Your verification code is 391827'],
   ['a code in two halves', '391 827 is your login code. Tell it to nobody.'],

@@ -10,13 +10,10 @@ export default function MapsOfVault() {
   const show = () => void notesController.refreshVault().then(() => setShown(true))
   return (
     <main style={{ display: 'flex', height: 700, background: 'var(--paper)' }}>
-      {isShown ? (
-        <VisualMaps />
-      ) : (
-        <button type="button" onClick={show}>
-          Show
-        </button>
-      )}
+      {isShown && <VisualMaps />}
+      <button type="button" onClick={show}>
+        {isShown ? 'Read again' : 'Show'}
+      </button>
       {opened && <output>Open: {opened}</output>}
     </main>
   )

@@ -1,28 +1,28 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { accessibilityFaults } from '#tests/accessibility.ts'
-import { screenBench } from '#tests/screen-bench/index.ts'
+import { screenBench, type ScreenWorld } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
 
 /** A hub with notes around it, and one that has no links. */
 const notes = {
-  'Harbour.md': 'The harbour opens in May.',
+  'Alone.md': '',
   'Boats.md': '[[Harbour]]',
   'Ropes.md': '[[Harbour]]',
   'Sails.md': '[[Harbour]]',
-  'Alone.md': '',
+  'Harbour.md': 'The harbour opens in May.',
 }
 
-async function showMaps(): Promise<Page> {
-  const { index } = await bench.show('features/visual-maps/visual-maps.fixture.tsx', { notes })
-  const link = index
+async function showMaps(): Promise<{ page: Page; world: ScreenWorld }> {
+  const world = await bench.show('features/visual-maps/visual-maps.fixture.tsx', { notes })
+  const link = world.index
     .getDb()
     .prepare('INSERT INTO backlinks (source_path, target_path, target_name, line_number) VALUES (?, ?, ?, 1)')
   for (const name of ['Boats', 'Ropes', 'Sails']) link.run(`/vault/${name}.md`, '/vault/Harbour.md', 'Harbour')
   await bench.page.getByRole('button', { name: 'Show' }).click()
   await bench.page.getByText('5 notes · 3 links').waitFor()
-  return bench.page
+  return { page: bench.page, world }
 }
 
 const canvasOf = (page: Page) => page.getByRole('img', { name: /^Graph of/ })
@@ -57,7 +57,7 @@ const placeOfHub = (page: Page) =>
   })
 
 test('a note is chosen, dragged and opened, and stays where it is while Activity is shown', async () => {
-  const page = await showMaps()
+  const { page } = await showMaps()
   await untilArranging(page, false)
   const hub = await placeOfHub(page)
   await page.mouse.move(hub.x, hub.y)
@@ -89,7 +89,7 @@ test('a note is chosen, dragged and opened, and stays where it is while Activity
 })
 
 test('the display menu filters the graph and can be reset', async () => {
-  const page = await showMaps()
+  const { page } = await showMaps()
   await page.getByRole('button', { name: 'Display' }).click()
   await page.keyboard.type('sai')
   await page.getByText('1 notes · 0 links').waitFor()
@@ -99,4 +99,19 @@ test('the display menu filters the graph and can be reset', async () => {
   await page.getByRole('switch', { name: 'Orphans' }).click()
   await page.getByText('4 notes · 3 links').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
+})
+
+test('the chosen note stays chosen when another one is deleted', async () => {
+  const { page, world } = await showMaps()
+  await untilArranging(page, false)
+  const hub = await placeOfHub(page)
+  await page.mouse.click(hub.x, hub.y)
+  await inspectorOf(page).getByText('Connected (3)').waitFor()
+  world.files.delete('/vault/Alone.md')
+  await page.getByRole('button', { name: 'Read again' }).click()
+  // An error while the graph is drawn fails the test.
+  await page.getByText('4 notes · 3 links').waitFor()
+  await untilArranging(page, true)
+  await untilArranging(page, false)
+  await inspectorOf(page).getByText('Connected (3)').waitFor()
 })

@@ -1,14 +1,17 @@
 import type { EditorView } from '@codemirror/view'
+import { notesController } from '#core/notes/index.ts'
 import { getShellPort } from '#core/platform/index.ts'
 import { getRuntimeVaultDir } from '#core/runtime/index.ts'
 import { showPicture } from '#core/vault/show-picture.ts'
 import { isUnlocked } from '#core/workspace/is-unlocked.ts'
 import { uiController } from '#core/workspace/ui-controller.ts'
+import { vaultTree } from '#core/workspace/vault-tree.ts'
 import { parseImageSizeAlt } from '#editor/dialect/index.ts'
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
-import { isLockedFilePath } from '#shared/paths/index.ts'
+import { isBoardPath, isLockedFilePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { heightOf, keepRoom, measureDrawn } from '../../extensions/drawn-heights.ts'
 import { element } from '../../extensions/element.ts'
+import { isModClick } from '../../extensions/links-and-menus/pointer.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { actionButton } from '../action-button.ts'
 import { icon } from '../icons.ts'
@@ -26,7 +29,11 @@ const looks: Record<EmbedKind, { className: string; height: number; missing: str
 
 const sizeOnly = /^[1-9]\d*(?:x[1-9]\d*)?$/
 
-async function openAttachment(target: string) {
+async function openAttachment(target: string, event: MouseEvent) {
+  const path = `${getRuntimeVaultDir()}/${target}`
+  // No other program can show boards.
+  if (isBoardPath(stripLockedSuffix(target)) && vaultTree.getState().index?.find(path))
+    return notesController.open(path, isModClick(event), 'wikilink')
   if (isLockedFilePath(target))
     return uiController.showToast('This file is protected, so other programs can’t open it', 'error')
   const opened = await getShellPort().openExternal?.(vaultAssetUrl(target))
@@ -77,7 +84,7 @@ export class AttachmentWidget extends PlainWidget {
     else if (kind === 'video') container.append(videoPlayer(file, label, view, notFound))
     else if (kind === 'pdf') container.append(...this.#document(view, label))
     else {
-      const chip = actionButton('cm-attachment-chip', label, () => void openAttachment(file))
+      const chip = actionButton('cm-attachment-chip', label, (event) => void openAttachment(file, event))
       chip.prepend(icon('paperclip'))
       // Shows the real file type, since a note from another person may call a program "Invoice.pdf".
       const ending = `.${getFileExtension(target)}`
@@ -114,7 +121,7 @@ export class AttachmentWidget extends PlainWidget {
     frame.onload = () => view.requestMeasure()
     // Hides the viewer's list of pages, which would take half of the width.
     frame.src = `${drawnAddress(vaultAssetUrl(this.file))}#navpanes=0`
-    return [frame, actionButton('cm-attachment-pdf-label', label, () => void openAttachment(this.file))]
+    return [frame, actionButton('cm-attachment-pdf-label', label, (event) => void openAttachment(this.file, event))]
   }
 
   /** A click opens the embed for editing, except on players and buttons. */

@@ -48,7 +48,7 @@ const mediaIcon = (path: string) => (isImagePath(path) ? Image : isDrawingPath(p
 export const Tray = memo(function Tray({ actions }: { actions: TrayActions }) {
   const { onAddText, onAddFrame, onAddLink, onAddFile, onAddCard } = actions
   const material = useBoardMaterial()
-  const captures = useCaptureCards(material).map((card, at) => ({
+  const captures = useCaptureCards(material)?.map((card, at) => ({
     id: `${at}`,
     label: card.title || card.text || '',
     icon: Inbox,
@@ -71,7 +71,7 @@ export const Tray = memo(function Tray({ actions }: { actions: TrayActions }) {
           { id: 'link', label: 'Link', icon: Link, onAdd: onAddLink },
         ]}
       />
-      {material && (
+      {material && captures && (
         <>
           <BrainstormTraySection
             title="Inbox"

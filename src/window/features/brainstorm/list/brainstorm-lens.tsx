@@ -139,7 +139,7 @@ export default function BrainstormLens() {
       </EmptyState>
     )
   }
-  if (!material || !summaries) {
+  if (!material || !summaries || !captureCards) {
     return (
       <h2 className={styles.loading} role="status">
         Loading Brainstorm

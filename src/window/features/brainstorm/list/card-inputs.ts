@@ -5,18 +5,13 @@ import { isMarkdownNotePath, pathBaseName } from '#shared/paths/index.ts'
 
 const MOST_BESIDE_CURRENT = 4
 
-/** In rows of three. */
-const noteCardInput = (path: string, index: number, vault: string | null): BrainstormCardInput => ({
-  type: 'note',
-  title: stripKnownNoteSuffix(pathBaseName(path)),
-  ref: vaultPathRef(path, vault),
-  x: 80 + (index % 3) * 300,
-  y: 80 + Math.floor(index / 3) * 220,
-})
-
 export function cardsForNotes(notes: readonly Pick<NoteRecord, 'path'>[]): BrainstormCardInput[] {
   const { vaultPath } = appStore.getState()
-  return notes.map(({ path }, index) => noteCardInput(path, index, vaultPath))
+  return notes.map(({ path }) => ({
+    type: 'note',
+    title: stripKnownNoteSuffix(pathBaseName(path)),
+    ref: vaultPathRef(path, vaultPath),
+  }))
 }
 
 /** The open note with a few others; only these while none is open. */

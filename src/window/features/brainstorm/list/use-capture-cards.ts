@@ -5,12 +5,10 @@ import { appStore } from '#core/workspace/index.ts'
 import { latestCaptureCards, subscribeInboxCapturesChanged } from '#features/inbox/index.ts'
 import type { BoardMaterial } from './board-material.ts'
 
-const NONE: readonly BrainstormCardInput[] = []
-
-/** Cards of what the inbox shows besides notes. Empty until they are read. */
-export function useCaptureCards(material: BoardMaterial | null): readonly BrainstormCardInput[] {
+/** Cards of what the inbox shows besides notes. Null until they are read. */
+export function useCaptureCards(material: BoardMaterial | null): readonly BrainstormCardInput[] | null {
   const vaultPath = appStore((state) => state.vaultPath)
-  const [cards, setCards] = useState(NONE)
+  const [cards, setCards] = useState<readonly BrainstormCardInput[] | null>(null)
   // What was noted down by quick capture is in both.
   const hasNotes = Boolean(material?.captures.length)
   useEffect(() => {
@@ -19,7 +17,10 @@ export function useCaptureCards(material: BoardMaterial | null): readonly Brains
       const isNewest = startLoad()
       latestCaptureCards(vaultPath, !hasNotes).then(
         (found) => isNewest() && setCards(found),
-        (error: unknown) => console.error('[Brainstorm] reading captures failed:', error),
+        (error: unknown) => {
+          console.error('[Brainstorm] reading captures failed:', error)
+          if (isNewest()) setCards((known) => known ?? [])
+        },
       )
     }
     load()

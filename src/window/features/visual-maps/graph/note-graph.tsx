@@ -209,7 +209,8 @@ export function NoteGraph(props: NoteGraphProps) {
   function press(event: PointerEvent<HTMLCanvasElement>) {
     const shown = scene.current!
     const start = pointIn(event)
-    const node = shown.hitTest(start)?.place
+    const hit = shown.hitTest(start)
+    const path = hit?.data.allNodes[hit.place]!.id
     const [offsetX, offsetY] = [event.clientX - start.x, event.clientY - start.y]
     let last = start
     hasDragged.current = false
@@ -219,8 +220,8 @@ export function NoteGraph(props: NoteGraphProps) {
       const at = { x: clientX - offsetX, y: clientY - offsetY }
       hasDragged.current ||= Math.hypot(at.x - start.x, at.y - start.y) >= CLICK
       if (!hasDragged.current) return
-      if (node === undefined) shown.pan(at.x - last.x, at.y - last.y)
-      else shown.drag(node, at)
+      if (path === undefined) shown.pan(at.x - last.x, at.y - last.y)
+      else shown.drag(path, at)
       last = at
     }
     followPointer(event, move, () => shown.drop())
