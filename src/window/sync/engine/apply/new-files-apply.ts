@@ -79,13 +79,12 @@ export class NewFilesApply {
 
   /** Moves the files into place, and returns the paths of those for which this worked. */
   async apply(run: RunToken, files: VaultFiles, opened: readonly OpenedFile[]): Promise<string[]> {
-    const { journal, newId, folders } = this.#options
+    const { journal, newId } = this.#options
     const free: (OpenedFile & NewFilePlace)[] = []
     await inParallel(opened, async (file) => {
-      const path = await files.localSpelling(file.path).catch(() => null)
-      if (path === null || (await files.exists(path))) return
-      await folders.prepare(files, path)
-      free.push({ ...file, path, id: newId() })
+      // The path may lead through a link, for example. `FileApply` then says what is wrong.
+      const path = await this.#freePlace(files, file.path).catch(() => null)
+      if (path !== null) free.push({ ...file, path, id: newId() })
     })
     if (free.length === 0) return []
     const placed: NewFilePlace[] = []
@@ -95,6 +94,14 @@ export class NewFilesApply {
     })
     if (placed.length === 0) return []
     return (await journal.commitNewFiles(run, placed)).map(({ path }) => path)
+  }
+
+  /** Returns the path with the spelling of the disk, or null if there is a file. */
+  async #freePlace(files: VaultFiles, given: string): Promise<string | null> {
+    const path = await files.localSpelling(given)
+    if (await files.exists(path)) return null
+    await this.#options.folders.prepare(files, path)
+    return path
   }
 
   async #place(run: RunToken, files: VaultFiles, file: OpenedFile & NewFilePlace): Promise<boolean> {

@@ -450,6 +450,13 @@ test('notes behind a link stay on the other devices, unless they were moved with
   expect((await a.sync()).state).toBe('caught_up')
   expect((await b.sync()).state).toBe('caught_up')
   expect(read(b.folder)).toEqual({ ...notes, 'Archive/Old/Tea.md': 'tea' })
+
+  // New notes for the linked folder wait for the user, and hold nothing else up.
+  renameSync(join(a.folder, 'Work'), join(a.folder, 'WORK'))
+  write(b.folder, { 'Work/Next.md': 'next', 'Work/Then.md': 'then', 'Yard/Tree.md': 'tree' })
+  await b.sync()
+  expect((await a.sync()).state).toBe('attention')
+  expect(read(a.folder)).toMatchObject({ 'WORK/Plan.md': 'plan', 'Yard/Tree.md': 'tree' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
