@@ -29,12 +29,12 @@ function openDescriptors(process: string): string[] {
 }
 
 /**
- * Whether programs hold the file open and add to its end, such as a command whose output goes to a note. Other programs
- * that hold a file open go on writing where they were, even if the text there has changed meanwhile. The second path is
- * that of a file on the same disk which nobody has open.
+ * What programs that hold the file open do with it. They add to its end, such as a command whose output goes to a note
+ * by ">>", or go on writing where they were, even if the text there has changed meanwhile. Null if there are none.
+ * The second path is that of a file on the same disk which nobody has open.
  */
-export async function isHeldForAppending(path: string, unopenedPath: string): Promise<boolean> {
-  if (!isOpenForWriting(path)) return false
+export async function findWriters(path: string, unopenedPath: string): Promise<'adding' | 'writing' | null> {
+  if (!isOpenForWriting(path)) return null
   const real = realpathSync(path)
   const found: number[] = []
   for (const name of readdirSync('/proc')) {
@@ -43,10 +43,10 @@ export async function isHeldForAppending(path: string, unopenedPath: string): Pr
     const process = `/proc/${name}`
     for (const descriptor of openDescriptors(process)) found.push(...writingFlags(process, descriptor, real))
   }
-  if (found.length > 0) return found.every((flags) => (flags & O_APPEND) !== 0)
-  // The system hides what programs of other users have open, such as a command that was started with "sudo". But some
-  // network disks report every file as open: there, no program is assumed.
-  return isOpenForWriting(path) && !isOpenForWriting(unopenedPath)
+  if (found.length > 0) return found.every((flags) => (flags & O_APPEND) !== 0) ? 'adding' : 'writing'
+  // The system hides what programs of other users do, such as a command that was started with "sudo": they may write
+  // anywhere. But some network disks report every file as open. There, no program is assumed.
+  return isOpenForWriting(path) && !isOpenForWriting(unopenedPath) ? 'writing' : null
 }
 
 const BETWEEN_LOOKS_MS = 5

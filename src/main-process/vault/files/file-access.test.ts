@@ -74,9 +74,10 @@ describe('saving', () => {
   test('a line that another program begins to add right before the new text is in place stays', async () => {
     const note = at('vault', 'a.md')
     let program = 0
-    const saving = files.writeFile(note, 'new\n', (prepared) => {
+    const check = (prepared?: string) => {
       if (prepared) program = openSync(note, 'a')
-    })
+    }
+    const saving = files.writeFile(note, 'new\n', { check, keepOther: async () => {} })
     await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toBe('new\n'))
     writeSync(program, 'line\n')
     closeSync(program)

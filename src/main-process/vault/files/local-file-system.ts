@@ -22,7 +22,7 @@ import type { FileApi } from '#shared/files/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { createFolder, createMissingFolders } from './missing-folders.ts'
-import { placeFile, type PlaceCheck } from './place-file.ts'
+import { placeFile, type PlaceGuard } from './place-file.ts'
 import { keepTurnShort } from './short-turns.ts'
 
 /** In bytes. Up to this size, reading or writing synchronously is quicker than using another thread. */
@@ -107,19 +107,19 @@ const writeContent = (content: string | Uint8Array) => (path: string, mode: numb
 export function createFileSystem({ followLinks }: { followLinks: boolean }) {
   const readFlags = followLinks ? constants.O_RDONLY : constants.O_RDONLY | constants.O_NOFOLLOW
 
-  async function write(path: string, content: string | Uint8Array, replace = true, check?: PlaceCheck): Promise<void> {
+  async function write(path: string, content: string | Uint8Array, replace = true, guard?: PlaceGuard): Promise<void> {
     await keepTurnShort()
     // If another program has moved the file's folder, it must not be created again.
-    check?.()
+    guard?.check()
     createMissingFolders(dirname(path))
-    await placeFile(path, { followLinks, replace, check }, writeContent(content))
+    await placeFile(path, { followLinks, replace, guard }, writeContent(content))
   }
 
   return {
     readFile: async (path) => (await readWhole(path, readFlags)).toString('utf8'),
     readFileBytes: (path) => readWhole(path, readFlags),
-    writeFile: (path, text, check?: PlaceCheck) => write(path, text, true, check),
-    writeFileBytes: (path, bytes, check?: PlaceCheck) => write(path, bytes, true, check),
+    writeFile: (path, text, guard?: PlaceGuard) => write(path, text, true, guard),
+    writeFileBytes: (path, bytes, guard?: PlaceGuard) => write(path, bytes, true, guard),
     writeFileBytesNoReplace: (path, bytes) => write(path, bytes, false),
     async deleteFile(path) {
       if (lstatSync(path).isDirectory()) await rm(path, { recursive: true })

@@ -9,6 +9,7 @@ import {
   fstatSync,
   fsync,
   ftruncateSync,
+  linkSync,
   lstatSync,
   openSync,
   readFileSync,
@@ -21,17 +22,24 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { renameNoReplace } from '#desktop/system/native.ts'
 import { errorCode } from '#shared/result.ts'
-import { isHeldForAppending, readLateAdditions } from './appending-programs.ts'
+import { findWriters, readLateAdditions } from './appending-programs.ts'
 import { SAVE_SUFFIX } from './interrupted-saves.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 
 const flush = promisify(fsync)
 
-/**
- * Runs at the last moment. If it throws, the old content stays. Gets the path of the file that is about to be renamed,
- * unless the content is written in place.
- */
-export type PlaceCheck = (prepared?: string) => void
+export interface PlaceGuard {
+  /**
+   * Runs at the last moment. If it throws, the old content stays. Gets the path of the file that is about to be renamed,
+   * unless the content is written in place.
+   */
+  check(prepared?: string): void
+  /**
+   * Called if another program goes on writing to the old file. `replaceKeeping` gives this file a new path and puts the
+   * new one in its place. It throws EEXIST if there is a file at the new path.
+   */
+  keepOther(replaceKeeping: (otherPath: string) => void): Promise<void>
+}
 
 export interface Placing {
   /** Writes to the target of a link. Otherwise the file replaces the link. */
@@ -40,7 +48,7 @@ export interface Placing {
   replace: boolean
   /** The content also exists elsewhere, so a new file need not be flushed to the disk. */
   isCopy?: boolean
-  check?: PlaceCheck
+  guard?: PlaceGuard
 }
 
 /** Gives the new file the owner and mode of the old one, if the disk supports them. */
@@ -67,10 +75,10 @@ async function flushToDisk(descriptor: number): Promise<void> {
 }
 
 /** Returns false if the content was not written, or only a part of it. */
-async function writeInPlace(path: string, content: Buffer, check?: PlaceCheck): Promise<boolean> {
+async function writeInPlace(path: string, content: Buffer, guard?: PlaceGuard): Promise<boolean> {
   const descriptor = openSync(path, 'r+')
   try {
-    check?.()
+    guard?.check()
     try {
       writeFileSync(descriptor, content)
       ftruncateSync(descriptor, content.length)
@@ -109,14 +117,35 @@ async function replaceFile(temporary: string, target: string, check: () => void)
   }
 }
 
+/** Returns false if that failed, for instance because the note is a link to another disk. */
+async function replaceKeepingOther(temporary: string, target: string, guard: PlaceGuard): Promise<boolean> {
+  try {
+    await guard.keepOther((otherPath) => {
+      guard.check(temporary)
+      try {
+        linkSync(target, otherPath)
+      } catch (error) {
+        if (errorCode(error) === 'EEXIST') throw error
+        // FAT and many user-space file systems have no hard links. There, the path is free for a moment.
+        renameNoReplace(target, otherPath)
+      }
+      renameSync(temporary, target)
+    })
+    return true
+  } catch {
+    return false
+  }
+}
+
 /**
  * Lets `fill` write a hidden file beside the path and puts it in place when all of it is on the disk.
  * Whenever the process or the machine stops, the path holds the old content or the new, never a part. Only a file to
  * which a program keeps adding is written in place: otherwise the program would go on writing to the replaced file.
+ * A program that writes at a place of its own would garble the new content, so it keeps the old file.
  */
 export async function placeFile(
   path: string,
-  { followLinks, replace, isCopy, check }: Placing,
+  { followLinks, replace, isCopy, guard }: Placing,
   fill: (path: string, mode: number) => void | Promise<void>,
 ): Promise<void> {
   const target = replace && followLinks ? resolvePathAliases(path)[1] : path
@@ -140,9 +169,11 @@ export async function placeFile(
       }
     }
     // A save must not fail because other programs can't be examined.
-    const isHeld = before?.isFile() && !isCopy && (await isHeldForAppending(target, temporary).catch(() => false))
-    if (isHeld && (await writeInPlace(target, readFileSync(temporary), check))) return rmSync(temporary)
-    const checkNow = () => isHeld || check?.(temporary)
+    const writers = before?.isFile() && !isCopy && (await findWriters(target, temporary).catch(() => null))
+    const isAddedTo = writers === 'adding'
+    if (isAddedTo && (await writeInPlace(target, readFileSync(temporary), guard))) return rmSync(temporary)
+    if (writers === 'writing' && guard && (await replaceKeepingOther(temporary, target, guard))) return
+    const checkNow = () => isAddedTo || guard?.check(temporary)
     if (before?.isFile() && !isCopy) return await replaceFile(temporary, target, checkNow)
     checkNow()
     if (replace) renameSync(temporary, target)

@@ -134,17 +134,32 @@ test('a program that keeps a note open to add to it goes on in that note', async
     flushing.meanwhile = () => {}
     closeSync(log)
   }
-  // One that writes on where it was would garble the new text.
-  const writer = openSync(note, 'r+')
-  writeSync(writer, 'START')
-  await rewriteNote(note, (present) => `new ${present}`)
-  writeSync(writer, 'lost')
-  closeSync(writer)
-  expect(await text()).toBe('new START\nline\nline\nlast\n')
 })
 
+test.each([false, true])(
+  'a program that writes on where it was keeps the replaced file, as the only copy (unmerged text: %s)',
+  async (keepsOther) => {
+    await writeFile(note, '')
+    const program = openSync(note, 'w')
+    writeSync(program, 'one\n')
+    const { version: expected } = (await readNoteText(note))!
+    const start = performance.now()
+    const answer = await writeNoteText(note, 'one\nmine\n', { expected, keepsOther })
+    // No save waits for the program.
+    expect(performance.now() - start).toBeLessThan(500)
+    writeSync(program, 'two\n')
+    await rewriteNote(note, addX)
+    writeSync(program, 'three\n')
+    closeSync(program)
+    const copy = join(vault, 'a (other program).md')
+    expect(answer).toMatchObject({ keptAs: copy })
+    expect([await text(), await text(copy)]).toEqual(['one\nmine\nx\n', 'one\ntwo\nthree\n'])
+    expect((await readdir(vault)).toSorted()).toEqual(['a (other program).md', 'a.md'])
+  },
+)
+
 // Only root can start a program of another user.
-test.runIf(process.getuid!() === 0)("another user's program that adds to a note goes on in that note", async () => {
+test.runIf(process.getuid!() === 0)("another user's program that writes to a note goes on in a copy", async () => {
   const user = 65_534
   await writeFile(note, 'start\n')
   for (const path of [parent, vault, note]) await chown(path, user, user)
@@ -159,7 +174,7 @@ test.runIf(process.getuid!() === 0)("another user's program that adds to a note 
     program.stdin!.end('last\n')
     await once(program, 'exit')
   }
-  expect(await text()).toBe('start\nx\nlast\n')
+  expect([await text(), await text(join(vault, 'a (other program).md'))]).toEqual(['start\nx\n', 'start\nlast\n'])
 })
 
 test('another program that goes on writing gets one copy, as long as that loses no line', async () => {

@@ -16,7 +16,7 @@ import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
 import { countOwnWrite, fileState, fileVersion, isFileOfVersion, isOwnVersion, sizeIn } from './file-versions.ts'
 import { findMovedFile } from './find-moved-file.ts'
-import { copyOtherText, latestCopyOf } from './other-program-copies.ts'
+import { copyOtherText, keepOtherFile, latestCopyOf } from './other-program-copies.ts'
 
 /** Set at start-up. Without these services, notes are read and written as plain files. */
 export interface NoteTextServices {
@@ -74,20 +74,39 @@ const newFiles: typeof files = {
   writeFile: (path, text) => writeNewFile(path, new TextEncoder().encode(text)),
 }
 
+interface Written {
+  version: string
+  /** The replaced file, if another program goes on writing to it. */
+  keptAs?: string
+}
+
+interface Replacing {
+  /** Undefined to replace any text, null to create the file. */
+  expected?: string | null
+  /** Whether the replaced text has just been copied. */
+  isCopied?: boolean
+}
+
 /** Throws when the file no longer has the expected version at the moment in which the new text is put in its place. */
-async function writeHeld(path: string, text: string, expected?: string | null): Promise<string> {
+async function writeHeld(path: string, text: string, { expected, isCopied = false }: Replacing): Promise<Written> {
   const isNew = expected === null
   let preparedState: string | null = null
-  const check = (prepared?: string) => {
-    preparedState = prepared ? fileState(prepared) : null
-    // Last, since every moment between this and the write counts.
-    if (expected && fileVersion(path) !== expected) throw new Error('Another program has changed or moved the note.')
+  let keptAs: string | undefined
+  const guard = {
+    check(prepared?: string) {
+      preparedState = prepared ? fileState(prepared) : null
+      // Last, since every moment between this and the write counts.
+      if (expected && fileVersion(path) !== expected) throw new Error('Another program has changed or moved the note.')
+    },
+    async keepOther(replaceKeeping: (otherPath: string) => void) {
+      keptAs = await keepOtherFile(path, isCopied, replaceKeeping)
+    },
   }
   const writable = isNew
     ? newFiles
-    : { ...files, writeFileBytes: (to: string, bytes: Uint8Array) => files.writeFileBytes(to, bytes, check) }
+    : { ...files, writeFileBytes: (to: string, bytes: Uint8Array) => files.writeFileBytes(to, bytes, guard) }
   const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
-  if (!sealed?.handled) await writable.writeFile(path, text, check)
+  if (!sealed?.handled) await writable.writeFile(path, text, guard)
   else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
   // Another program may already have moved the new file.
   const state = fileState(path) ?? preparedState
@@ -97,11 +116,11 @@ async function writeHeld(path: string, text: string, expected?: string | null): 
   const isAddedTo = !sealed?.handled && sizeIn(state) !== size
   const version = isAddedTo ? `${state}:outdated` : countOwnWrite(state)
   if (!isNew) services?.noteChanged(path, version, size)
-  return version
+  return { version, keptAs }
 }
 
 /** Null if the write failed because another program has changed or moved the note, or a folder above it. */
-async function unlessChanged(path: string, expected: string, write: () => Promise<string>): Promise<string | null> {
+async function unlessChanged(path: string, expected: string, write: () => Promise<Written>): Promise<Written | null> {
   try {
     return await write()
   } catch (error) {
@@ -161,13 +180,14 @@ export function writeNoteText(
     check?.()
     if (fileVersion(path) !== expected) return { current: await readInsteadHeld(path, expected) }
     if (expected === null) return createHeld(path, text)
-    let keptAs: string | undefined
-    const version = await unlessChanged(path, expected, async () => {
-      if (keepsOther) keptAs = await copyOtherText({ path, lockedCopy, read: readBytesHeld })
-      return writeHeld(path, text, expected)
+    let copy: string | undefined
+    const written = await unlessChanged(path, expected, async () => {
+      if (keepsOther) copy = await copyOtherText({ path, lockedCopy, read: readBytesHeld })
+      return writeHeld(path, text, { expected, isCopied: keepsOther })
     })
+    const keptAs = written?.keptAs ?? copy
     return {
-      ...(version ? { version } : { current: await readInsteadHeld(path, expected) }),
+      ...(written ? { version: written.version } : { current: await readInsteadHeld(path, expected) }),
       ...(keptAs && { keptAs }),
     }
   })
@@ -175,7 +195,7 @@ export function writeNoteText(
 
 async function createHeld(path: string, text: string): Promise<NoteWriteAnswer> {
   try {
-    return { version: await writeHeld(path, text, null) }
+    return { version: (await writeHeld(path, text, { expected: null })).version }
   } catch (error) {
     // EEXIST is also thrown if there is a file in the place of a folder that should be created.
     const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST' && lstatSync(path, { throwIfNoEntry: false })
@@ -189,7 +209,7 @@ export function replaceNoteText(path: string, text: string): Promise<string> {
   return withLockedFileAccess([path], async () => {
     const current = await readHeld(path)
     if (current && !current.isUtf8) throw new Error(NOT_UTF8)
-    return writeHeld(path, text, current ? undefined : null)
+    return (await writeHeld(path, text, { expected: current ? undefined : null })).version
   })
 }
 
@@ -209,7 +229,7 @@ export async function rewriteNote(path: string, edit: NoteEdit): Promise<string 
       const { text, written } = editNoteText(current, edit)
       if (written === null) return text
       const { version } = current!
-      if (await unlessChanged(path, version, () => writeHeld(path, written, version))) return text
+      if (await unlessChanged(path, version, () => writeHeld(path, written, { expected: version }))) return text
     }
     throw new Error('The note kept changing.')
   })
