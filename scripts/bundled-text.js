@@ -9,11 +9,17 @@ export const bundledText = {
   async load(id) {
     if (!id.endsWith(SUFFIX)) return null
     const entry = id.slice(0, -SUFFIX.length)
-    const [{ output }] = await build({
+    const { output } = await build({
       configFile: false,
       logLevel: 'warn',
       resolve: { alias: aliases },
-      build: { write: false, target: 'chrome120', lib: { entry, formats: ['es'] }, copyPublicDir: false },
+      build: {
+        write: false,
+        target: 'chrome120',
+        copyPublicDir: false,
+        modulePreload: false,
+        rolldownOptions: { input: entry, output: { codeSplitting: false } },
+      },
     })
     for (const file of output[0].moduleIds) this.addWatchFile(file)
     return `export default ${JSON.stringify(output[0].code)}`

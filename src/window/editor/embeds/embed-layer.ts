@@ -39,7 +39,7 @@ const isRefresh = (effect: StateEffect<unknown>) =>
 /** What is drawn in the theme's colours is drawn again when they change. */
 const themeFollower = ViewPlugin.define((view) => {
   const observer = new MutationObserver(() => view.dispatch({ effects: refreshEmbeds.of(null) }))
-  observer.observe(document.documentElement, { attributeFilter: ['class'] })
+  observer.observe(document.documentElement, { attributeFilter: ['class', 'data-theme', 'style'] })
   return { destroy: () => observer.disconnect() }
 })
 

@@ -1,3 +1,5 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
@@ -63,33 +65,61 @@ test('pictures and files are shown in quotes, too', async () => {
   await bench.page.getByRole('button', { name: 'all.zip' }).waitFor()
 })
 
-test('a diagram is drawn without asking the network for anything, and a broken one says what is wrong', async () => {
-  const requests: string[] = []
-  bench.page.on('request', (request) => requests.push(request.url()))
-  const diagram = (text: string) => `\`\`\`mermaid\nflowchart LR\n${text}\n\`\`\`\n\n`
-  const outside = 'https://example.org'
-  await bench.open(
-    diagram(`A["<img src='${outside}/label.png'>Start"] --> B@{ img: "${outside}/shape.png", label: "End" }
-  style A fill:url(${outside}/style.svg)`) +
-      diagram('%%{init: {"themeCSS": ".node { background: url(' + outside + '/theme.png) }"}}%%\nC --> D') +
-      diagram(`%%{init: {"fontFamily": "x; } * { background: url(${outside}/font.png)"}}%%\nE --> F`) +
-      diagram(`G@{ label: "}", img: "${outside}/brace.png" }`) +
-      diagram(`H@{ "\\x69mg": "${outside}/escape.png", label: "x" }`) +
-      diagram('A[Start --> B'),
-    editor,
+/** Diagrams are drawn in this page, which the page server of the program would send. */
+const openDiagrams = async (text: string) => {
+  const path = 'src/window/public/diagram-sandbox.html'
+  await bench.page.route('**/diagram-sandbox.html', (route) => route.fulfill({ path }))
+  await bench.open(text, editor)
+}
+const diagram = (text: string) => `\`\`\`mermaid\n${text}\n\`\`\`\n\n`
+const drawn = () => bench.page.locator('.cm-mermaid-rendered img')
+
+test('a diagram asks the network for nothing, whatever it names, and a broken one says what is wrong', async () => {
+  const asked: (string | undefined)[] = []
+  const outside = createServer((request, response) => {
+    asked.push(request.url)
+    response.end()
+  })
+  await new Promise<void>((resolve) => outside.listen(0, '127.0.0.1', resolve))
+  const at = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`
+  const texts = [
+    `flowchart LR\nA["<img src='${at}/label.png'>Start"] --> B@{ img: "${at}/shape.png", label: "End" }`,
+    `%%{init: {"themeCSS": ".node { background: url(${at}/theme.png) }"}}%%\nflowchart LR\nC --> D`,
+    `%%{init: {"fontFamily": "x; } * { background: url(${at}/font.png)"}}%%\nflowchart LR\nE --> F`,
+    `flowchart LR\nH@{ "\\x69mg": "${at}/escape.png", label: "x" }`,
+    `flowchart LR\nI["<meta http-equiv='refresh' content='0;url=${at}/refresh'>I"]`,
+    `stateDiagram-v2\nclassDef x background:image-set("${at}/set.png" 1x),fill:u\\72l(${at}/fill.svg)\n[*] --> J:::x`,
+    `sequenceDiagram\nparticipant K\nproperties K: {"icon":"${at}/icon.png"}\nK->>K: hi`,
+  ]
+  // The editor draws only what is in sight.
+  await bench.page.setViewportSize({ width: 900, height: 4000 })
+  await openDiagrams([...texts, 'flowchart LR\nA[Start --> B'].map(diagram).join(''))
+  await expect.poll(() => drawn().count(), { timeout: 20_000 }).toBe(texts.length)
+  expect(await drawn().evaluateAll((pictures) => pictures.map((picture) => (picture as HTMLImageElement).alt))).toEqual(
+    ['Start End', 'C D', 'E F', 'x', 'I', 'J', 'K K hi'],
   )
-  const drawn = bench.page.locator('.cm-mermaid-rendered')
-  await expect.poll(() => drawn.count()).toBe(3)
-  expect(await drawn.first().textContent()).toMatch(/Start.*End/s)
-  const errors = bench.page.locator('.cm-mermaid-error-detail')
   await expect
-    .poll(() => errors.allTextContents())
-    .toEqual([
-      expect.stringContaining('picture from the web'),
-      expect.stringContaining('picture from the web'),
-      expect.stringMatching(/^Parse error: [^\n]*A\[Start/),
-    ])
-  expect(requests.filter((url) => url.startsWith(outside))).toEqual([])
-  const ids = await drawn.locator('svg').evaluateAll((pictures) => pictures.map(({ id }) => id))
-  expect(new Set(ids).size).toBe(3)
+    .poll(() => bench.page.locator('.cm-mermaid-error-detail').allTextContents())
+    .toEqual([expect.stringMatching(/^Parse error: [^\n]*A\[Start/)])
+  expect(asked).toEqual([])
+  outside.close()
+  await bench.page.setViewportSize({ width: 900, height: 700 })
+})
+
+test('a diagram that takes too long is given up, and the next one is drawn', async () => {
+  const events = Array.from({ length: 1500 }, (_, year) => `${year} : Event ${year}`)
+  await openDiagrams('')
+  // The window's patience with a diagram ends sooner here.
+  await bench.page.evaluate(() => {
+    const { setTimeout } = window
+    Object.assign(window, {
+      setTimeout: (action: () => void, time: number) => setTimeout(action, time === 10_000 ? 100 : time),
+      withPatience: () => Object.assign(window, { setTimeout }),
+    })
+  })
+  await bench.open(diagram(`timeline\n${events.join('\n')}`), editor)
+  await bench.page.getByText('Diagram Too Large').waitFor()
+  await bench.page.evaluate('withPatience()')
+  await bench.open(diagram('flowchart LR\nA --> B'), editor)
+  await drawn().waitFor()
 })

@@ -3,23 +3,33 @@ import { errorText } from '#shared/result.ts'
 import { element } from '../../extensions/element.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
 import { heightOf, keepRoom, measureDrawn } from '../../extensions/drawn-heights.ts'
-
-/** Counts the drawn diagrams, since each needs an id of its own in the window. */
-let drawn = 0
-
-interface KnownDiagram {
-  id: string
-  svg: string
-}
+import type { DrawnDiagram } from './draw-diagram.ts'
+import { DiagramTooLarge, drawInFrame } from './diagram-frame.ts'
+import { diagramTheme } from './diagram-theme.ts'
 
 /** Keeps drawn diagrams, so that a diagram reappears at once when the cursor leaves its text. */
-const known = new Map<string, KnownDiagram>()
+const known = new Map<string, HTMLImageElement>()
 const MOST_KNOWN = 50
 
-function remember(key: string, diagram: KnownDiagram) {
-  const [first] = known.keys()
-  if (known.size >= MOST_KNOWN) known.delete(first!)
-  known.set(key, diagram)
+function remember(key: string, picture: HTMLImageElement) {
+  const [oldest] = known.keys()
+  const replaced = known.has(key) ? key : known.size < MOST_KNOWN ? null : oldest!
+  if (replaced !== null) {
+    URL.revokeObjectURL(known.get(replaced)!.src)
+    known.delete(replaced)
+  }
+  known.set(key, picture)
+}
+
+/** Whatever a diagram names, a picture loads nothing. */
+async function pictureOf({ svg, width, height, words }: DrawnDiagram): Promise<HTMLImageElement> {
+  const picture = new Image()
+  picture.alt = words
+  picture.draggable = false
+  picture.style.cssText = `width:${width}px;aspect-ratio:${width}/${height}`
+  picture.src = URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))
+  await picture.decode()
+  return picture
 }
 
 /** Returns the line of an error that says what is wrong. */
@@ -29,14 +39,17 @@ const errorDetail = (error: unknown): string =>
     .split('\n', 1)[0]!
     .trim() || 'Invalid diagram syntax'
 
+/** The elements of diagrams that left the editor before they were drawn. */
+const abandoned = new WeakSet<HTMLElement>()
+
 export class DiagramWidget extends PlainWidget {
   readonly text: string
-  readonly isLight: boolean
+  readonly theme: string
 
-  constructor(text: string, isLight: boolean) {
+  constructor(text: string, theme: string) {
     super()
     this.text = text
-    this.isLight = isLight
+    this.theme = theme
   }
 
   override get estimatedHeight() {
@@ -45,26 +58,35 @@ export class DiagramWidget extends PlainWidget {
   }
 
   override toDOM(view: EditorView) {
-    const id = `mermaid-diagram-${++drawn}`
-    const key = `${this.isLight}\n${this.text}`
+    const key = `${this.theme}\n${this.text}`
     const container = element('span', 'cm-mermaid-container')
     const diagram = element('span', 'cm-mermaid-diagram cm-mermaid-loading', 'Rendering diagram…')
     container.append(diagram)
-    // A link in the diagram would replace the whole application.
-    container.addEventListener('click', (event) => event.preventDefault())
 
-    const show = ({ svg, id: oldId }: KnownDiagram) => {
-      diagram.innerHTML = svg.replaceAll(oldId, id)
+    const show = (picture: HTMLImageElement) => {
+      diagram.replaceChildren(picture.cloneNode())
       diagram.classList.replace('cm-mermaid-loading', 'cm-mermaid-rendered')
     }
     const fail = (error: unknown) => {
       diagram.classList.replace('cm-mermaid-loading', 'cm-mermaid-error')
+      const [label, detail] =
+        error instanceof DiagramTooLarge
+          ? ['Diagram Too Large', 'Yorv stopped drawing it, since it took too long.']
+          : ['Mermaid Syntax Error', errorDetail(error)]
       const message = element('span', 'cm-mermaid-error-message')
       message.append(
-        element('span', 'cm-mermaid-error-label', 'Mermaid Syntax Error'),
-        element('span', 'cm-mermaid-error-detail', errorDetail(error)),
+        element('span', 'cm-mermaid-error-label', label),
+        element('span', 'cm-mermaid-error-detail', detail),
       )
       diagram.replaceChildren(message)
+    }
+    const draw = async () => {
+      const order = { text: this.text, width: view.contentDOM.clientWidth, ...(await diagramTheme()) }
+      const drawn = await drawInFrame(order, () => !abandoned.has(container))
+      if (!drawn) return
+      const picture = await pictureOf(drawn)
+      remember(key, picture)
+      show(picture)
     }
 
     const before = known.get(key)
@@ -73,15 +95,14 @@ export class DiagramWidget extends PlainWidget {
       return container
     }
     keepRoom(container, this.text)
-    void import('./render-diagram.ts')
-      .then(({ renderDiagram }) => renderDiagram(id, this.text, this.isLight, view.contentDOM.clientWidth))
-      .then((svg) => {
-        remember(key, { id, svg })
-        show({ id, svg })
-      })
+    void draw()
       .catch(fail)
       .then(() => measureDrawn(view, container, this.text))
     return container
+  }
+
+  override destroy(container: HTMLElement) {
+    abandoned.add(container)
   }
 
   /** A click puts the cursor into the block, which then shows its text. */

@@ -2,7 +2,7 @@ import { parsedDocument } from '#editor/dialect/index.ts'
 import { isDiagram } from '../../extensions/code-blocks/code-lines.ts'
 import { analyzeBlocks } from '../../extensions/live-preview/index.ts'
 import { embedLayer } from '../embed-layer.ts'
-import { isLightTheme } from './diagram-theme.ts'
+import { diagramThemeKey } from './diagram-theme.ts'
 import { DiagramWidget } from './diagram-widget.ts'
 import '../embeds.css'
 
@@ -12,6 +12,6 @@ export const diagrams = embedLayer({
     analyzeBlocks(doc, parsedDocument(doc))
       .codeBlocks.filter((block) => isDiagram(block) && block.code.trim())
       .map(({ from, closeTo, code }) => ({ from, to: closeTo, code })),
-  draw: ({ code }) => new DiagramWidget(code, isLightTheme()),
+  draw: ({ code }) => new DiagramWidget(code, diagramThemeKey()),
   isEdited: ({ from, to }, { head }) => head >= from && head <= to,
 })
