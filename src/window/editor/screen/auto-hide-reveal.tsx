@@ -11,6 +11,18 @@ interface AutoHideRevealProps {
 }
 
 const SHOWN_MS = 2000
+const LOW_PANE_PX = 600
+
+/** Marks a low pane. A container query for the height would make each typed letter lay out the whole screen. */
+function markLowPane(footer: HTMLElement) {
+  const pane = footer.closest('.editor-screen')
+  if (!pane) return
+  const sizes = new ResizeObserver(([entry]) => {
+    footer.toggleAttribute('data-low-pane', entry!.contentRect.height < LOW_PANE_PX)
+  })
+  sizes.observe(pane)
+  return () => sizes.disconnect()
+}
 
 /** Fades out its content until the pointer or the focus is over it. */
 export function AutoHideReveal({ notePath, revealSignal = 0, persistent = false, children }: AutoHideRevealProps) {
@@ -35,6 +47,7 @@ export function AutoHideReveal({ notePath, revealSignal = 0, persistent = false,
   const isHidden = fadedAfter === occasion
   return (
     <footer
+      ref={markLowPane}
       className={`${styles.reveal} ${persistent ? '' : styles.fading} ${isHidden && !persistent ? styles.hidden : ''}`}
       aria-label="Tags and files of this note"
       onPointerEnter={show}
