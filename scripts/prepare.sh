@@ -104,6 +104,9 @@ for need in "$@"; do
   case $need in
     build)
       stamp=$(mktemp)
+      # For starts from the desktop, which may not know where Node.js is.
+      dirname "$(command -v node)" >"$stamp"
+      chmod a+r "$stamp"
       step "Building…" node scripts/build.js || { rm -f "$stamp"; exit 1; }
       # The time of the start counts: what was saved during the build is built next time.
       mv "$stamp" dist/.built

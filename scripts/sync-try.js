@@ -58,7 +58,7 @@ const devices = [startDevice('first', NOTES), startDevice('second', {})]
 console.log(`
 Everything lies in ${folder}
 The sync service is ${service.origin}
-Sign up in the first window with any address: the link in the mail is followed for you.
+In the first window, sign up in Settings → Account with any address: the link in the mail is followed for you.
 Ctrl+C ends it all.
 `)
 // Without a display, the pages are in the user's own browser, which doesn't know the certificate.

@@ -118,4 +118,12 @@ test('a note from outside brings its folder along, and so does a folder', async 
   await yorv.quit()
   await yorv.launch([join(yorv.folder, 'Away', 'Notes')])
   expect([existsSync(join(yorv.folder, 'Away')), yorv.log]).toEqual([false, expect.stringContaining("isn't there")])
+  await yorv.quit()
+
+  // What can't be opened is named, and the last vault opens.
+  const photo = join(yorv.folder, 'photo.txt')
+  await writeFile(photo, '')
+  await yorv.launch([join(yorv.folder, 'Lost.md'), photo])
+  expect(yorv.log).toContain(`There is no note ${join(yorv.folder, 'Lost.md')}`)
+  expect(yorv.log).toContain(`${photo} was not opened`)
 })

@@ -201,7 +201,8 @@ export interface Desktop {
   openPath(path: string): Promise<string>
   showInFolder(path: string): void
   moveToTrash(path: string): Promise<void>
-  registerLinkScheme(scheme: string, command: string[]): Promise<void>
+  /** Lets the desktop start the program, by its menu, by links, and for files of these types. */
+  writeDesktopEntry(entry: { scheme: string; command: string[]; types: string[] }): Promise<void>
   /** The windows' program ended although the main process did not: windows come back by openWindow. */
   onGone(listener: () => void): Remove
   /** The user has logged out: no window can be shown any more. */

@@ -170,8 +170,8 @@ export function fakeDesktop(): FakeDesktop {
       if (error) throw new Error(error)
       await rm(path, { recursive: true })
     },
-    async registerLinkScheme(scheme, command) {
-      log.push(['registerLinkScheme', scheme, command])
+    async writeDesktopEntry({ scheme, command }) {
+      log.push(['writeDesktopEntry', scheme, command])
     },
     onGone(listener) {
       goneListeners.add(listener)

@@ -4,7 +4,7 @@ import { connectBus, type Bus } from './bus.ts'
 import { createDialogs, type DialogOptions } from './dialogs.ts'
 import { moveToTrash, openAddress, openPath, showInFolder } from './files.ts'
 import { createKeystore } from './keystore.ts'
-import { registerLinkScheme } from './link-scheme.ts'
+import { writeDesktopEntry } from './desktop-entry.ts'
 import { createNotifier } from './notifications.ts'
 import { createShortcuts, type Shortcuts } from './shortcuts.ts'
 import { createTrayIcon } from './tray.ts'
@@ -28,7 +28,7 @@ export type System = Pick<
   | 'openPath'
   | 'showInFolder'
   | 'moveToTrash'
-  | 'registerLinkScheme'
+  | 'writeDesktopEntry'
   | 'onResume'
   | 'close'
 > & { keystore: SystemKeystore }
@@ -142,8 +142,8 @@ export function createSystem({ icon = '', parentWindow, choosePath, log = consol
       void showInFolder(path).then((error) => error && log(`[Desktop] The folder of a file was not shown: ${error}`))
     },
     moveToTrash,
-    registerLinkScheme: (scheme, command) =>
-      registerLinkScheme(scheme, command, icon).catch((error) => missing(`program for ${scheme} links`, error)),
+    writeDesktopEntry: (entry) =>
+      writeDesktopEntry({ ...entry, icon }).catch((error) => missing(`program for ${entry.scheme} links`, error)),
 
     onResume(listener): Remove {
       resumeListeners.add(listener)

@@ -257,10 +257,29 @@ test('a link starts the registered command with its address', async () => {
   const script = join(mkdtempSync(join(folder, 'a "$b" 100% \\')), 'open.js')
   const result = join(folder, 'link.txt')
   writeFileSync(script, `require('fs').writeFileSync(${JSON.stringify(result)}, process.argv.slice(2).join('|'))`)
-  await system.registerLinkScheme('yorv-test', [process.execPath, script, 'two words'])
+  await system.writeDesktopEntry({ scheme: 'yorv-test', command: [process.execPath, script, 'two words'], types: [] })
   expect(log).toEqual([])
   execFileSync('gio', ['open', 'yorv-test://confirm?session=a.b-c'])
   await vi.waitFor(() => expect(readFileSync(result, 'utf8')).toBe('two words|yorv-test://confirm?session=a.b-c'), 5000)
+})
+
+test('file managers offer the program for notes, and a double click opens what it did before', async () => {
+  const [applications, note, opened] = [join(folder, 'all/applications'), join(folder, 'a.md'), join(folder, 'opened')]
+  mkdirSync(applications, { recursive: true })
+  const entry = `[Desktop Entry]\nType=Application\nName=Editor\nExec=touch ${opened}\nMimeType=text/markdown;\n`
+  writeFileSync(join(applications, 'editor.desktop'), entry)
+  writeFileSync(join(applications, 'mimeinfo.cache'), '[MIME Cache]\ntext/markdown=editor.desktop;\n')
+  writeFileSync(note, '# A')
+  vi.stubEnv('XDG_DATA_DIRS', `${join(folder, 'all')}:/usr/share`)
+  // For the second type there is no program yet: Yorv would become the one.
+  const types = ['text/markdown', 'application/x-yorv-test']
+  await system.writeDesktopEntry({ scheme: 'yorv-notes', command: ['false'], types })
+  expect(log).toEqual([])
+  const offered = types.map((type) => execFileSync('gio', ['mime', type]).toString().includes('yorv-notes-links'))
+  expect(offered).toEqual([true, false])
+  execFileSync('gio', ['open', note])
+  await vi.waitFor(() => expect(existsSync(opened)).toBe(true), 5000)
+  vi.unstubAllEnvs()
 })
 
 test('only web and mail addresses are opened, and no mail gets a file', async () => {

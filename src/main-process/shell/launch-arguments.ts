@@ -1,7 +1,7 @@
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import type { ChannelRegistry, Pages } from '../channels/index.ts'
 import { createDeepLinkHandler, findDeepLink } from './deep-links.ts'
-import { createMarkdownOpenQueue, resolveFolderArgument, resolveMarkdownArgument } from './markdown-open-queue.ts'
+import { createMarkdownOpenQueue, resolveTarget } from './markdown-open-queue.ts'
 import type { Windows } from './windows.ts'
 
 interface Given {
@@ -10,10 +10,6 @@ interface Given {
   windows: Windows
   redeemHandoff(code: string): Promise<void>
 }
-
-/** The note or folder of notes that an argument names. */
-export const resolveTarget = (argument: string, cwd: string) =>
-  resolveMarkdownArgument(argument, cwd) ?? resolveFolderArgument(argument, cwd)
 
 /** Opens what the command line of a launch asks for: a link, notes, or a folder of notes. */
 export function createLaunchHandler({ channels, pages, windows, redeemHandoff }: Given) {

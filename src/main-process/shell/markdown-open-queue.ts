@@ -14,7 +14,7 @@ function statusOf(path: string): Stats | null {
 }
 
 /** File managers pass URLs such as file:///home/me/A%20note.md. */
-function pathOf(argument: string, workingFolder: string): string | null {
+export function pathOf(argument: string, workingFolder: string): string | null {
   if (!argument || argument.startsWith('-')) return null
   if (!/^file:/i.test(argument)) return resolve(workingFolder, argument)
   try {
@@ -25,17 +25,23 @@ function pathOf(argument: string, workingFolder: string): string | null {
 }
 
 /** Returns the absolute path if the argument is an existing folder. */
-export function resolveFolderArgument(argument: string, workingFolder: string): string | null {
+function resolveFolderArgument(argument: string, workingFolder: string): string | null {
   const path = pathOf(argument, workingFolder)
   return path && statusOf(path)?.isDirectory() ? path : null
 }
 
+export const isMarkdownFile = (path: string): boolean => MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())
+
 /** Returns the absolute path if the argument is an existing Markdown file. */
-export function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {
+function resolveMarkdownArgument(argument: string, workingFolder = process.cwd()): string | null {
   const path = pathOf(argument, workingFolder)
-  if (!path || !MARKDOWN_FILE_EXTENSIONS.includes(extname(path).toLowerCase())) return null
+  if (!path || !isMarkdownFile(path)) return null
   return statusOf(path)?.isFile() ? path : null
 }
+
+/** The note or folder of notes that an argument names. */
+export const resolveTarget = (argument: string, cwd: string) =>
+  resolveMarkdownArgument(argument, cwd) ?? resolveFolderArgument(argument, cwd)
 
 type Resolve = (argument: string) => string | null
 

@@ -102,10 +102,11 @@ export function createShellSubject(given: Given) {
     },
     start: {
       tray: tray.createTray,
-      links() {
+      'desktop entry'() {
         // Tests must not become the user's program for links.
         if (process.env.YORV_TEST_USER_DATA_PATH || process.env.YORV_TEST_VAULT_PATH) return
-        void desktop.registerLinkScheme(LINK_SCHEME, [join(programFolder, 'yorv')])
+        const command = [join(programFolder, 'yorv')]
+        void desktop.writeDesktopEntry({ scheme: LINK_SCHEME, command, types: ['text/markdown', 'inode/directory'] })
       },
       'file associations'() {
         if (process.platform !== 'win32' || !packaged) return

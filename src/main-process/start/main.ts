@@ -1,6 +1,6 @@
 import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts'
 import { openDataFolder } from '../folders.ts'
-import { tellMissingFolder } from './named-folder.ts'
+import { tellUnopened } from './named-folder.ts'
 
 /**
  * Only one program may use a data folder. A second start passes its arguments to the running program and ends, so
@@ -37,9 +37,10 @@ async function start() {
   const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
   if (claimed === 'handed over') {
     console.log('[Main] Yorv is already running; handing off to it and quitting.')
-    tellMissingFolder(launch)
+    tellUnopened(launch, false)
     process.exit()
   }
+  tellUnopened(launch, true)
   const { openFirstWindow } = await import('./first-window.ts')
   const firstWindow = await openFirstWindow(launch, folder)
   try {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
+import { isMarkdownFile, pathOf, resolveTarget } from '../shell/markdown-open-queue.ts'
 
 /** The folder that an argument names, whether or not it exists. */
 function namedFolder({ argv, cwd }: LaunchArguments): string | null {
@@ -24,8 +25,14 @@ export function createNamedFolder(launch: LaunchArguments, { withParents = false
   }
 }
 
-/** For the terminal of a start that has handed its arguments to the running program. */
-export function tellMissingFolder(launch: LaunchArguments): void {
-  const folder = namedFolder(launch)
-  if (folder && !existsSync(folder)) console.error(`The folder ${folder} isn't there.`)
+/** Tells the terminal which arguments open nothing. `createsFolder` says whether a missing folder will be created. */
+export function tellUnopened({ argv, cwd }: LaunchArguments, createsFolder: boolean): void {
+  for (const argument of argv) {
+    const path = /^file:/i.test(argument) || !argument.includes('://') ? pathOf(argument, cwd) : null
+    if (!path || resolveTarget(path, cwd)) continue
+    if (existsSync(path)) console.error(`${path} was not opened: Yorv opens folders and Markdown notes.`)
+    else if (isMarkdownFile(path)) console.error(`There is no note ${path}.`)
+    else if (extname(path)) console.error(`${path} isn't there. Yorv opens folders and Markdown notes.`)
+    else if (!createsFolder) console.error(`The folder ${path} isn't there.`)
+  }
 }

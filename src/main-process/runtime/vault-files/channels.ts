@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
 import { draftPath, templateDraft } from '#shared/notes/index.ts'
-import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
@@ -252,9 +252,11 @@ export function registerVaultFileHandlers(context: Context) {
     askInPage(page, { ...question, buttons: question.buttons ?? ['Cancel', 'OK'] }),
   )
 
-  handleChecked(channels, 'show-in-finder', { ...nonEmptyText('filePath'), refusal: false }, (_page, path) => {
+  handleChecked(channels, 'show-in-finder', { ...nonEmptyText('filePath'), refusal: false }, async (_page, path) => {
     try {
       assertInsideVault(path)
+      // Of the vault itself the user wants to see the notes, not the folder around it.
+      if (withoutClosingSlashes(path) === getVaultPath()) return (await desktop.openPath(path)) === ''
       desktop.showInFolder(path)
       return true
     } catch (error) {

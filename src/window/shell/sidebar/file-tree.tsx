@@ -5,12 +5,12 @@ import { vaultFileEvents } from '#core/vault/index.ts'
 import { leaveText } from '#core/notes/index.ts'
 import { treeLines, type TreeLine } from '#core/note-files/file-index.ts'
 import { appStore, vaultTree, useFocusedPath } from '#core/workspace/index.ts'
-import { EmptyState, VirtualList } from '#core/ui/index.ts'
+import { Button, EmptyState, VirtualList } from '#core/ui/index.ts'
 import { protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
 import { FileTreeRow } from './file-tree-row.tsx'
 import { clearSelection, sidebarStore } from './sidebar-store.ts'
-import { openEntry, openInNewTab } from './tree-actions.ts'
+import { createNote, openEntry, openInNewTab } from './tree-actions.ts'
 import { treeDrag } from './tree-drag.ts'
 import { createTreeKeys } from './tree-keys.ts'
 import { selectLine } from './tree-selection.ts'
@@ -48,7 +48,7 @@ function EmptyVault({ path }: { path: string }) {
   return (
     isEmpty && (
       <EmptyState icon={FolderOpen} title="An empty folder">
-        Your first note begins with the plus at the top
+        <Button onClick={() => void createNote()}>New note</Button>
       </EmptyState>
     )
   )

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
-import { relativeAgeLabel, taskProgressOf, type TaskProgress } from '#core/lib/index.ts'
+import { relativeAgeLabel, taskProgressOf, useClock, type TaskProgress } from '#core/lib/index.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { openToWrite } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
@@ -50,6 +50,11 @@ function ProgressPill({ checked, total }: TaskProgress) {
   )
 }
 
+function Age({ time, modified }: { time: number; modified: Date }) {
+  const age = useClock(() => relativeAgeLabel(time))
+  return <time dateTime={modified.toISOString()}>{age}</time>
+}
+
 function openActiveNotes() {
   dashboardController.activeNotesOpenedFromToday('recent_activity_header')
   navigationController.setCurrentView('lifecycle:active')
@@ -93,7 +98,7 @@ export default function RecentActivity() {
               <Icon of={fileKindStyle(path).Icon} />
               <span className="cut">{noteBaseName(path)}</span>
               {tasks && <ProgressPill {...tasks} />}
-              {time !== null && <time dateTime={modified.toISOString()}>{relativeAgeLabel(time)}</time>}
+              {time !== null && <Age time={time} modified={modified} />}
             </button>
           )
         })}
