@@ -260,6 +260,27 @@ test('notes that arrive while another one goes are indexed', async () => {
   expect(logged().toSorted()).toEqual(['index /v/a.md', 'index /v/b.md', 'tasks'])
 })
 
+test('a folder that comes back is indexed again, also what comes while the index is asked for its first notes', async () => {
+  const files = ['a', 'b', 'c'].map((name) => entry(`/v/f/${name}.md`))
+  const { held, release } = hold()
+  const findAll = async () => (await held, [])
+  const rows = files.map(({ path }) => row(path, 1000, 1000))
+  const { send, logged, paths } = start(files, rows, { notes: { findAll } })
+  await settle()
+  for (const { path } of files) send('deleted', { path })
+  await settle(300)
+  logged()
+  send('added', files[0])
+  await settle(300)
+  for (const file of files.slice(1)) send('added', file)
+  // This one goes once more.
+  send('deleted', { path: '/v/f/a.md' })
+  release()
+  await settle(600)
+  expect(paths()).toEqual(['/v/f/b.md', '/v/f/c.md'])
+  expect(logged()).toEqual(['tasks', 'upsert /v/f/b.md,/v/f/c.md', 'index /v/f/b.md', 'index /v/f/c.md'])
+})
+
 test('a note that another program deletes and makes anew is as new as its file', async () => {
   const { send, modified } = start([entry('/v/a.md')], [row('/v/a.md', 1000, 1000)])
   await settle()

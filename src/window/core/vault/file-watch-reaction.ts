@@ -141,7 +141,6 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
    * starts again.
    */
   let isMissing = false
-  let knownRows = new TextMap<KnownRow>()
   let reload: Promise<void> | null = null
   let nextReload: Promise<void> | null = null
   /**
@@ -167,7 +166,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   const inBackground = (work: Promise<unknown>) =>
     void work.catch((error) => console.warn('[fileWatcher] background work failed:', error))
 
-  function recordOf(entry: Described, row = knownRows.get(entry.path)): NoteRecord {
+  function recordOf(entry: Described, row: KnownRow | undefined): NoteRecord {
     return {
       path: entry.path,
       name: stripKnownNoteSuffix(entry.name),
@@ -184,8 +183,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   /** Returns the entry's record, and adds to `work` what the index lacks of it. */
-  function compare(entry: Described, work: IndexWork): NoteRecord {
-    const row = knownRows.get(entry.path)
+  function compare(entry: Described, row: KnownRow | undefined, work: IndexWork): NoteRecord {
     const record = recordOf(entry, row)
     if (entry.isDirectory) return record
     const modified = entry.modified.getTime()
@@ -231,8 +229,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     followBoards(readable.map(({ record }) => record.path))
   }
 
-  /** Shows the notes of the index at once, because reading the disk takes longer. */
-  async function showRows(isGone: (path: string) => boolean): Promise<void> {
+  /** Shows the notes of the index at once, because reading the disk takes longer. Returns their rows. */
+  async function showRows(isGone: (path: string) => boolean): Promise<TextMap<KnownRow>> {
     const rows = await events.getAllNotes()
     const known = new TextMap<KnownRow>()
     const listed: NoteRecord[] = []
@@ -241,12 +239,11 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       known.set(row.path, row)
       listed.push(recordOfRow(row))
     })
-    if (!isLive) return
-    knownRows = known
-    if (!listed.length) return
-    const locked = guessLockedFolders(vaultPath, knownRows.keys())
-    const folders = folderRecords(vaultPath, knownRows.keys())
+    if (!isLive || !listed.length) return known
+    const locked = guessLockedFolders(vaultPath, known.keys())
+    const folders = folderRecords(vaultPath, known.keys())
     notes.replaceNotes([...folders.map((folder) => ({ ...folder, protected: locked.has(folder.path) })), ...listed])
+    return known
   }
 
   /** Lists the notes of the vault, and returns what the index lacks. */
@@ -254,12 +251,12 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     const both = [events.scanVault(vaultPath), showRows(isGone)] as const
     // Both must end with this reload. Otherwise the next one would share a listing that began before its cause.
     await Promise.allSettled(both)
-    const [entries] = await Promise.all(both)
+    const [entries, rows] = await Promise.all(both)
     const work: IndexWork = { stale: [], unread: [] }
     const records: NoteRecord[] = []
     await inTurns(
       entries,
-      (entry) => void records.push(compare(entry, work)),
+      (entry) => void records.push(compare(entry, rows.get(entry.path), work)),
       () => isLive,
     )
     if (isLive) notes.replaceNotes(records.filter(({ path }) => !isGone(path)))
@@ -297,13 +294,12 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
         if (entry && !entry.isDirectory) entries.push(entry)
       }
       if (!isLive || !entries.length) return []
-      const rows = await events.findNotes(entries.map(({ path }) => path))
-      for (const { path } of entries) knownRows.delete(path)
-      for (const row of rows) knownRows.set(row.path, row)
+      const rows = await findRows(entries)
       const work: IndexWork = { stale: [], unread: [] }
       const read = entries.map((entry) => {
-        const record = recordOf(entry)
-        if (knownRows.get(entry.path)?.modified !== +record.modified) work.stale.push(upsertOf(record))
+        const row = rows.get(entry.path)
+        const record = recordOf(entry, row)
+        if (row?.modified !== +record.modified) work.stale.push(upsertOf(record))
         if (isMarkdownNotePath(entry.path)) work.unread.push({ record, size: entry.size })
         return record
       })
@@ -325,6 +321,16 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     return true
   }
 
+  /**
+   * Asks anew for each batch: deleting a file deletes its row, so a file that comes back needs another one, though it is
+   * the same.
+   */
+  async function findRows(entries: readonly Described[]): Promise<Map<string, KnownRow>> {
+    const paths = entries.filter(({ isDirectory }) => !isDirectory).map(({ path }) => path)
+    const rows = paths.length ? await events.findNotes(paths) : []
+    return new Map(rows.map((row) => [row.path, row]))
+  }
+
   async function untilListed(): Promise<void> {
     while (listing) await listing.catch(() => {})
   }
@@ -332,21 +338,19 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   async function flushAdded(): Promise<void> {
     await untilListed()
     flushDeleted()
-    const paths = [...added.values()].filter(({ isDirectory }) => !isDirectory).map(({ path }) => path)
-    try {
-      const rows = paths.length ? await events.findNotes(paths) : []
-      for (const path of paths) knownRows.delete(path)
-      for (const row of rows) knownRows.set(row.path, row)
-    } catch (error) {
-      console.warn('[fileWatcher] failed to fetch fresh DB record on file add', error)
-    }
     addTimer = null
-    // Entries that were deleted meanwhile have been removed from this map.
-    const entries = [...added.values()]
+    const batch = [...added.values()]
     added.clear()
-    if (!isLive || !entries.length) return
     const work: IndexWork = { stale: [], unread: [] }
-    const records = entries.map((entry) => compare(entry, work))
+    const records = await whileReading(async (isGone) => {
+      const rows = await findRows(batch).catch((error) => {
+        // The files are shown all the same, and indexed as new ones.
+        console.warn('[fileWatcher] failed to read the rows of added files', error)
+        return new Map<string, KnownRow>()
+      })
+      return batch.filter(({ path }) => !isGone(path)).map((entry) => compare(entry, rows.get(entry.path), work))
+    })
+    if (!isLive || !records.length) return
     notes.mergeNotes(records)
     // Many programs save a file by deleting it and creating a new one. Such a file already has a record, but an old
     // one.
@@ -452,7 +456,6 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
       return flushDeleted()
     }
     renameRecords(oldPath, newPath)
-    knownRows.delete(oldPath)
   }
 
   const removers = [
