@@ -1,4 +1,4 @@
-import { isBelow, isVaultContentFile, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isAtOrBelow, isBelow, isVaultContentFile, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import type { PathMove } from '../note-files/open-editor-registry.ts'
 import { TextMap } from '../lib/text-map.ts'
@@ -162,13 +162,19 @@ export function removeNotes(notes: NoteRecord[], paths: readonly string[]): Note
   return left === notes ? notes : derive(notes, left, { removed: paths })
 }
 
+/** With more notes in a moved folder, one loop for its new path is quicker than looking for each of theirs. */
+const MANY_MOVED = 100
+
 const SHOWN_WITHOUT = /(?!^)(?:\.excalidraw\.md|\.excalidraw|\.md|\.markdown)$/i
+const shownName = (path: string, isDirectory: boolean) =>
+  isDirectory ? pathBaseName(path) : pathBaseName(path).replace(SHOWN_WITHOUT, '')
 
 /** However many files were moved, the list is copied once, and the new one differs by one change. */
 export function renameNotes(notes: NoteRecord[], moves: readonly PathMove[]): NoteRecord[] {
   let next = notes
-  /** By the new path, since a later move may begin there. */
+  /** By the new path, if a later move may begin there. */
   const moved = new Map<string, number>()
+  const touched = new Set<number>()
   const gone = new Set<number>()
   const placeNow = (path: string) => {
     const at = moved.get(path) ?? placeOf(notes, path)
@@ -180,20 +186,21 @@ export function renameNotes(notes: NoteRecord[], moves: readonly PathMove[]): No
     if (places.length > 0 && next === notes) next = notes.slice()
     const own = new Set(places)
     // The watcher may have reported the new file before the rename was known.
-    const replaced = places.map((at) => placeNow(to + next[at]!.path.slice(from.length)))
+    const mayReplace = places.length < MANY_MOVED || next.some(({ path }) => isAtOrBelow(path, to))
+    const replaced = mayReplace ? places.map((at) => placeNow(to + next[at]!.path.slice(from.length))) : []
     for (const at of places) {
       const note = next[at]!
       const path = to + note.path.slice(from.length)
-      const name = pathBaseName(path)
-      next[at] = { ...note, path, name: note.isDirectory ? name : name.replace(SHOWN_WITHOUT, '') }
-      moved.set(path, at)
+      next[at] = { ...note, path, name: shownName(path, note.isDirectory) }
+      touched.add(at)
+      if (moves.length > 1) moved.set(path, at)
     }
     for (const at of replaced) if (at >= 0 && !own.has(at)) gone.add(at)
   }
-  if (!moved.size) return notes
+  if (!touched.size) return notes
   const left = [...gone].sort((one, other) => one - other)
   let before = 0
-  const fresh = [...new Set(moved.values())]
+  const fresh = [...touched]
     .filter((at) => !gone.has(at))
     .sort((one, other) => one - other)
     .map((at) => {
