@@ -90,12 +90,13 @@ function GraphTab({ isShown, onStats }: { isShown: boolean; onStats(stats: Graph
 
 export default function VisualMaps() {
   const [tab, setTab] = useState<Tab>('graph')
-  const [stats, setStats] = useState<GraphStats>({ nodes: 0, edges: 0 })
-  const [nodes, edges] = [stats.nodes.toLocaleString(), stats.edges.toLocaleString()]
+  /** Null until the notes have been read. */
+  const [stats, setStats] = useState<GraphStats | null>(null)
+  const [nodes, edges] = [stats?.nodes, stats?.edges].map((count) => count?.toLocaleString())
   return (
     <div className={styles.page}>
       <ViewHeader title="Visual Maps" icon={Waypoints}>
-        {tab === 'graph' && (
+        {tab === 'graph' && stats && (
           <bdi className={styles.stats} data-tip={`${nodes} notes, ${edges} links`}>
             {nodes} notes · {edges} links
           </bdi>
