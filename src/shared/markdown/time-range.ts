@@ -47,3 +47,11 @@ export function withTaskTime(description: string, time: TaskTime | null): string
   const label = formatBlockTime(time.start) + (time.end === null ? '' : ` - ${formatBlockTime(time.end)}`)
   return rest ? `${label} ${rest}` : label
 }
+
+export type Meridiem = 'am' | 'pm'
+
+/** What people mean by "at 3": the hour that lies in the working day. */
+export function guessMeridiem(hour: number): Meridiem | null {
+  if (hour === 0 || hour > 12) return null
+  return hour < 8 || hour === 12 ? 'pm' : 'am'
+}

@@ -1,4 +1,4 @@
-import { formatBlockTime, parseMinutesOfDay } from '#shared/markdown/index.ts'
+import { END_OF_DAY, formatBlockTime, guessMeridiem, parseMinutesOfDay } from '#shared/markdown/index.ts'
 import { once } from '../lib/once.ts'
 import { useSetting } from '../settings/use-setting.ts'
 
@@ -39,5 +39,34 @@ export const hourLabel = (hour: number, format: PlannerTimeFormat): string =>
 /** What a time field holds; null when it is empty. */
 export function parseHHMM(text: string): number | null {
   const [, hours, minutes] = /^(\d{2}):(\d{2})$/.exec(text) ?? []
-  return hours && minutes ? parseMinutesOfDay(hours, minutes, 24 * 60) : null
+  return hours && minutes ? parseMinutesOfDay(hours, minutes, END_OF_DAY) : null
+}
+
+interface Neighbours {
+  /** The time that is replaced, if there was one. */
+  old?: number | null
+  /** For an end: its start. */
+  start?: number | null
+}
+
+/**
+ * Returns the minutes after midnight, or null for what is no time of a day. "9.30", "930", "9" and "9:30pm" are times,
+ * too. On a clock with 12 hours, a time without "am" or "pm" is the one nearest to the old time, or the first one after
+ * the start. Midnight ends the day.
+ */
+export function readTime(text: string, format: PlannerTimeFormat, { old, start }: Neighbours = {}): number | null {
+  const [, hours, minutes = '00', half] = /^(\d{1,2})(?:[:.]?(\d\d))?\s*(?:([ap])m?)?$/i.exec(text.trim()) ?? []
+  const hour = Number(hours)
+  const isOnClock = hour >= 1 && hour <= 12
+  if (!hours || (half && !isOnClock)) return null
+  const timeAt = (one: number) => parseHHMM(`${String(one).padStart(2, '0')}:${minutes}`)
+  const isEnd = start !== undefined
+  const ended = (time: number | null) => (isEnd && time === 0 ? END_OF_DAY : time)
+  const isOpen = format === '12h' && !half && isOnClock && !hours.startsWith('0')
+  if (!isOpen) return ended(timeAt(half ? (hour % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : hour))
+  const [morning, evening] = [timeAt(hour % 12), timeAt((hour % 12) + 12)]
+  if (morning === null || evening === null) return null
+  if (typeof start === 'number') return [morning, evening].find((time) => time > start) ?? ended(morning)
+  if (typeof old !== 'number') return guessMeridiem(hour) === 'am' ? morning : evening
+  return Math.abs(old - morning) < Math.abs(old - evening) ? morning : evening
 }

@@ -9,6 +9,7 @@ import {
   weekStartDate,
 } from './index.ts'
 import { minutesIntoDay } from './planner-dates.ts'
+import { readTime } from './planner-times.ts'
 
 test('times as the planner shows them', () => {
   const times = { 0: '12am', 540: '9am', 570: '9:30am', 720: '12pm', 810: '1:30pm', 1439: '11:59pm', 1440: '12am' }
@@ -16,6 +17,35 @@ test('times as the planner shows them', () => {
     times,
   )
   expect([545, 1440].map((time) => formatPlannerTime(time, '24h'))).toEqual(['09:05', '24:00'])
+})
+
+test.each([
+  // On a clock with 24 hours, and where the text says it, the neighbours change nothing.
+  [{ '9': 540, '930': 570, '9.30': 570, '15': 900, '0:15': 15, '24:00': 1440, '9:30pm': 1290, '12a': 0 }, '24h', 800],
+  [{ '03:00': 180, '0900': 540, '15': 900, '3am': 180, '12 PM': 720, '13pm': null, '9:60': null, x: null }, '12h', 800],
+  // The old time was a quarter to two in the afternoon.
+  [{ '3': 900, '3:30': 930, '9': 540, '12': 720, '130': 810 }, '12h', 825],
+  [{ '3': 900, '9': 540 }, '12h', 540],
+  [{ '11': 1380, '1': 780 }, '12h', 1200],
+  // There was none.
+  [{ '3': 900, '9': 540, '12': 720 }, '12h', null],
+] as const)('%j is read on a clock of %s, where %s stood', (times, format, old) => {
+  const read = Object.keys(times).map((text) => [text, readTime(text, format, { old })])
+  expect(Object.fromEntries(read)).toEqual(times)
+})
+
+test('an end is read as the first time after the start', () => {
+  const ends = [
+    ['4', 900, 960],
+    ['3', 900, 180],
+    ['12', 600, 720],
+    ['12', 900, 1440],
+    ['12am', 900, 1440],
+    ['4:15', 975, 255],
+    ['9', null, 540],
+  ] as const
+  expect(ends.map(([text, start]) => [text, start, readTime(text, '12h', { old: 0, start })])).toEqual(ends)
+  expect(readTime('0:00', '24h', { start: 900 })).toBe(1440)
 })
 
 test('weeks begin on the day that the user wants', () => {

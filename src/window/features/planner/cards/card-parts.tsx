@@ -1,10 +1,10 @@
 import { Tag, X } from 'lucide-react'
-import type { CSSProperties, KeyboardEvent, ReactNode } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
 import type { PlannerBlockType } from '#core/planner/index.ts'
-import { Dot, Icon, IconButton, moveAlong, type IconShape } from '#core/ui/index.ts'
+import { TimeField, type TypedTime } from '#core/planner/time-field.tsx'
+import { Dot, Icon, IconButton, leaveOnEnter, moveAlong, type IconShape } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import styles from './cards.module.css'
-import { readEndTime, readTime, TimeField } from './time-field.tsx'
 
 /** The colour of a block's type, as the style sheets expect it. */
 export const kindStyle = (type: PlannerBlockType | null | undefined): CSSProperties | undefined =>
@@ -33,20 +33,14 @@ export const CardLine = ({ icon, head, apart, children }: CardLineProps) => (
   </div>
 )
 
-export function leaveOnEnter(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-  event.preventDefault()
-  ;(event.target as HTMLElement).blur()
-}
-
 export interface Times {
-  start: string
-  end: string
+  start: TypedTime
+  end: TypedTime
 }
 
 /** Returns null and shows a message if the times can't be read or the end is not after the start. */
 export function readTimes(times: Times): { start: number; end: number } | null {
-  const [start, end] = [readTime(times.start), readEndTime(times.end)]
+  const [start, end] = [times.start.minutes, times.end.minutes]
   if (start !== null && end !== null && end > start) return { start, end }
   const isRead = start !== null && end !== null
   uiController.showToast(isRead ? 'End time needs to be after the start' : 'Write times like 09:30', 'warning')
@@ -69,9 +63,9 @@ export const TimeRange = ({ times, labels = LABELS, disabled, onChange, onLeave 
     <TimeField
       label={label}
       value={times[name]}
-      isEnd={name === 'end'}
+      start={name === 'end' ? times.start.minutes : undefined}
       disabled={disabled}
-      onChange={(value) => value !== times[name] && onChange({ ...times, [name]: value })}
+      onChange={(value) => value.text !== times[name].text && onChange({ ...times, [name]: value })}
     />
   )
   return (

@@ -1,14 +1,14 @@
 import { CalendarDays, Clock, Repeat } from 'lucide-react'
 import { useState } from 'react'
 import { endsBy, longDayLabel, type RecurringSeries } from '#core/planner/index.ts'
-import { useBeforeLeaving } from '#core/ui/index.ts'
-import { CardLine, leaveOnEnter, readTimes, TimeRange, type Times } from './card-parts.tsx'
+import { useTypedTime } from '#core/planner/time-field.tsx'
+import { leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
+import { CardLine, readTimes, TimeRange, type Times } from './card-parts.tsx'
 import type { BlockCalendarLink } from './card-target.ts'
 import styles from './cards.module.css'
 import type { Item } from './item-changes.ts'
 import { RepeatPicker } from './repeat-picker.tsx'
 import { CalendarNote, SeriesNote } from './repeat-notes.tsx'
-import { useTimeText } from './time-field.tsx'
 
 // Each field shows what is typed or chosen in it until that has been written, and then what the note says.
 
@@ -55,18 +55,21 @@ interface ItemTimesProps {
 
 export function ItemTimes({ date, range, isReadOnly, onChange }: ItemTimesProps) {
   const [typed, setTyped] = useState<Times | null>(null)
-  const timeText = useTimeText()
+  const timeOf = useTypedTime()
   async function commit() {
     const next = typed && readTimes(typed)
     if (next && (next.start !== range.start || next.end !== range.end)) await onChange(next)
-    setTyped((latest) => (latest === typed || !next ? null : latest))
+    // Leaving a field has written its time anew.
+    const isSame = (latest: Times | null) =>
+      latest?.start.minutes === typed?.start.minutes && latest?.end.minutes === typed?.end.minutes
+    setTyped((latest) => (isSame(latest) || !next ? null : latest))
   }
   return (
     <CardLine icon={Clock}>
       <div className={styles.flow}>
         <span className={styles.date}>{date === null ? 'Every day it repeats' : longDayLabel(date)}</span>
         <TimeRange
-          times={typed ?? { start: timeText(range.start), end: timeText(range.end) }}
+          times={typed ?? { start: timeOf(range.start), end: timeOf(range.end) }}
           disabled={isReadOnly}
           onChange={setTyped}
           onLeave={() => void commit()}

@@ -2,6 +2,7 @@ import { Clock, Repeat } from 'lucide-react'
 import { useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { longDayLabel, plannerController, type PlannerBlockType } from '#core/planner/index.ts'
+import { useTypedTime } from '#core/planner/time-field.tsx'
 import { tasksController } from '#core/tasks/index.ts'
 import { Button, Checkbox, Segments, useBeforeLeaving } from '#core/ui/index.ts'
 import { buildQuickAddTaskLine } from '#features/tasks/index.ts'
@@ -11,7 +12,6 @@ import { CardLine, CardTools, kindStyle, readTimes, TimeRange, TypeChoice } from
 import type { CreateTarget, OnCardChanged, TypedItem } from './card-target.ts'
 import styles from './cards.module.css'
 import { RepeatPicker } from './repeat-picker.tsx'
-import { useTimeText } from './time-field.tsx'
 
 export interface NewItemProps {
   target: CreateTarget
@@ -48,8 +48,8 @@ export function NewItem(props: NewItemProps) {
   const { date } = target
   const [kind, setKind] = useState(target.typed?.kind ?? target.as ?? readPlannerCreateKind())
   const [title, setTitle] = useState(target.typed?.title ?? '')
-  const timeText = useTimeText()
-  const [times, setTimes] = useState({ start: timeText(target.start), end: timeText(target.end) })
+  const timeOf = useTypedTime()
+  const [times, setTimes] = useState({ start: timeOf(target.start), end: timeOf(target.end) })
   const [hasNoTime, setNoTime] = useState(target.noTime ?? false)
   const [tag, setTag] = useState(target.typed?.tag ?? null)
   const [rule, setRule] = useState(target.typed?.rule ?? null)

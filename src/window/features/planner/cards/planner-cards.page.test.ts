@@ -26,17 +26,18 @@ beforeEach(() => bench.page.clock.setFixedTime(`${DATE}T08:00`))
 interface ShowOptions {
   surface?: 'dashboard' | 'right_bar'
   answers?: Partial<AppBridge>
+  timeFormat?: '12h' | '24h'
 }
 
 const vault = { [DAILY]: note, [SERIES]: recurring, 'Outline.md': '' }
 
 async function showDay(
   notes: Record<string, string> = vault,
-  { surface = 'dashboard', answers = {} }: ShowOptions = {},
+  { surface = 'dashboard', answers = {}, timeFormat = '24h' }: ShowOptions = {},
 ) {
   const { page } = bench
   await page.setViewportSize({ width: 1000, height: 760 })
-  const settings = { 'planner.timeFormat': '24h' }
+  const settings = { 'planner.timeFormat': timeFormat }
   const world = await bench.show('features/planner/grid/planner.fixture.tsx', {
     props: { width: 560, height: 740, surface },
     notes,
@@ -67,6 +68,33 @@ test('what is typed quickly into a card all reaches the note, even when the card
     .poll(() => read(DAILY))
     .toBe(note.replace(/- \[ \] 9.45.*\n.*\n/, '- [ ] 13:00-14:30 Seats and lamps #deep-work\n    - [[Outline]]\n'))
   expect(await card.count()).toBe(0)
+})
+
+test('with 12 hours, "3" means the afternoon for a block of the afternoon; what is deleted with it is said', async () => {
+  const below = '15:45 Call the joiner #odd\n    Ask for oak\n    - [[Outline]]\n'
+  const notes = { ...vault, [DAILY]: note.replace('15:45 Call the joiner #odd\n', below) }
+  const { page, read, open } = await showDay(notes, { timeFormat: '12h' })
+  const card = await open(/^Call the joiner/)
+  await card.getByRole('textbox', { name: 'Start time' }).click()
+  await page.keyboard.type('3')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('4')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read(DAILY)).toContain('- [/] 15:00-16:00 Call the joiner #odd\n    Ask for oak\n')
+  await card.getByRole('button', { name: 'Delete block' }).click()
+  await card.getByText('Delete with 1 line?').click()
+  await expect.poll(() => read(DAILY)).not.toContain('joiner')
+
+  await page
+    .getByRole('button', { name: /^New block/ })
+    .first()
+    .press('Enter')
+  await page.keyboard.type('Oil the saw')
+  await card.getByRole('textbox', { name: 'Start time' }).fill('2pm')
+  const end = card.getByRole('textbox', { name: 'End time' })
+  await end.fill('3')
+  await end.press('Enter')
+  await expect.poll(() => read(DAILY)).toContain('- [ ] 14:00-15:00 Oil the saw\n')
 })
 
 test('a new note for a block closes the card, which would take what is typed next', async () => {

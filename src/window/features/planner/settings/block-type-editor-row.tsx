@@ -1,8 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { BLOCK_TYPE_PALETTE, plannerSettingsWriter, type PlannerBlockType } from '#core/planner/index.ts'
-import { IconButton, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
-import { leaveOnEnter } from '../cards/card-parts.tsx'
+import { IconButton, leaveOnEnter, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
 import styles from './settings.module.css'
 
 interface BlockTypeEditorRowProps {

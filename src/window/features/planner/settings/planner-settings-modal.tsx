@@ -1,10 +1,10 @@
 import { X } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { DEFAULT_BLOCK_TYPES, newBlockType, plannerSettingsWriter, type PlannerSettings } from '#core/planner/index.ts'
+import { useTypedTime } from '#core/planner/time-field.tsx'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, IconButton, leaveField, Modal, Segments, Select, Switch, TextField } from '#core/ui/index.ts'
 import { TimeRange } from '../cards/card-parts.tsx'
-import { readEndTime, readTime, useTimeText } from '../cards/time-field.tsx'
 import { DURATION_CHOICES } from '../planner-view.ts'
 import { BlockTypeEditorRow } from './block-type-editor-row.tsx'
 import styles from './settings.module.css'
@@ -41,15 +41,15 @@ const Setting = ({ title, text, children }: SettingProps) => (
 )
 
 function WorkHours({ workStart, workEnd }: Pick<PlannerSettings, 'workStart' | 'workEnd'>) {
-  const timeText = useTimeText()
-  const saved = { start: timeText(workStart), end: timeText(workEnd) }
+  const timeOf = useTypedTime()
+  const saved = { start: timeOf(workStart), end: timeOf(workEnd) }
   const [typed, setTyped] = useState<typeof saved | null>(null)
   function commit() {
-    const [start, end] = [readTime((typed ?? saved).start), readEndTime((typed ?? saved).end)]
+    const { start, end } = typed ?? saved
     setTyped(null)
-    if (start === null || end === null || end <= start) return
-    if (start !== workStart) set('planner.workStart', start)
-    if (end !== workEnd) set('planner.workEnd', end)
+    if (start.minutes === null || end.minutes === null || end.minutes <= start.minutes) return
+    if (start.minutes !== workStart) set('planner.workStart', start.minutes)
+    if (end.minutes !== workEnd) set('planner.workEnd', end.minutes)
   }
   return (
     <TimeRange

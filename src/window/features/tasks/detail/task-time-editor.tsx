@@ -1,20 +1,40 @@
 import { X } from 'lucide-react'
-import { useState } from 'react'
-import { parseHHMM } from '#core/planner/index.ts'
+import { useState, type ComponentProps } from 'react'
+import { TimeField, useTypedTime, type TypedTime } from '#core/planner/time-field.tsx'
 import { plannedDateOf, tasksController, type TaskInfo } from '#core/tasks/index.ts'
-import { IconButton, useDraft } from '#core/ui/index.ts'
-import { formatBlockTime, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
+import { IconButton, leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
+import { END_OF_DAY, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
-import styles from './task-detail.module.css'
-
-const END_OF_DAY = 1440
 
 /** Moves the start of a time, which keeps its length. */
 function withStart(time: TaskTime | null, start: number | null): TaskTime | null {
   if (start === null) return null
   const length = time && time.end !== null ? time.end - time.start : null
   return { start, end: length === null ? null : Math.min(END_OF_DAY, start + length) }
+}
+
+interface DraftTimeProps extends Pick<ComponentProps<typeof TimeField>, 'label' | 'start'> {
+  minutes: number | null
+  /** Called with null when the field was emptied. */
+  onDone(minutes: number | null): unknown
+}
+
+/** A time that counts when its field is left. A text that is no time doesn't count. */
+function DraftTime({ label, minutes, start, onDone }: DraftTimeProps) {
+  const timeOf = useTypedTime()
+  const [typed, setTyped] = useState<TypedTime | null>(null)
+  function finish() {
+    setTyped(null)
+    const isRead = typed && (typed.minutes !== null || !typed.text.trim())
+    return isRead && typed.minutes !== minutes && onDone(typed.minutes)
+  }
+  useBeforeLeaving(typed !== null, finish)
+  return (
+    <span onBlur={() => void finish()} onKeyDown={leaveOnEnter}>
+      <TimeField label={label} start={start} value={typed ?? timeOf(minutes)} onChange={setTyped} />
+    </span>
+  )
 }
 
 export function TaskTimeEditor({ info }: { info: TaskInfo }) {
@@ -33,31 +53,29 @@ export function TaskTimeEditor({ info }: { info: TaskInfo }) {
       showTaskError(error)
     }
   }
-  const textOf = (minutes: number | null | undefined) => (minutes == null ? '' : formatBlockTime(minutes % END_OF_DAY))
-  const start = useDraft(textOf(time?.start), (text) => {
-    const next = withStart(time, parseHHMM(text))
-    void save(next && !time ? { ...next, end: endAhead } : next)
+  function saveStart(start: number | null) {
+    const next = withStart(time, start)
     setEndAhead(null)
-  })
-  const end = useDraft(textOf(time ? time.end : endAhead), (text) => {
-    // Midnight ends the day.
-    const chosen = parseHHMM(text) || (text ? END_OF_DAY : null)
-    if (time) void save({ ...time, end: chosen })
+    return save(next && !time ? { ...next, end: endAhead } : next)
+  }
+  function saveEnd(end: number | null) {
+    if (time) return save({ ...time, end })
     // There is no end before there is a start.
-    else setEndAhead(chosen)
-  })
+    setEndAhead(end)
+  }
   return (
     <>
       <dt>Time</dt>
       <dd>
         <div>
-          <label className={`field ${styles.time}`}>
-            <input type="time" aria-label="Starts at" {...start} />
-          </label>
+          <DraftTime label="Starts at" minutes={time?.start ?? null} onDone={saveStart} />
           <span className="hint">to</span>
-          <label className={`field ${styles.time}`}>
-            <input type="time" aria-label="Ends at" {...end} />
-          </label>
+          <DraftTime
+            label="Ends at"
+            minutes={time ? time.end : endAhead}
+            start={time?.start ?? null}
+            onDone={saveEnd}
+          />
           {time && <IconButton icon={X} label="Clear time" className="end" onClick={() => void save(null)} />}
         </div>
         <p className="hint">{time ? 'On the planner at this time' : 'Give it a time to put it on the planner'}</p>

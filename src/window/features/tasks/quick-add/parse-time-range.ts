@@ -1,6 +1,4 @@
-import type { TaskTime } from '#shared/markdown/index.ts'
-
-type Meridiem = 'am' | 'pm'
+import { guessMeridiem, type Meridiem, type TaskTime } from '#shared/markdown/index.ts'
 
 /** Null for a time that no clock shows. */
 function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null): number | null {
@@ -8,12 +6,6 @@ function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null)
   if (!meridiem) return hour <= 23 ? hour * 60 + minute : null
   if (hour < 1 || hour > 12) return null
   return ((hour % 12) + (meridiem === 'pm' ? 12 : 0)) * 60 + minute
-}
-
-/** What people mean by "at 3": the hour that lies in the working day. */
-function guessMeridiem(hour: number): Meridiem | null {
-  if (hour === 0 || hour > 12) return null
-  return hour < 8 || hour === 12 ? 'pm' : 'am'
 }
 
 const TIME = String.raw`(\d{1,2})(?::(\d{2}))?(?:\s*(am|pm))?`

@@ -110,11 +110,20 @@ test('the detail of a task writes each field to its line', async () => {
   await rowOf(page, 'Tidy the desk').click()
   await field('Starts at').press('Home')
   // Tab leads from the start to the end, though there was no time yet.
-  await page.keyboard.type('0900A')
+  await page.keyboard.type('0900')
   await page.keyboard.press('Tab')
-  await page.keyboard.type('0930A')
+  await page.keyboard.type('0930')
   await page.keyboard.press('Enter')
   await expect.poll(() => linesNow()[2]).toBe(`- [ ] 09:00 - 09:30 Tidy the desk ⏳ ${TODAY}`)
+  // A text that is no time leaves the old one there; an empty field takes it away.
+  const [start, end] = [field('Starts at'), field('Ends at')]
+  const shown = await start.inputValue()
+  await start.fill('soon')
+  await start.press('Enter')
+  await expect.poll(() => start.inputValue()).toBe(shown)
+  await end.fill('')
+  await end.press('Enter')
+  await expect.poll(() => linesNow()[2]).toBe(`- [ ] 09:00 Tidy the desk ⏳ ${TODAY}`)
   await page.getByRole('button', { name: 'Delete' }).click()
   await page.getByText('Delete its line from the note?').waitFor()
   await page.getByRole('button', { name: 'Delete' }).click()
