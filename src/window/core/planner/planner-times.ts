@@ -37,7 +37,7 @@ export const hourLabel = (hour: number, format: PlannerTimeFormat): string =>
   format === '24h' ? formatBlockTime(hour * 60) : twelveHours().format(new Date(2000, 0, 1, hour))
 
 /** What a time field holds; null when it is empty. */
-export function parseHHMM(text: string): number | null {
+function parseHHMM(text: string): number | null {
   const [, hours, minutes] = /^(\d{2}):(\d{2})$/.exec(text) ?? []
   return hours && minutes ? parseMinutesOfDay(hours, minutes, END_OF_DAY) : null
 }
