@@ -12,12 +12,13 @@ import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import { rewriteNote } from '../vault/note-texts/index.ts'
 
-// The cards of a board name their files by path. A board that is locked or can't be saved gets the new paths later, so
-// the moves that it lacks are stored as a preference.
+// The cards of a board name their files by path. Moves are stored as a preference until all boards know them: a locked
+// board must wait for its password, and the program may end at any time.
 
-const PREFERENCE = 'movesForBoards'
 /** Only locked boards need old moves. */
 const MOST_MOVES = 1000
+/** In milliseconds. Hundreds of notes are moved one after the other, but each board is to be read once for all. */
+const QUIET = 200
 
 interface Given {
   index: Pick<IndexDatabase, 'getDb' | 'getPreference' | 'storePreference'>
@@ -27,22 +28,27 @@ interface Given {
 interface Waiting {
   /** Old and new paths, in the order of the moves. */
   moves: [from: string, to: string][]
-  /** The boards, each with the place of the first move that it lacks. */
+  /** How many of the moves most boards know. */
+  done: number
+  /** The other boards, each with the place of the first move that it lacks. */
   boards: Record<string, number>
 }
 
 const inTurn = createSerialQueue()
 
-function readWaiting({ index }: Given): Waiting {
-  const stored = index.getPreference(PREFERENCE)
-  return stored ? (JSON.parse(stored) as Waiting) : { moves: [], boards: {} }
+const openVault = ({ getVaultPath }: Given) => forwardSlashPath(getVaultPath() ?? '')
+const keyOf = (vault: string) => `movesForBoards:${vault}`
+
+function readWaiting({ index }: Given, vault: string): Waiting {
+  const stored = index.getPreference(keyOf(vault))
+  return stored ? (JSON.parse(stored) as Waiting) : { moves: [], done: 0, boards: {} }
 }
 
-async function storeWaiting({ index }: Given, { moves, boards }: Waiting): Promise<void> {
-  const first = Math.max(Math.min(moves.length, ...Object.values(boards)), moves.length - MOST_MOVES)
-  const kept: Waiting = { moves: moves.slice(first), boards: {} }
+async function storeWaiting({ index }: Given, vault: string, { moves, done, boards }: Waiting): Promise<void> {
+  const first = Math.max(Math.min(done, ...Object.values(boards)), moves.length - MOST_MOVES)
+  const kept: Waiting = { moves: moves.slice(first), done: Math.max(done - first, 0), boards: {} }
   for (const [path, place] of Object.entries(boards)) kept.boards[path] = Math.max(place - first, 0)
-  await index.storePreference(PREFERENCE, kept.moves.length ? JSON.stringify(kept) : '')
+  await index.storePreference(keyOf(vault), kept.moves.length ? JSON.stringify(kept) : '')
 }
 
 function findBoards({ index }: Given, vault: string): string[] {
@@ -68,49 +74,51 @@ function withMovedFiles(text: string, moves: Waiting['moves'], vault: string): s
   })
 }
 
-async function updateBoards(given: Given, vault: string, { moves, boards }: Waiting): Promise<void> {
-  for (const [path, first] of Object.entries(boards)) {
-    // Boards of another vault wait until that is open.
-    if (!isAtOrBelow(path, vault)) continue
+async function updateBoards(given: Given): Promise<void> {
+  const vault = openVault(given)
+  const waiting = readWaiting(given, vault)
+  const { moves, done } = waiting
+  if (!moves.length) return
+  const boards: Waiting['boards'] = {}
+  for (const path of findBoards(given, vault)) {
+    const first = waiting.boards[path] ?? done
+    if (first === moves.length) continue
     try {
       await rewriteNote(path, (text) => withMovedFiles(text, moves.slice(first), vault))
-      delete boards[path]
     } catch (error) {
-      const code = errorCode(error)
-      if (code === NOTE_MISSING) delete boards[path]
-      else if (code !== NOTE_LOCKED) console.error('[boards] a moved file could not be followed:', path, error)
+      boards[path] = first
+      // A missing board is being moved itself, or leaves the index soon.
+      if (![NOTE_LOCKED, NOTE_MISSING].includes(errorCode(error) ?? ''))
+        console.error('[boards] a moved file could not be followed:', path, error)
     }
   }
-  await storeWaiting(given, { moves, boards })
+  await storeWaiting(given, vault, { moves, done: moves.length, boards })
+}
+
+async function recordMove(given: Given, vault: string, from: string, to: string): Promise<void> {
+  const { moves, done, boards } = readWaiting(given, vault)
+  const isSameFile = stripLockedSuffix(from) === stripLockedSuffix(to)
+  // Protecting a folder replaces each of its files, whose cards go on naming them as before.
+  if (isSameFile && !moves.length) return
+  const moved = Object.entries(boards).map(([path, first]) => [pathAfterMove(path, from, to), first])
+  if (!isSameFile) moves.push([from, to])
+  await storeWaiting(given, vault, { moves, done, boards: Object.fromEntries(moved) as Waiting['boards'] })
+  // The list is written anew for each move.
+  if (moves.length - done >= MOST_MOVES) await updateBoards(given)
 }
 
 const logFailure = (error: unknown) => console.error('[boards] moved files could not be followed:', error)
 
-/** Gives the boards the new path of a file or folder that has been moved. Never rejects. */
-export const followMoveOnBoards = (given: Given, from: string, to: string): Promise<void> =>
-  inTurn(async () => {
-    const vault = forwardSlashPath(given.getVaultPath() ?? '')
-    if (!vault || !isAtOrBelow(from, vault) || !isAtOrBelow(to, vault)) return
-    const isSameFile = stripLockedSuffix(from) === stripLockedSuffix(to)
-    const { moves, boards } = readWaiting(given)
-    // Protecting a folder replaces each of its files.
-    if (isSameFile && !moves.length) return
-    const waiting: Waiting = { moves, boards: {} }
-    for (const path in boards) waiting.boards[pathAfterMove(path, from, to)] = boards[path]!
-    if (!isSameFile) {
-      for (const path of findBoards(given, vault)) waiting.boards[path] ??= moves.length
-      moves.push([from, to])
-    }
-    if (!Object.keys(waiting.boards).length) return
-    // Stored before, in case the program ends meanwhile.
-    await storeWaiting(given, waiting)
-    await updateBoards(given, vault, waiting)
-  }).catch(logFailure)
+/** Gives the boards of the open vault all paths that they don't know yet. Never rejects. */
+export const followMovesOnBoards = (given: Given): Promise<void> => inTurn(() => updateBoards(given)).catch(logFailure)
 
-/** For boards that could not be changed when a file was moved. Never rejects. */
-export const followEarlierMovesOnBoards = (given: Given): Promise<void> =>
-  inTurn(async () => {
-    const vault = forwardSlashPath(given.getVaultPath() ?? '')
-    const waiting = readWaiting(given)
-    if (vault && waiting.moves.length) await updateBoards(given, vault, waiting)
-  }).catch(logFailure)
+let pause: NodeJS.Timeout | undefined
+
+/** Gives the boards the new path of a file or folder soon after it was moved. */
+export function followMoveOnBoards(given: Given, from: string, to: string): void {
+  const vault = openVault(given)
+  if (!vault || !isAtOrBelow(from, vault) || !isAtOrBelow(to, vault)) return
+  inTurn(() => recordMove(given, vault, from, to)).catch(logFailure)
+  clearTimeout(pause)
+  pause = setTimeout(() => void followMovesOnBoards(given), QUIET).unref()
+}

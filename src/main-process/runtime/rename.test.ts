@@ -8,7 +8,7 @@ import { createSettingsStore, type SettingsStore } from '../settings/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { connectNoteTexts } from '../vault/note-texts/index.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
-import { followEarlierMovesOnBoards } from './moved-on-boards.ts'
+import { followMovesOnBoards } from './moved-on-boards.ts'
 import { renameInVault } from './rename.ts'
 import { finishRenames } from './unfinished-renames.ts'
 
@@ -27,6 +27,7 @@ beforeEach(() => {
   index.upsertNote({ path: at('Old/a.md'), title: 'a', created: 1, modified: 1, lifecycle_override: 'idle' })
 })
 afterEach(() => {
+  vi.useRealTimers()
   index.getDb().close()
 })
 
@@ -142,7 +143,8 @@ test('a rename that fails leaves everything as it was', async () => {
   expect([named(), vaultFiles(), statuses()]).toEqual(before)
 })
 
-test('cards keep their files, also on a board that could not be saved at first, and nothing else in it changes', async () => {
+test('cards keep their files after several moves, also on a board that can’t be saved at first', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const boardOf = (...paths: string[]) => {
     const refs = paths.map((path) => `{ "ref" :{"vaultPath": ${JSON.stringify(path)}} }`)
     return `{"nodes":[${refs.join()}],\t"text":${JSON.stringify('"vaultPath": "/Old/a.md"')}, "later": 1}\r\n`
@@ -154,11 +156,13 @@ test('cards keep their files, also on a board that could not be saved at first, 
     index.upsertNote({ path: at(name), title: name, created: 1, modified: 1 })
   }
   let isStuck = true
+  const read: string[] = []
   vi.spyOn(console, 'error').mockReturnValue()
   connectNoteTexts({
     getVaultPath: () => vault,
     protection: createProtectionSessions(files, () => vault),
     saveEditors: async (path) => {
+      read.push(path)
       if (isStuck && path === at('Out.brain')) throw new Error('not saved')
     },
     noteChanged() {},
@@ -168,12 +172,14 @@ test('cards keep their files, also on a board that could not be saved at first, 
   await rename('Old', 'A "new" one')
   await rename('A "new" one', 'Old')
   await rename('Old', 'Last')
-  await followEarlierMovesOnBoards(given)
+  vi.runAllTimers()
+  await followMovesOnBoards(given)
+  expect(read.filter((path) => path === at('Last/In.brain'))).toHaveLength(1)
   expect([vaultFiles()['Last/In.brain'], vaultFiles()['Out.brain']]).toEqual([
     boardOf(...paths('Last')),
     boardOf(...paths('Old')),
   ])
   isStuck = false
-  await followEarlierMovesOnBoards(given)
+  await followMovesOnBoards(given)
   expect(vaultFiles()['Out.brain']).toBe(boardOf(...paths('Last')))
 })

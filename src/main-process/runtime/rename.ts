@@ -77,8 +77,7 @@ export async function renameInVault(
       await endRename()
     }
     protection.moveProtectedKeys(from, to)
-    // Not awaited: a board that can't be saved must not undo the rename.
-    void followMoveOnBoards(context, from, to)
+    followMoveOnBoards(context, from, to)
     return { oldPath: from, newPath: to }
   } finally {
     watchOldPathAgain(context, from)

@@ -9,7 +9,7 @@ import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
 import type { Context } from '../context.ts'
-import { followEarlierMovesOnBoards, followMoveOnBoards } from '../moved-on-boards.ts'
+import { followMovesOnBoards, followMoveOnBoards } from '../moved-on-boards.ts'
 import { renameInVault, watchOldPathAgain } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
 import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../../vault/files/index.ts'
@@ -42,7 +42,7 @@ export function registerVaultFileHandlers(context: Context) {
       if (key) await context.unsavedTexts.follow(move, key)
       const vault = getVaultPath()
       if (vault) await context.unsavedTexts.forget(draftPath(vault, templateDraft(move.from)))
-      void followMoveOnBoards(context, move.from, move.to)
+      followMoveOnBoards(context, move.from, move.to)
     },
     createPathFiles(join(context.dataFolder, 'unfinished-protection')),
   )
@@ -71,7 +71,7 @@ export function registerVaultFileHandlers(context: Context) {
     ...context,
     files,
     sessions: protection,
-    unlocked: () => void followEarlierMovesOnBoards(context),
+    unlocked: () => void followMovesOnBoards(context),
     recordProtectionReplacement: (replacement) =>
       void recordProtectionReplacement(context.getDb, getVaultPath(), replacement),
   })

@@ -42,8 +42,7 @@ function Board({ document, buffer, isFocused }: BoardProps) {
       <Tray actions={trayActions} />
       {readError !== null && (
         <div className={`callout danger ${styles.banner}`} role="alert">
-          <b>{readError}</b>
-          The file stays as it is. What you add here is not saved.
+          <b>{readError}</b> The file stays as it is. What you add here is not saved.
         </div>
       )}
     </>
