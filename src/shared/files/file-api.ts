@@ -10,6 +10,8 @@ export interface FileApi {
   /** Fails with "unstable_file_read" when the file changes meanwhile. */
   readStableFileBytes?(path: string): Promise<Uint8Array>
   hashStableFile?(path: string): Promise<{ byteLength: number; sha256: string }>
+  /** Whether the file is locked, and only the keys of its protected folder open it. */
+  needsFolderKeys?(path: string): Promise<boolean>
   /** Missing folders are created. Whatever happens, the file holds the old or the new text. */
   writeFile(path: string, text: string): Promise<void>
   writeFileBytes(path: string, bytes: Uint8Array): Promise<void>
@@ -43,6 +45,7 @@ export const FILE_OPERATIONS: readonly FileOperation[] = [
   'readFileBytes',
   'readStableFileBytes',
   'hashStableFile',
+  'needsFolderKeys',
   'writeFile',
   'writeFileBytes',
   'writeFileBytesNoReplace',

@@ -1,5 +1,7 @@
 /** Finds out the kind of a file by its name, in any letter case. */
 
+import { isBelow, pathDirName } from './path-text.ts'
+
 /** A locked file bears its plain name with this suffix. */
 export const LOCKED_FILE_SUFFIX = '.yorv-lock'
 const PROTECTION_MANIFEST_SUFFIX = '.yorv-keys'
@@ -66,6 +68,19 @@ export function isProtectionManifestPath(path: string): boolean {
 
 export function stripLockedSuffix(path: string): string {
   return isLockedFilePath(path) ? path.slice(0, -LOCKED_FILE_SUFFIX.length) : path
+}
+
+/**
+ * Returns the locked files for which the keys at `keysPath` are the next ones above. Expects all paths in the same
+ * spelling.
+ */
+export function filesLockedBelow(keysPath: string, files: ReadonlyMap<string, unknown>): string[] {
+  const folder = pathDirName(keysPath)
+  const isNext = (above: string): boolean =>
+    above === folder || (!files.has(`${above}/${PROTECTED_FOLDER_MANIFEST_NAME}`) && isNext(pathDirName(above)))
+  return [...files.keys()].filter(
+    (path) => isLockedFilePath(path) && isBelow(path, folder) && isNext(pathDirName(path)),
+  )
 }
 
 /** Files that the vault scan lists and the watcher reports. */

@@ -59,6 +59,8 @@ async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
       return files.readStableFileBytes!(command.path)
     case 'hashStable':
       return files.hashStableFile!(command.path)
+    case 'needsFolderKeys':
+      return files.needsFolderKeys!(command.path)
     case 'exists':
       return files.exists(command.path)
     case 'spell':

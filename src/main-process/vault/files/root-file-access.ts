@@ -16,6 +16,7 @@ import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { FOLDER_TOO_LARGE } from '#shared/sync/binding/files.ts'
 import { createFileSystem, describeListed, SMALL_FILE } from './local-file-system.ts'
+import { needsFolderKeys } from './lock-file.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { keepTurnShort } from './short-turns.ts'
 import { entryStatus, spelledPath } from './spelled-path.ts'
@@ -160,6 +161,7 @@ export function createRootFileAccess(
   const confined: FileApi = {
     readFile: async (path) => plain.readFile(check(path)),
     readFileBytes: async (path) => plain.readFileBytes(check(path)),
+    needsFolderKeys: async (path) => needsFolderKeys(check(path)),
     writeFile: async (path, text) => plain.writeFile(check(path), text),
     writeFileBytes: async (path, bytes) => plain.writeFileBytes(check(path), bytes),
     writeFileBytesNoReplace: async (path, bytes) => plain.writeFileBytesNoReplace(check(path), bytes),

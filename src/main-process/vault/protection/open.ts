@@ -1,6 +1,7 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
 import { PROTECTED_FOLDER_MANIFEST_NAME, unlessTaken } from '#shared/paths/index.ts'
+import { hasProtectedLockMagic } from '../files/index.ts'
 import {
   contentOf,
   type EarlierContainer,
@@ -12,7 +13,6 @@ import {
 import {
   decodeLockFile,
   encodePrettyJson,
-  hasProtectedLockMagic,
   looksLikeJson,
   readProtectedFolderManifest,
   sealProtectedLock,

@@ -82,6 +82,16 @@ export async function captureIn(
   return next.generation
 }
 
+/** Returns the last version with a content, also of a deleted item, or null if its content was removed. */
+export const lastContent = (journal: JournalContext, run: RunToken, itemId: string): Promise<ItemCapture | null> =>
+  inRun(journal, run, async (tx) => {
+    const [row] = await tx.query<VersionRow>(
+      `SELECT * FROM sf_versions WHERE item_id=? AND kind='put' ORDER BY generation DESC LIMIT 1`,
+      [itemId],
+    )
+    return row?.ciphertext_base64 ? captureFromRow(journal, row) : null
+  })
+
 /** Stores a version outside a run. */
 export async function capture(
   journal: JournalContext,

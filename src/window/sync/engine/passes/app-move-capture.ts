@@ -97,10 +97,9 @@ export class AppMoveCapture {
       if (entry && !entry.info.isDirectory) {
         const bytes = await readListed(files, entry, (absolutePath) => files.readStableFileBytes!(absolutePath))
         await capturing.put(entry.path, bytes, item)
-      } else if (skipReason(key)) {
+      } else if (skipReason(key) || (isListed && !item.isInConflict)) {
+        // If the file was deleted since, the following scan finds that out.
         for (const { path, item: unread } of placed) await capturing.moveUnread(path, unread)
-      } else if (isListed && !item.isInConflict) {
-        await capturing.delete(item.itemId)
       }
     }
     const after = await this.#scanner.listWithSkipped(files)

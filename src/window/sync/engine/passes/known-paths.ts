@@ -1,7 +1,7 @@
 import { pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
 import type { SkippedEntry, TreeListing } from '#shared/sync/tree/index.ts'
-import type { FileCodec } from '../codecs/index.ts'
-import type { ObservationPage, ObservedItem } from '../journal/index.ts'
+import { type FileCodec, type OpenedFile, referenceOf } from '../codecs/index.ts'
+import type { ObservationPage, ObservedItem, RunToken, SyncJournal } from '../journal/index.ts'
 import type { SyncScope } from '#shared/sync/binding/index.ts'
 
 /** A file that sync has captured or received, and what it was. */
@@ -32,6 +32,18 @@ export function knownFiles({ items }: ObservationPage, codec: FileCodec, scope: 
     else if (!other || item.kind === 'put') known.set(key, file)
   }
   return { known, rivals }
+}
+
+/** Returns the last content of a file that was captured or received, or null if the journal has none any more. */
+export async function openLast(
+  journal: SyncJournal,
+  codec: FileCodec,
+  run: RunToken,
+  itemId: string,
+): Promise<OpenedFile | null> {
+  const capture = await journal.lastContent(run, itemId)
+  if (capture?.kind !== 'put') return null
+  return codec.open({ scope: journal.binding.scope, itemId }, referenceOf(capture), capture.ciphertext)
 }
 
 /** The keys of all paths that received changes will write or are writing. */

@@ -41,6 +41,10 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
     const bytes = await send({ kind, path })
     return require(isBytes(bytes), bytes as Uint8Array)
   }
+  const ask = async (kind: 'exists' | 'needsFolderKeys', path: string) => {
+    const answer = await send({ kind, path })
+    return require(typeof answer === 'boolean', answer as boolean)
+  }
   return {
     readFileBytes: (path) => readBytes('read', path),
     readFile: async (path) => new TextDecoder('utf-8', { ignoreBOM: true }).decode(await readBytes('read', path)),
@@ -66,10 +70,8 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
       const isValid = isIntegerIn(removed, 0, MOST_REMOVED) && typeof folderRemoved === 'boolean'
       return require(isValid, { removed, folderRemoved } as { removed: number; folderRemoved: boolean })
     },
-    async exists(path) {
-      const exists = await send({ kind: 'exists', path })
-      return require(typeof exists === 'boolean', exists as boolean)
-    },
+    needsFolderKeys: (path) => ask('needsFolderKeys', path),
+    exists: (path) => ask('exists', path),
     async spelledPath(path) {
       const spelled = await send({ kind: 'spell', path })
       return require(spelled === null || typeof spelled === 'string', spelled as string | null)

@@ -8,6 +8,7 @@ import type { AttachmentItems } from '../passes/attachment-items.ts'
 import { CheckpointReceiver } from '../passes/checkpoint-receiver.ts'
 import { IntegrityChecker } from '../passes/integrity-checker.ts'
 import { FilePlaces } from '../passes/file-places.ts'
+import { FolderKeys } from '../passes/folder-keys.ts'
 import { LocalObserver } from '../passes/local-observer.ts'
 import type { ObservationStamps } from '../passes/observation-stamps.ts'
 import { observeBinding } from '../passes/observe-binding.ts'
@@ -40,6 +41,7 @@ export function createSyncWork(options: SyncWorkOptions) {
   const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps } = options
   const settle = new SettleState()
   const places = new FilePlaces()
+  const folderKeys = new FolderKeys({ journal, codec, root })
   const checker = new IntegrityChecker({ journal, transport, assertCurrent })
   const checkpoints = new CheckpointReceiver({ journal, transport, assertCurrent })
   const sweeper = new RetentionSweeper({ journal, root, withFiles })
@@ -66,6 +68,7 @@ export function createSyncWork(options: SyncWorkOptions) {
       stamps,
       settle,
       places,
+      folderKeys,
       limits: { ...SYNC_TREE_LIMITS, maxFileBytes },
       // The same lock also covers the program's own renames and the moves by sync, which are captured first, so that
       // nothing changes in between.

@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { runOwnedFileWork } from '#main/vault/files/index.ts'
+import { encodeLockFile, runOwnedFileWork } from '#main/vault/files/index.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -83,7 +83,7 @@ async function connect(
 }
 
 /** Runs passes until nothing is left to do, as the controller does. */
-async function syncAll(lease: BindingLease) {
+async function syncAll(lease: Pick<BindingLease, 'sync'>) {
   for (let pass = 0; pass < 20; pass++) {
     const result = await lease.sync(true, () => {})
     if (result.state !== 'pending') return result
@@ -492,6 +492,63 @@ test.each(['the program', 'another one'])('files that sync cannot read follow th
   expect(read(b.folder)).toMatchObject({ 'Coffee.md': 'tea', 'Diary/Day.md': 'next day', 'Other.md': 'other' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
+
+test.each([
+  ['note', 'remover', 1, 120],
+  ['note', 'writer', 1, 2],
+  ['file too large for sync', 'remover', SYNC_TREE_LIMITS.maxFileBytes, 2],
+])(
+  'the keys of a folder stay for a %s locked while its password is removed, if first the %s syncs',
+  async (_, first, size, count) => {
+    const session = await newSession(service)
+    const lock = (kind: 'file' | 'entry', text: string) =>
+      Buffer.from(encodeLockFile({ kind }, Buffer.from(text))).toString()
+    // First more than one pass can send.
+    const names = Array.from({ length: count }, (_, index) => `Private/Sub/Note ${index}.md`)
+    const locked = names.map((name) => [`${name}.yorv-lock`, lock('entry', name)])
+    const keys = { 'Private/folder.yorv-keys': 'keys' }
+    const a = await connect(session, { ...Object.fromEntries(locked), ...keys }, newVault('Protected'))
+    await a.sync()
+    const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+    await b.sync()
+    // A file with a password of its own needs no folder's keys.
+    const open = {
+      ...Object.fromEntries(names.map((name) => [name, name])),
+      'Private/Own.md.yorv-lock': lock('file', ''),
+    }
+    const removePassword = () => {
+      for (const name of Object.keys(read(a.folder))) unlinkSync(join(a.folder, name))
+      write(a.folder, open)
+    }
+    const syncBoth = async () => {
+      for (const { folder, lease } of first === 'remover' ? [a, b, a, b] : [b, a, b, a]) {
+        const sync = async () => {
+          // Nobody is changing the files any more.
+          for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
+            if (!name.startsWith('.yorv')) utimesSync(join(folder, name), new Date(0), new Date(0))
+          const result = await lease.sync(true, () => {})
+          console.log('###', folder, JSON.stringify({ ...result, appliedPaths: undefined }))
+          return result
+        }
+        await syncAll({ sync })
+      }
+    }
+    removePassword()
+    const added = { 'Private/New.md.yorv-lock': lock('entry', 'n'.repeat(size)) }
+    write(b.folder, added)
+    await syncBoth()
+    expect(read(a.folder)).toEqual({ ...open, ...keys, ...(size === 1 && added) })
+    expect(read(b.folder)).toEqual({ ...open, ...keys, ...added })
+
+    // Once no file needs the keys any more, they can go.
+    removePassword()
+    if (size > 1) unlinkSync(join(b.folder, 'Private/New.md.yorv-lock'))
+    await syncBoth()
+    for (const { folder } of [a, b]) expect(read(folder)).toEqual(open)
+    await Promise.all([a.runtime.close(), b.runtime.close()])
+  },
+  60_000,
+)
 
 test('a note can take the name of one that was just deleted', async () => {
   const session = await newSession(service)

@@ -1,0 +1,113 @@
+import type { FileApi } from '#shared/files/index.ts'
+import {
+  filesLockedBelow,
+  isBelow,
+  isLockedFilePath,
+  isProtectionManifestPath,
+  pathDirName,
+  pathIdentityKey,
+  PROTECTED_FOLDER_MANIFEST_NAME,
+  toAbsoluteVaultPath,
+} from '#shared/paths/index.ts'
+import { readListed, type TreeEntry, type TreeListing } from '#shared/sync/tree/index.ts'
+import type { FileCodec } from '../codecs/index.ts'
+import type { RunToken, SyncJournal } from '../journal/index.ts'
+import { type KnownFile, openLast } from './known-paths.ts'
+
+const MOST_OUTGOING = 100
+
+export interface FolderKeysOptions {
+  journal: SyncJournal
+  codec: FileCodec
+  /** The canonical path of the folder. */
+  root: string
+}
+
+/** What a scan has found in the folder. */
+interface Scan {
+  run: RunToken
+  files: FileApi
+  listing: TreeListing
+  known: ReadonlyMap<string, KnownFile>
+}
+
+/** Also returns the files that are too large for sync, or have the name of another one. */
+function presentFiles({ listing: { found, skipped } }: Scan): Map<string, TreeEntry> {
+  const entries = [...found, ...skipped].filter(({ info }) => !info.isDirectory && !info.isSymbolicLink)
+  return new Map(entries.map((entry) => [pathIdentityKey(entry.path), entry]))
+}
+
+const keyOf = ({ path }: KnownFile) => pathIdentityKey(path)
+
+/**
+ * Without the keys of its protected folder, which are a file of their own, a locked note can never be read again. One
+ * device may remove the password, and so the keys, while another one still writes such a note.
+ */
+export class FolderKeys {
+  readonly #options: FolderKeysOptions
+  /** The change tokens of locked files that hold their own keys. */
+  readonly #independent = new Set<string>()
+
+  constructor(options: FolderKeysOptions) {
+    this.#options = options
+  }
+
+  /** Writes deleted keys again if a locked file still needs them. Returns whether it wrote any. */
+  async restore(scan: Scan, deleted: readonly KnownFile[]): Promise<boolean> {
+    const { journal, codec, root } = this.#options
+    const present = presentFiles(scan)
+    let isRestored = false
+    for (const keys of deleted) {
+      const locked = await this.#findDependent(scan, present, keys)
+      const content = locked && (await openLast(journal, codec, scan.run, keys.item.itemId))
+      if (!content) continue
+      // The folder may be spelled differently here.
+      const folder = locked.split('/').slice(0, keys.path.split('/').length - 1)
+      const place = toAbsoluteVaultPath(root, [...folder, PROTECTED_FOLDER_MANIFEST_NAME].join('/'))
+      await scan.files.writeFileBytesNoReplace(place, content.plaintext)
+      isRestored = true
+    }
+    return isRestored
+  }
+
+  /**
+   * Returns the keys among the deleted files whose deletion must not be sent yet. If another device received it before
+   * the deletions of the locked files, it would write the keys again.
+   */
+  async deletedLater(scan: Scan, deleted: readonly KnownFile[]): Promise<Set<KnownFile>> {
+    const later = new Set<KnownFile>()
+    for (const keys of deleted.filter(({ path }) => isProtectionManifestPath(path))) {
+      const folder = pathDirName(keyOf(keys))
+      const isInFolder = (file: KnownFile) => isLockedFilePath(file.path) && isBelow(keyOf(file), folder)
+      const mustWait =
+        deleted.some(isInFolder) ||
+        (await this.#isSending(scan.run, [...scan.known.values()].filter(isInFolder))) ||
+        (await this.#findDependent(scan, presentFiles(scan), keys)) !== null
+      if (mustWait) later.add(keys)
+    }
+    return later
+  }
+
+  async #isSending(run: RunToken, files: readonly KnownFile[]): Promise<boolean> {
+    const deleted = files.filter(({ item }) => item.kind === 'delete')
+    if (deleted.length === 0) return false
+    const outgoing = new Set(await this.#options.journal.outgoing(run, MOST_OUTGOING))
+    return outgoing.size === MOST_OUTGOING || deleted.some(({ item }) => outgoing.has(item.itemId))
+  }
+
+  /** Returns the path of a file that only these keys open. */
+  async #findDependent(
+    { files }: Scan,
+    present: ReadonlyMap<string, TreeEntry>,
+    keys: KnownFile,
+  ): Promise<string | null> {
+    for (const key of filesLockedBelow(keyOf(keys), present)) {
+      const entry = present.get(key)!
+      const { changeToken } = entry.info
+      if (this.#independent.has(changeToken)) continue
+      if (await readListed(files, entry, (path) => files.needsFolderKeys!(path))) return entry.path
+      this.#independent.add(changeToken)
+    }
+    return null
+  }
+}
