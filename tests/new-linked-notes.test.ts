@@ -100,3 +100,23 @@ test('of notes with one name a link leads to the one beside it, which alone coun
     await page.getByRole('tab', { name: 'Linked 1', exact: true }).waitFor()
   }
 })
+
+test('a link in a protected folder makes a protected note, or says that it can be read', async () => {
+  yorv = await Driver.start({ notes: { 'Diary/Day.md': 'See [[Night]] and [[Work/Plan]]\n', 'Work/Old.md': '' } })
+  const { page } = yorv
+  const folder = page.getByRole('treeitem', { name: 'Diary, folder' })
+  await yorv.protect(folder)
+  await folder.click()
+  await page.getByLabel('Password', { exact: true }).fill('correct horse')
+  await yorv.press('Enter')
+  await yorv.openNote('Day', 'See')
+  await link('Night').click()
+  await page.locator('[aria-label="Name"][value="Night"]:focus').waitFor()
+  await yorv.press('Enter')
+  await page.getByRole('tab', { name: 'Day' }).click()
+  await yorv.untilWritingIn('See')
+  await link('Work/Plan').click()
+  await page.getByText('it can be read without a password').waitFor()
+  const files = await readdir(yorv.vault, { recursive: true })
+  expect(files).toEqual(expect.arrayContaining(['Diary/Night.md.yorv-lock', 'Work/Plan.md']))
+})

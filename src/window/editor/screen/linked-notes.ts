@@ -1,7 +1,14 @@
 import { notesController } from '#core/notes/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { appStore, uiController, vaultTree } from '#core/workspace/index.ts'
-import { forwardSlashPath, HIDDEN_NAME, pathDirName, safeFileName } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  HIDDEN_NAME,
+  isBelow,
+  isLockedFilePath,
+  pathDirName,
+  safeFileName,
+} from '#shared/paths/index.ts'
 import { createStore } from 'zustand'
 import type { LinkPlace } from '../extensions/links-and-menus/index.ts'
 import type { NoteSession } from '../session/note-session.ts'
@@ -45,10 +52,15 @@ async function folderOf(names: string[], notePath: string | null, vaultPath: str
   return folder
 }
 
-/** Creates the missing note of a link. When the user names the note, the link changes, too. */
+/**
+ * Creates the missing note of a link, for a note in a protected folder beside it. When the user names the new note, the
+ * link changes, too.
+ */
 export async function createAndOpenNote(target: string, notePath: string | null): Promise<void> {
-  const { vaultPath } = appStore.getState()
+  const { vaultPath, unlockedProtectedRoots } = appStore.getState()
   if (!vaultPath) return
+  const isInProtected = notePath && unlockedProtectedRoots.some((root) => isBelow(notePath, root))
+  const protectedFolder = isInProtected ? pathDirName(notePath) : undefined
   try {
     const folders = forwardSlashPath(target).split('/').map(safeFileName)
     const title = folders.pop()!
@@ -58,14 +70,16 @@ export async function createAndOpenNote(target: string, notePath: string | null)
       vaultPath,
       title,
       content: '',
-      isQuickCapture: true,
+      isQuickCapture: !protectedFolder,
       defaultLocation: 'root',
-      targetDirectory: names.length ? await folderOf(names, notePath, forwardSlashPath(vaultPath)) : undefined,
+      targetDirectory: names.length ? await folderOf(names, notePath, forwardSlashPath(vaultPath)) : protectedFolder,
       open: true,
       source: 'wikilink',
     })
     if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
     if (!made.path) return
+    if (notePath && isLockedFilePath(notePath) && !isLockedFilePath(made.path))
+      uiController.showToast('This new note is not in a protected folder: it can be read without a password', 'info')
     if (notePath) awaitFirstName(made.path, target, notePath)
     await featureService('folder-templates')?.fill(made.path)
   } catch (error) {
