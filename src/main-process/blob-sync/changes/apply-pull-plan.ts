@@ -1,4 +1,4 @@
-import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { decodeSyncText } from '#shared/sync/file-metadata.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { deleteSyncStateRow, type SyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
@@ -13,6 +13,7 @@ import type {
   PullPlan,
   VaultMutationContext,
 } from '../run/types.ts'
+import { filesNeedingKeys } from './folder-keys.ts'
 import { holdVaultFiles } from './hold-vault-files.ts'
 import {
   DELETED_WRITE_MARKER,
@@ -115,11 +116,20 @@ export const applyPullPlan: ApplyPullPlan = async (
   for (const { path } of downloaded)
     changes.push({ path, action: scannedPaths.has(path) ? 'changed' : 'added', source: 'download' })
 
-  const deleted = await applyAll(plan.localDeletionPlans, async (deletion) => {
+  const deleteFile = async (deletion: PlannedDeletion) => {
     const mutation = await applyDeletion(context, deletion)
     if (!mutation) quarantinePath(plan, deletion.logicalPath)
     return mutation
-  })
+  }
+  const areKeys = ({ logicalPath }: PlannedDeletion) => isProtectionManifestPath(logicalPath)
+  const deleted = await applyAll(
+    plan.localDeletionPlans.filter((deletion) => !areKeys(deletion)),
+    deleteFile,
+  )
+  const deletedKeys = await applyAll(plan.localDeletionPlans.filter(areKeys), async (deletion) =>
+    (await keepNeededKeys(context, plan, deletion)) ? null : deleteFile(deletion),
+  )
+  deleted.push(...deletedKeys)
   for (const { logicalPath } of deleted) changes.push({ path: logicalPath, action: 'deleted', source: 'remote_delete' })
 
   const written = new Set(downloaded.map(({ path }) => path))
@@ -236,6 +246,20 @@ async function applyDownload(
       syncStatus: state.sync_status,
     },
   })
+}
+
+/** Returns whether locked files still need the keys. The push then sends the keys as a new file. */
+async function keepNeededKeys(
+  { db, fs, vaultDir, vaultId }: VaultMutationContext,
+  plan: PullPlan,
+  { logicalPath: path, expectedLocalExists }: PlannedDeletion,
+): Promise<boolean> {
+  const locked = expectedLocalExists ? await filesNeedingKeys(fs, vaultDir, path) : []
+  if (locked.length === 0) return false
+  // The user may still be asked whether these files are to be deleted, too.
+  if (locked.some((file) => plan.quarantinedPaths.includes(file))) quarantinePath(plan, path)
+  else await db.transaction((scope) => deleteSyncStateRow(scope, path, vaultId))
+  return true
 }
 
 async function applyDeletion(

@@ -1,6 +1,8 @@
 import type { BlobTransport, FolderRename, SyncRunProgress } from '#shared/sync/service/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
+import { filesLockedBelow, isProtectionManifestPath } from '#shared/paths/index.ts'
 import type { Scope } from '../../database/types.ts'
+import { filesNeedingKeys } from '../changes/index.ts'
 import {
   clearSyncQueuePath,
   deleteSyncStateRow,
@@ -107,6 +109,8 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     })
   }
 
+  // The keys of a protected folder go after all that they open.
+  deletions.sort((a, b) => Number(isProtectionManifestPath(a)) - Number(isProtectionManifestPath(b)))
   const gate = await holdLocalDeletions(options, deletions, files.length + locallyDeleted.length)
   const count = reportProgress('push', uploads.length + locallyDeleted.length, onProgress)
   for (const path of result.declinedDeletes) count(path)
@@ -142,12 +146,21 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     count(path)
   }
 
+  async function areKeysNeeded(path: string): Promise<boolean> {
+    const deleted = new Set(result.deleted.map((deletion) => deletion.path))
+    const left = new Map(deletions.filter((other) => !deleted.has(other)).map((other) => [other, null]))
+    return (
+      filesLockedBelow(path, left).length > 0 || (await filesNeedingKeys(options.fs, options.vaultDir, path)).length > 0
+    )
+  }
+
   const isCommitted = (path: string) => fileByPath.has(path) && !failedUploads.has(path)
   const sent = lostConnection ? new Set<string>() : gate.select(isCommitted)
   for (const path of deletions) {
     throwIfCanceled(signal)
     count(path)
-    const row = sent.has(path) ? await getSyncStateRow(db, path, vaultId) : null
+    const isSent = sent.has(path) && !(isProtectionManifestPath(path) && (await areKeysNeeded(path)))
+    const row = isSent ? await getSyncStateRow(db, path, vaultId) : null
     if (!row) {
       result.declinedDeletes.push(path)
       continue

@@ -1,7 +1,10 @@
+import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { encodeLockFile } from '../../vault/files/index.ts'
 import { bindingControls } from '../control/binding-controls.ts'
 import { remoteRenameApplies } from '../ground/index.ts'
 import { protectionReplacementIntents } from '../protection-replacements.ts'
@@ -419,3 +422,41 @@ test('a new note that could not be sent yet stays, though another file still has
   await syncBoth(2)
   for (const device of [a, b]) expect([device.read('/Plan.md'), device.read('/done.md')]).toEqual(['new', 'plan'])
 })
+
+test.each(['remover', 'writer'])(
+  'the keys of a folder stay for a note locked while its password is removed, if first the %s syncs',
+  async (first) => {
+    const keys = '/Private/folder.yorv-keys'
+    const lock = (kind: 'file' | 'entry', text: string) => encodeLockFile({ kind }, Buffer.from(text))
+    a.write(keys, 'keys')
+    for (const name of ['Plan', 'Sub/Diary']) a.write(`/Private/${name}.md.yorv-lock`, lock('entry', name))
+    for (let note = 0; note < 9; note++) a.write(`/Note ${note}.md`, 'note')
+    await syncBoth()
+    const removePassword = () => {
+      for (const path of a.files().filter((name) => name.startsWith('/Private'))) a.remove(path)
+      for (const name of ['Plan', 'Sub/Diary']) a.write(`/Private/${name}.md`, name)
+      // A file with a password of its own needs no folder's keys.
+      a.write('/Private/Own.md.yorv-lock', lock('file', ''))
+    }
+    const syncAll = async () => {
+      for (const device of first === 'remover' ? [a, b, a, b, a] : [b, a, a, b, a]) {
+        // Nobody is changing the folder any more.
+        utimesSync(join(device.vaultDir, 'Private'), 0, 0)
+        await device.sync()
+      }
+    }
+    const privateFiles = (device: typeof a) => device.files().filter((path) => path.startsWith('/Private'))
+    const open = ['/Private/Own.md.yorv-lock', '/Private/Plan.md', '/Private/Sub/Diary.md']
+    removePassword()
+    b.write('/Private/New.md.yorv-lock', lock('entry', 'new'))
+    await syncAll()
+    const all = ['/Private/New.md.yorv-lock', ...open, keys].sort()
+    expect([privateFiles(a), privateFiles(b)]).toEqual([all, all])
+    expect([a.read(keys), b.read(keys)]).toEqual(['keys', 'keys'])
+
+    // Once no note needs the keys any more, they can go.
+    removePassword()
+    await syncAll()
+    expect([privateFiles(a), privateFiles(b)]).toEqual([open, open])
+  },
+)

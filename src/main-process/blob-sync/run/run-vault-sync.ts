@@ -7,7 +7,7 @@ import {
   type BindingLeaseToken,
   type SyncBindingRef,
 } from '#shared/sync/service/index.ts'
-import { applyPullPlan, SyncPullRecoveryRequiredError } from '../changes/index.ts'
+import { applyPullPlan, missingKeys, SyncPullRecoveryRequiredError } from '../changes/index.ts'
 import { conflictStore, resolveSyncConflicts } from '../conflicts/index.ts'
 import {
   buildEligibilityReport,
@@ -126,7 +126,10 @@ async function runFullSync(
   const { rows } = moved
   const hasBlocked = hasUnseenRows(rows, localFiles, eligibility)
   await completeSettledDecisions(decisions, localFiles, new Set(rows.map(({ file_path }) => file_path)))
-  const restoreLocallyPaths = new Set(decisions.pathsToResolve('restore-locally'))
+  const restoreLocallyPaths = new Set([
+    ...decisions.pathsToResolve('restore-locally'),
+    ...(await missingKeys(fs, vaultDir, rows, localFiles)),
+  ])
 
   const plan = await phase(
     'pull-remote',
