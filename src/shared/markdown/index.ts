@@ -1,8 +1,9 @@
 export {
-  closingFieldsStart,
   cleanTaskText,
+  closingFieldsStart,
   extractTaskTags,
   hashTaskContent,
+  legacyTokensOf,
   normalizeTaskText,
   parseTaskLine,
   PRIORITY_EMOJI,
@@ -10,6 +11,7 @@ export {
   taskTextOf,
   toCleanText,
   writtenTaskTags,
+  type LegacyToken,
   type TaskFields,
   type TaskPriority,
   type TaskStatusType,
@@ -56,7 +58,7 @@ export {
 export { backticksAround, fenceWalker } from './fences.ts'
 export { openEmptyMarks } from './empty-marks.ts'
 export { linkEmbedsThatName, linkForeignEmbeds } from './link-foreign-embeds.ts'
-export { LITERAL_SPANS } from './literal-spans.ts'
+export { LITERAL_SPANS, withoutLiterals } from './literal-spans.ts'
 export { toOneLine } from './one-line.ts'
 export {
   frontMatterLength,

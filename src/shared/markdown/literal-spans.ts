@@ -9,3 +9,7 @@ export const LITERAL_SPANS = new RegExp(
   ].join('|'),
   'gi',
 )
+
+/** Replaces links and inline code by as many characters that no pattern looks for. */
+export const withoutLiterals = (text: string): string =>
+  text.replace(LITERAL_SPANS, (span) => '\uFFFC'.repeat(span.length))

@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { localDateKey } from '../paths/date-keys.ts'
-import { LITERAL_SPANS } from './literal-spans.ts'
+import { withoutLiterals } from './literal-spans.ts'
 
 export type TaskPriority = 'highest' | 'high' | 'medium' | 'low' | 'lowest'
 export type TaskStatusType = 'TODO' | 'IN_PROGRESS' | 'DONE' | 'CANCELLED' | 'NON_TASK'
@@ -207,27 +207,54 @@ function dayOf(value: string): string {
   return value.slice(0, 10)
 }
 
-function takeLegacyTokens(text: string, fields: TaskFields): { body: string; legacyId: string | null } {
-  let body = text
-  let legacyId: string | null = null
-  const take = (pattern: RegExp): RegExpExecArray | null => {
-    if (!pattern.test(body)) return null
-    const match = pattern.exec(body.replace(LITERAL_SPANS, (span) => '\uFFFC'.repeat(span.length)))
-    if (match) body = `${body.slice(0, match.index)} ${body.slice(match.index + match[0].length)}`
-    return match
+/** A word that stands for a field of a task, as in older notes. The value of a date is its local day. */
+export type LegacyToken = { from: number; to: number } & (
+  | { field: 'id' | 'due' | 'created' | 'done'; value: string }
+  | { field: 'priority'; value: TaskPriority }
+)
+
+function findLegacyTokens(text: string): LegacyToken[] {
+  const tokens: LegacyToken[] = []
+  let prose: string | null = null
+  const find = (pattern: RegExp) => {
+    if (!pattern.test(text)) return null
+    prose ??= withoutLiterals(text)
+    const match = pattern.exec(prose)
+    return match && { from: match.index, to: match.index + match[0].length, value: match[1] ?? '' }
   }
-  legacyId = take(LEGACY_ID)?.[1] ?? null
+  const id = find(LEGACY_ID)
+  if (id) tokens.push({ ...id, field: 'id' })
   for (const [pattern, field] of LEGACY_DATES) {
-    const match = take(pattern)
-    if (match) fields[field] = dayOf(match[1]!)
+    const date = find(pattern)
+    if (date) tokens.push({ ...date, field, value: dayOf(date.value) })
   }
-  for (const [pattern, priority] of legacyId ? [...PRIORITY_WORDS, ...PRIORITY_NUMBERS] : PRIORITY_WORDS) {
-    if (take(pattern)) {
-      fields.priority = priority
-      break
-    }
+  for (const [pattern, value] of id ? [...PRIORITY_WORDS, ...PRIORITY_NUMBERS] : PRIORITY_WORDS) {
+    const found = find(pattern)
+    if (!found) continue
+    tokens.push({ ...found, field: 'priority', value })
+    break
   }
-  return { body: body === text ? text : body.replace(/\s{2,}/g, ' ').trim(), legacyId }
+  return tokens.sort((one, other) => one.from - other.from)
+}
+
+/** Returns where such words stand in a task line. */
+export function legacyTokensOf(line: string): LegacyToken[] {
+  const text = TASK_LINE.exec(line)?.[6] ?? ''
+  const start = line.length - text.length
+  return findLegacyTokens(text).map((token) => ({ ...token, from: start + token.from, to: start + token.to }))
+}
+
+function takeLegacyTokens(text: string, fields: TaskFields): { body: string; legacyId: string | null } {
+  const tokens = findLegacyTokens(text)
+  let legacyId: string | null = null
+  let body = text
+  for (const { from, to, ...token } of tokens.reverse()) {
+    body = `${body.slice(0, from)} ${body.slice(to)}`
+    if (token.field === 'id') legacyId = token.value
+    else if (token.field === 'priority') fields.priority = token.value
+    else fields[token.field] = token.value
+  }
+  return { body: tokens.length ? body.replace(/\s{2,}/g, ' ').trim() : text, legacyId }
 }
 
 const MAX_PASSES = 20
@@ -260,8 +287,7 @@ export function closingFieldsStart(line: string): number | null {
   const text = TASK_LINE.exec(line)?.[6]
   if (text === undefined) return null
   let body = text.trimEnd().replace(BLOCK_LINK, '').trimEnd()
-  for (const [pattern] of [[LEGACY_ID], ...LEGACY_DATES, ...PRIORITY_WORDS] as [RegExp][])
-    body = body.replace(pattern, (token) => ' '.repeat(token.length))
+  for (const { from, to } of findLegacyTokens(body)) body = body.slice(0, from) + ' '.repeat(to - from) + body.slice(to)
   return line.length - text.length + takeClosingFields(body.trimEnd(), emptyTaskFields()).body.length
 }
 

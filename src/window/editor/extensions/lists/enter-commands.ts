@@ -15,8 +15,12 @@ const taskToken = [
 ].join('|')
 const taskTokens = new RegExp(`(?:${taskToken})(?![\\w-])`, 'gi')
 
-export const isBlankItem = (marker: ListMarker, content: string) =>
-  !(marker.isTask ? content.replace(taskTokens, '') : content).trim()
+export function isBlankItem({ isTask }: ListMarker, content: string): boolean {
+  if (!isTask) return !content.trim()
+  // Without an id, "p1" is a plain word.
+  const isKept = (token: string) => /^p/i.test(token) && !/@task:/i.test(content)
+  return !content.replace(taskTokens, (token) => (isKept(token) ? token : '')).trim()
+}
 
 const listMarkerAt = (view: EditorView, line: Line, position: number) =>
   isInCodeBlock(view, position) ? null : parseListMarker(line.text)

@@ -1,8 +1,17 @@
 import { RangeSet, type Extension, type Range } from '@codemirror/state'
 import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
-import { closingFieldsStart } from '#shared/markdown/index.ts'
+import {
+  closingFieldsStart,
+  legacyTokensOf,
+  PRIORITY_EMOJI,
+  withoutLiterals,
+  type LegacyToken,
+  type TaskPriority,
+} from '#shared/markdown/index.ts'
+import { TASK_DATE_VALUE } from '#shared/markdown/task-line.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold, TextWidget } from '../live-preview/index.ts'
+import { isInCodeBlock } from '../setup/code-position.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
 import { canEditTasks } from './edit-task-line.ts'
 import { filledDueDate } from './filled-due-date.ts'
@@ -10,24 +19,11 @@ import { openDatePicker } from './open-date-picker.ts'
 import './tasks.css'
 
 const TASK = /^\s*- \[[ /xX>]\]\s/
-const TIME = 'T\\d{2}:\\d{2}'
-const STAMP = `\\d{4}-\\d{2}-\\d{2}(?:${TIME}(?::\\d{2})?(?:Z|[+-]\\d{2}:?\\d{2})?)?`
-const DUE = `due:(\\d{4}-\\d{2}-\\d{2}(?:${TIME})?)`
+/** Stands in older notes for a task that has no id yet. */
+const OPEN_ID = /(?<=^|\s)@task(?=\s|$)/g
 
 const DAY = '\\d{4}-\\d{2}-\\d{2}'
 const DUE_SIGN = '[📅📆🗓]\\uFE0F? *'
-
-/** All words that stand for something on a task line. */
-const TOKENS = new RegExp(
-  [
-    '(?<id>@task:[A-Za-z0-9]{8}|(?<=^|\\s)@task(?=\\s|$))',
-    `(?<due>${DUE})`,
-    `(?<created>created:${STAMP})`,
-    `(?<completed>completed:${STAMP})`,
-    '(?<=^|\\s)(?<priority>!urgent|!high|!medium|!med|!low|p[0-3])\\b',
-  ].join('|'),
-  'g',
-)
 
 /** Fields as Yorv writes them. They count only at the end of a task. */
 const SIGNS = new RegExp(
@@ -40,27 +36,13 @@ const SIGNS = new RegExp(
   'gu',
 )
 
-type Level = 'urgent' | 'high' | 'medium' | 'low' | 'lowest'
-const levels: Record<string, Level> = {
-  '!urgent': 'urgent',
-  p0: 'urgent',
-  '!high': 'high',
-  p1: 'high',
-  '!medium': 'medium',
-  '!med': 'medium',
-  p2: 'medium',
-  '!low': 'low',
-  p3: 'low',
-  '🔺': 'urgent',
-  '⏫': 'high',
-  '🔼': 'medium',
-  '🔽': 'low',
-  '⏬': 'lowest',
-}
+type Level = 'urgent' | Exclude<TaskPriority, 'highest'>
+const levelOf = (priority: TaskPriority): Level => (priority === 'highest' ? 'urgent' : priority)
+const signLevels = new Map(
+  Object.entries(PRIORITY_EMOJI).map(([priority, sign]) => [sign, levelOf(priority as TaskPriority)]),
+)
 
-const WRITTEN_DUE = new RegExp(`^(due:|${DUE_SIGN})${DAY}(?:${TIME})?`, 'u')
-/** A token may follow the badge's place by a little. */
-const TOKEN_REACH = 30
+const WRITTEN_DUE = new RegExp(`^(due:|${DUE_SIGN})${TASK_DATE_VALUE}`, 'u')
 
 export class DueBadgeWidget extends PlainWidget {
   readonly date: string
@@ -96,7 +78,7 @@ export class DueBadgeWidget extends PlainWidget {
     input.addEventListener('change', () => {
       if (!input.value || !canEditTasks(view)) return
       const from = view.posAtDOM(badge)
-      const found = WRITTEN_DUE.exec(view.state.sliceDoc(from, from + TOKEN_REACH))
+      const found = WRITTEN_DUE.exec(view.state.sliceDoc(from, view.state.doc.lineAt(from).to))
       if (!found) return
       const [token, sign] = found as unknown as [string, string]
       view.dispatch({ changes: { from: from + sign.length, to: from + token.length, insert: input.value } })
@@ -163,28 +145,33 @@ const tinted = (className: string) => Decoration.mark({ class: className })
 const ID_WORD = '@task'.length
 const DAY_LENGTH = '2026-01-01'.length
 
-function decorateToken(
-  groups: Record<string, string | undefined>,
-  from: number,
-  to: number,
-  isCursorLine: boolean,
-): Range<Decoration>[] {
-  const { id, due, completed, priority } = groups
-  if (id && isCursorLine) {
-    const word = tinted('cm-task-id-marker-active').range(from, from + ID_WORD)
-    return id.length > ID_WORD ? [word, hidden.range(from + ID_WORD, to)] : [word]
-  }
-  if (due) {
-    const badge = Decoration.replace({ widget: new DueBadgeWidget(due.slice('due:'.length)) })
+function decorateToken(token: LegacyToken, line: number, isCursorLine: boolean): Range<Decoration>[] {
+  const [from, to] = [line + token.from, line + token.to]
+  if (token.field === 'due') {
+    const badge = Decoration.replace({ widget: new DueBadgeWidget(token.value) })
     return [(isCursorLine ? tinted('cm-task-due-marker-active') : badge).range(from, to)]
   }
-  if (completed) return [tinted(`cm-task-completed-marker${isCursorLine ? '-active' : ''}`).range(from, to)]
-  if (priority) {
-    const level = levels[priority]!
+  if (token.field === 'done') {
+    return [tinted(`cm-task-completed-marker${isCursorLine ? '-active' : ''}`).range(from, to)]
+  }
+  if (token.field === 'priority') {
+    const level = levelOf(token.value)
     const badge = Decoration.replace({ widget: new PriorityBadgeWidget(level) })
     return [(isCursorLine ? tinted(`cm-task-priority-marker-active cm-task-priority-${level}`) : badge).range(from, to)]
   }
-  return [hidden.range(from, to)]
+  if (token.field === 'created' || !isCursorLine) return [hidden.range(from, to)]
+  const word = tinted('cm-task-id-marker-active').range(from, from + ID_WORD)
+  return to - from > ID_WORD ? [word, hidden.range(from + ID_WORD, to)] : [word]
+}
+
+/** Only words that the task's reader takes for a field. */
+function wordDecorations(text: string, line: number, isCursorLine: boolean): Range<Decoration>[] {
+  const tokens = legacyTokensOf(text)
+  if (text.includes('@task')) {
+    for (const { index } of withoutLiterals(text).matchAll(OPEN_ID))
+      tokens.push({ field: 'id', value: '', from: index, to: index + ID_WORD })
+  }
+  return tokens.flatMap((token) => decorateToken(token, line, isCursorLine))
 }
 
 /** Drawn like the words of the older form; where the cursor is, the text shows. */
@@ -193,7 +180,7 @@ function decorateSign(groups: Record<string, string | undefined>, isCursorLine: 
   if (isCursorLine) return tinted(due ? 'cm-task-due-marker-active' : 'cm-task-sign-active')
   if (due) return Decoration.replace({ widget: new DueBadgeWidget(due.slice(-DAY_LENGTH)) })
   if (day) return Decoration.replace({ widget: new DayBadgeWidget(day) })
-  return priority ? Decoration.replace({ widget: new PriorityBadgeWidget(levels[priority]!) }) : hidden
+  return priority ? Decoration.replace({ widget: new PriorityBadgeWidget(signLevels.get(priority)!) }) : hidden
 }
 
 function signDecorations(text: string, from: number, isCursorLine: boolean): Range<Decoration>[] {
@@ -217,12 +204,10 @@ export function buildTaskMarkerDecorations(view: EditorView): DecorationSet {
       position = to + 1
       if (from === last) continue
       last = from
-      ranges.push(...signDecorations(text, from, from === cursorLine))
-      if (!TASK.test(text)) continue
-      for (const token of text.matchAll(TOKENS)) {
-        const start = from + token.index
-        ranges.push(...decorateToken(token.groups!, start, start + token[0].length, from === cursorLine))
-      }
+      const isCursorLine = from === cursorLine
+      const found = signDecorations(text, from, isCursorLine)
+      if (TASK.test(text)) found.push(...wordDecorations(text, from, isCursorLine))
+      if (found.length && !isInCodeBlock(view, from + text.search(/\S/))) ranges.push(...found)
     }
   }
   return RangeSet.of(ranges, true)

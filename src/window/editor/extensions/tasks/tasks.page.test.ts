@@ -159,6 +159,21 @@ test('plain words for dates and priorities are badges', async () => {
   await expect.poll(async () => (await lines())[0]).toBe('a @task !high due:2020-03-05 me@task.org')
 })
 
+test('words that are no field of a task stay as they are written', async () => {
+  const text = ['Read p3', '`p1 !high` [[due:2020-03-04]]', 'a !high, b', 'a !low !high', 'a p3 @task:Ab3dE5f7']
+  const code = '```\n- [ ] a !high 📅 2020-03-04\n```'
+  await bench.open(`${text.map((line) => `- [ ] ${line}`).join('\n')}\n${code}\n|`, editor)
+  expect((await lines()).slice(0, 7)).toEqual([
+    'Read p3',
+    'p1 !high due:2020-03-04',
+    'a !high, b',
+    'a !low high',
+    'a low',
+    expect.any(String),
+    '- [ ] a !high 📅 2020-03-04',
+  ])
+})
+
 test('the dates and priorities that Yorv writes are drawn alike, where they count', async () => {
   const text = `- [ ] a 🆔 a1b2c3 ⏫ ➕ 2020-01-01 ⏳ 2020-03-02 📅 2020-03-04 #home ^b
 * [x] b 🔺 ✅ 2020-03-05

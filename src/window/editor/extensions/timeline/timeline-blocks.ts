@@ -1,5 +1,6 @@
 import type { Text } from '@codemirror/state'
 import { getDocText } from '#editor/dialect/index.ts'
+import { localDateKey } from '#shared/paths/index.ts'
 
 const TIMELINE_COLORS: Record<string, string> = {
   red: '#ef4444',
@@ -58,7 +59,7 @@ export function parseTimelineColor(text: string): string | null {
   return Object.hasOwn(TIMELINE_COLORS, color) ? TIMELINE_COLORS[color]! : null
 }
 
-export const timelineFields = (line: string): string[] => line.split('|').map((field) => field.trim())
+const timelineFields = (line: string): string[] => line.split('|').map((field) => field.trim())
 
 /** Reads "Design | 2024-03-01 | 2024-03-05 | purple"; null for what is no item. */
 export function parseTimelineLine(
@@ -70,6 +71,22 @@ export function parseTimelineLine(
   const end = to ? parseTimelineDate(to) : start
   if (!description || !start || !end) return null
   return { description, start, end: end < start ? start : end, lineIndex, color: parseTimelineColor(color) }
+}
+
+/** Returns an item's line with other dates. The rest of it stays, and so does a date that already means its day. */
+export function withItemDates(line: string, start: Date, end: Date): string {
+  const fields = line.split('|')
+  if (fields.length === 2) fields.splice(1, 1, `${fields[1]!.trimEnd()} `, '')
+  for (const [index, day] of [start, end].entries()) {
+    const field = fields[index + 1] ?? ''
+    const written = field.trim()
+    const known = written ? parseTimelineDate(written) : null
+    const key = localDateKey(day)
+    if (known && localDateKey(known) === key) continue
+    const isLast = index + 2 === fields.length
+    fields[index + 1] = written ? field.replace(written, key) : ` ${key}${isLast ? '' : ' '}`
+  }
+  return fields.join('|')
 }
 
 function readItems(lines: readonly string[]): TimelineItem[] {

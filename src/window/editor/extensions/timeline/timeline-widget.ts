@@ -1,9 +1,15 @@
 import { WidgetType, type EditorView } from '@codemirror/view'
-import { localDateKey, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import { DAY_MS } from '#shared/paths/index.ts'
 import { dragBar } from './drag-bar.ts'
 import { exportTimeline } from './export-timeline.ts'
-import { findTimelineBlocks, timelineFields, type TimelineBlock, type TimelineItem } from './timeline-blocks.ts'
+import {
+  findTimelineBlocks,
+  parseTimelineLine,
+  withItemDates,
+  type TimelineBlock,
+  type TimelineItem,
+} from './timeline-blocks.ts'
 import {
   addDays,
   barOf,
@@ -187,10 +193,8 @@ export class TimelineWidget extends WidgetType {
     const block = findTimelineBlocks(doc).find((one) => timelineBlockId(one) === this.blockId)
     if (!block) return console.warn('[Timeline] Could not find block for update')
     const { from, to, text } = doc.line(block.lineNumber + 1 + lineIndex)
-    const [description, date, , color] = timelineFields(text)
-    if (to > block.to || description === undefined || date === undefined) return
-    const fields = [description, localDateKey(start), localDateKey(end), ...(color ? [color] : [])]
-    view.dispatch({ changes: { from, to, insert: fields.join(' | ') }, userEvent: 'input' })
+    if (to > block.to || !parseTimelineLine(text, lineIndex)) return
+    view.dispatch({ changes: { from, to, insert: withItemDates(text, start, end) }, userEvent: 'input' })
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { Text } from '@codemirror/state'
 import { editorBench, type Part } from '#tests/editor-bench/index.ts'
-import { findTimelineBlocks } from './timeline-blocks.ts'
+import { findTimelineBlocks, withItemDates } from './timeline-blocks.ts'
 import { barOf, pullBar, rangeLabel, timelineDateRange } from './timeline-dates.ts'
 
 const editor: Part[] = [
@@ -64,6 +64,15 @@ test('a bar stays in the chart and can always be taken hold of', () => {
     { left: 20, width: 80 },
   ])
 })
+
+test.each([
+  ['  A |2024-3-1 | Mar 4, 2024 | red | with Bo |', '  A |2024-3-1 | 2024-03-05 | red | with Bo |'],
+  ['A | 2024-02-01 | 2024-03-05 | | note', 'A | 2024-03-01 | 2024-03-05 | | note'],
+  ['A | 2024-03-01 || blue', 'A | 2024-03-01 | 2024-03-05 | blue'],
+  ['A | 2024-03-01', 'A | 2024-03-01 | 2024-03-05'],
+])('new dates leave the rest of %j', (line, dated) =>
+  expect(withItemDates(line, new Date(2024, 2, 1), new Date(2024, 2, 5))).toBe(dated),
+)
 
 test('the hour that autumn adds is no other day', () => {
   vi.stubEnv('TZ', 'Europe/Berlin')
