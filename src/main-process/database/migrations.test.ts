@@ -122,7 +122,7 @@ test('boards lose their foreign key, and sync states without a vault are dropped
   const connection = open()
   connection.exec("INSERT INTO kanban_boards VALUES ('1', '/without/note', 'Board', 'blue', 0, '', '')")
   expect(connection.prepare('SELECT count(*) FROM sync_state').pluck().get()).toBe(0)
-  expect(applied()).toHaveLength(18)
+  expect(applied()).toHaveLength(INDEX_MIGRATIONS.length - 5)
 })
 
 test('resolved conflicts count as reviewed, except local copies kept beside the original', () => {
@@ -138,6 +138,16 @@ test('resolved conflicts count as reviewed, except local copies kept beside the 
   )
   const reviewed = open().prepare('SELECT id, reviewed_at FROM sync_conflicts').raw().all()
   expect(Object.fromEntries(reviewed as [string, number][])).toEqual({ mine: 5, both: null, open: null })
+})
+
+test('boards that an earlier version has indexed are read once more', () => {
+  writeOldFile(
+    23,
+    `CREATE TABLE notes (path TEXT PRIMARY KEY, title TEXT, created INTEGER, modified INTEGER, indexed_modified INTEGER);
+    INSERT INTO notes VALUES ('/v/a.md', 'a', 1, 5, 5), ('/v/Mind.brain', 'Mind', 1, 5, 5)`,
+  )
+  const indexed = open().prepare('SELECT path, indexed_modified FROM notes').raw().all()
+  expect(Object.fromEntries(indexed as [string, number][])).toEqual({ '/v/a.md': 5, '/v/Mind.brain': null })
 })
 
 test('a failing migration leaves the file as it was and stops the later ones', () => {

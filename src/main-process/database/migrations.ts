@@ -180,6 +180,13 @@ export const INDEX_MIGRATIONS: Migration[] = [
           AND NOT (resolution IS 'both' AND conflict_copy_path LIKE '% (sync conflict local %')`)
     },
   },
+  {
+    version: 24,
+    name: 'index_words_of_boards',
+    isForEachVault: true,
+    // Earlier versions stored the whole file.
+    apply: (connection) => void connection.exec("UPDATE notes SET indexed_modified = NULL WHERE path LIKE '%.brain'"),
+  },
 ]
 
 /** For the tables of a vault that was left when `version` was the last migration. */

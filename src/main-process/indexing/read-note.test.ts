@@ -20,6 +20,23 @@ test('a drawing is found by its words, not by its shapes', () => {
   expect(readNoteForIndexing(drawing)?.text).toBe('Boat\n\n\n\n\n\nMore')
 })
 
+test('a board is found by the words of its cards and connections', () => {
+  const board = join(tempFolder(), 'a.brain')
+  const words = (content: unknown) => {
+    writeFileSync(board, typeof content === 'string' ? content : JSON.stringify(content))
+    return readNoteForIndexing(board)?.text
+  }
+  const nodes = [{ type: 'text', x: 170, title: 'Saturday', text: 'Boats\nMilkfish #supper' }, { title: 5 }, null]
+  const files = [
+    { type: 'note', title: 'Ropes', ref: { vaultPath: '/Notes/Ropes.md' } },
+    { type: 'voice', ref: { vaultPath: '/audio/memo.webm' } },
+  ]
+  expect(
+    words({ type: 'yorv-brainstorm', nodes: [...nodes, ...files], edges: [{ from: 'a' }, { label: 'leads to' }] }),
+  ).toBe('Saturday\nBoats\nMilkfish #supper\n\nRopes\n\n/audio/memo.webm\n\nleads to')
+  expect(['null', '[]', '{"nodes": 1', '{"nodes": 1}'].map(words)).toEqual(['', '', '', ''])
+})
+
 test('only a note at rest is indexed', () => {
   const folder = tempFolder()
   const note = join(folder, 'a.md')

@@ -1,6 +1,7 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
-import { isDrawingPath } from '#shared/paths/index.ts'
+import { isBoardPath, isDrawingPath } from '#shared/paths/index.ts'
 import { readableText } from '../vault/note-texts/decode-note.ts'
+import { boardWords } from './board-words.ts'
 
 export interface ReadNote {
   text: string
@@ -17,6 +18,10 @@ const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NO
 const SHAPES = /```compressed-json\n[^]*?```/
 /** Their lines stay, as the index tells on which line something stands. */
 const withoutShapes = (text: string) => text.replace(SHAPES, (shapes) => shapes.replace(/[^\n]+/g, ''))
+
+/** What people have written in a file: a board or a drawing also stores what its items look like. */
+export const wordsOf = (path: string, text: string): string =>
+  isBoardPath(path) ? boardWords(text) : isDrawingPath(path) ? withoutShapes(text) : text
 
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`
 
@@ -43,7 +48,7 @@ export function readNoteForIndexing(
   try {
     const before = fstatSync(file)
     if (!before.isFile()) return null
-    const text = isDrawingPath(path) ? withoutShapes(readText(file)) : readText(file)
+    const text = wordsOf(path, readText(file))
     const after = fstatSync(file)
     if (after.size !== before.size || after.mtimeMs !== before.mtimeMs)
       throw new Error('note-changed-during-index-read')

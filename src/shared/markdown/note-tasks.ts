@@ -1,4 +1,4 @@
-import { isBelow, isDrawingPath } from '../paths/index.ts'
+import { isBelow, isBoardPath, isDrawingPath } from '../paths/index.ts'
 import { fenceWalker } from './fences.ts'
 import { frontMatterLength } from './front-matter.ts'
 import { readFrontMatterTexts } from './read-front-matter.ts'
@@ -147,11 +147,12 @@ export function taskExclusionOf(
 }
 
 /**
- * The tasks of a note that may have some: none in excluded folders, none on boards, which keep their own, and none in
- * drawings, whose shapes would not show that one is done.
+ * The tasks of a note that may have some: none in excluded folders, none on Kanban boards, which keep their own, and none
+ * in drawings and on other boards, which would not show that one is done.
  */
 export function parseTasksOfNote(text: string, path: string, exclusion: TaskExclusionSettings): ParsedNoteTask[] {
-  if (isInExcludedFolder(path, exclusion) || isKanbanBoardPath(path) || isDrawingPath(path)) return []
+  if (isInExcludedFolder(path, exclusion) || isKanbanBoardPath(path) || isDrawingPath(path) || isBoardPath(path))
+    return []
   return parseNoteTaskLines(text, exclusion)
 }
 

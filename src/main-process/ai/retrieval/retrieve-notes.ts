@@ -1,5 +1,6 @@
 import { access, readFile } from 'node:fs/promises'
 import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { wordsOf } from '../../indexing/read-note.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { createExcludedCheck } from '../../vault/ignored-paths.ts'
@@ -175,7 +176,7 @@ export function createRetrieval({
         shown.map(async (note, at) => {
           const sourceId = `S${at + 1}`
           try {
-            const content = readableText(await readFile(note.path))
+            const content = wordsOf(note.path, readableText(await readFile(note.path)))
             return { ...note, sourceId, snippet: buildNoteExcerpt(content, note.snippet, question, longestAt?.(at)) }
           } catch (error) {
             console.warn('[main] failed to enrich note for ask-brain', note.path, error)

@@ -138,6 +138,7 @@ test('the start reads only what was changed while the program was closed', async
   const disk = [
     entry('/v/f', 1, true),
     ...['same', 'edited', 'new', 'unread'].map((name) => entry(`/v/f/${name}.md`)),
+    entry('/v/Mind.brain'),
     entry('/v/a.png'),
   ]
   disk.push({ ...entry('/v/huge.md'), size: 2 ** 25 })
@@ -145,6 +146,7 @@ test('the start reads only what was changed while the program was closed', async
     row('/v/f/same.md', 1000, 1000),
     row('/v/f/edited.md', 900, 900),
     row('/v/f/unread.md', 1000, null),
+    row('/v/Mind.brain', 1000, null),
     row('/v/huge.md', 1000, null),
     row('/v/gone.md', 1, 1),
   ]
@@ -156,6 +158,7 @@ test('the start reads only what was changed while the program was closed', async
     'index /v/f/edited.md',
     'index /v/f/new.md',
     'index /v/f/unread.md',
+    'index /v/Mind.brain',
     'watch',
   ])
 })

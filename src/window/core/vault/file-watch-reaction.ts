@@ -2,6 +2,7 @@ import type { VaultEntry } from '#shared/channels/index.ts'
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import {
   isAtOrBelow,
+  isBoardPath,
   isLockedFilePath,
   isMarkdownNotePath,
   isProtectionManifestPath,
@@ -54,6 +55,9 @@ export interface FileWatchDependencies {
   refreshTags(): void
   showError(message: string): void
 }
+
+/** Whether the words of the file are looked up in the index. */
+const isIndexed = (path: string) => isMarkdownNotePath(path) || isBoardPath(path)
 
 const BATCH_MS = 300
 /** In milliseconds. Deleted files disappear soon, but those of a whole folder are reported over a second or more. */
@@ -188,8 +192,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (entry.isDirectory) return record
     const modified = entry.modified.getTime()
     if (row?.modified !== modified) work.stale.push(upsertOf(record))
-    if (row?.indexed_modified !== modified && isMarkdownNotePath(entry.path))
-      work.unread.push({ record, size: entry.size })
+    if (row?.indexed_modified !== modified && isIndexed(entry.path)) work.unread.push({ record, size: entry.size })
     return record
   }
 
@@ -300,7 +303,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
         const row = rows.get(entry.path)
         const record = recordOf(entry, row)
         if (row?.modified !== +record.modified) work.stale.push(upsertOf(record))
-        if (isMarkdownNotePath(entry.path)) work.unread.push({ record, size: entry.size })
+        if (isIndexed(entry.path)) work.unread.push({ record, size: entry.size })
         return record
       })
       await updateIndex(work)
@@ -390,7 +393,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     for (const { entry, activate } of batch) if (activate) inBackground(notes.moveToBucket(entry.path, 'active'))
     const reindex = async () => {
       for (const { entry } of batch) {
-        if (entry.isDirectory || !isMarkdownNotePath(entry.path)) continue
+        if (entry.isDirectory || !isIndexed(entry.path)) continue
         await index(entry.path, entry.size)
       }
       followBoards(batch.map(({ entry }) => entry.path))
@@ -442,7 +445,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     const isLeft = (await events.findNotes([oldPath])).length > 0 && !findNote(getNotes(), oldPath)
     if (isLeft) await events.removeNoteMetadata(oldPath)
     await events.bulkUpsertNotes([upsertOf(note)])
-    if (isMarkdownNotePath(newPath)) await index(newPath)
+    if (isIndexed(newPath)) await index(newPath)
   }
 
   function fileRenamed({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
