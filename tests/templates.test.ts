@@ -92,9 +92,16 @@ test('scripts run once they are allowed, ask the user, and leave the note alone 
   await insert('Sum')
   await yorv.untilWritingIn('plan <% 1+1 %>.')
   await page.getByText('"Enable Dynamic Templates" is off').waitFor()
+  // The keyboard reaches the button of a message, and finds back.
+  await yorv.press('F6')
+  await page.locator('.messages button:focus').getByText('Open Settings').waitFor()
+  await yorv.press('F6')
+  await yorv.untilWritingIn('plan <% 1+1 %>.')
 
   await yorv.runCommand('Open Settings')
   const settings = page.getByRole('dialog', { name: 'Settings' })
+  // The window's own buttons work beside a dialog, and leave it open.
+  await page.getByRole('button', { name: 'Maximize' }).click()
   await settings.getByRole('textbox', { name: 'Search' }).fill('Dynamic')
   await settings.getByRole('switch', { name: 'Enable Dynamic Templates' }).click()
   await page.getByRole('button', { name: 'Enable', exact: true }).click()

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
 import { createLockedFileApi } from '../../vault/files/index.ts'
@@ -42,6 +43,19 @@ test("a recording never becomes part of another program's note", async () => {
   expect(saved.notePath).toBe(noteAt('2026-03-01 093000 voice (1).md'))
   expect(index.getAudioRecording(saved.recordingId)?.note_path).toBe(saved.notePath)
   expect(readFileSync(noteAt('2026-03-01 093000 voice.md'), 'utf8')).toBe('theirs')
+})
+
+test('a memo for a protected folder is saved beside it, also when a restart brings it back', async () => {
+  writeFileSync(noteAt(PROTECTED_FOLDER_MANIFEST_NAME), '{}')
+  const notes = createNotes()
+  expect((await notes.save(recording)).notePath).toBe(join(vault, '2026-03-01 093000 voice.md'))
+  vi.spyOn(index, 'getNote').mockImplementationOnce(() => {
+    throw new Error('interrupted')
+  })
+  await expect(notes.save({ ...recording, recordedAt: recording.recordedAt + 1000 })).rejects.toThrow('interrupted')
+  expect(await notes.recover()).toBe(1)
+  expect(index.getAudioRecordingsForNote(join(vault, '2026-03-01 093001 voice.md'))).toHaveLength(1)
+  expect(readdirSync(noteAt(''))).toEqual([PROTECTED_FOLDER_MANIFEST_NAME])
 })
 
 test('a save that was interrupted after its note goes on with that note', async () => {

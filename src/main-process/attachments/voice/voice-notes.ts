@@ -7,6 +7,7 @@ import { linkForeignEmbeds, withoutFrontMatter } from '#shared/markdown/index.ts
 import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName, takeFreeName } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
+import { createProtectedCheck } from '../../ai/protected-notes.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { rewriteNote, writeNoteText } from '../../vault/note-texts/index.ts'
@@ -165,18 +166,21 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     files.writeFile(path, JSON.stringify({ version: 1, metadata } satisfies VoiceSaveJournal))
 
   /**
-   * Creates the note under the first free name, unless an earlier try has done so: then it stays as it is. Throws in a
-   * protected folder, where it would be the only readable text.
+   * Creates the note under the first free name, unless an earlier try has done so: then it stays as it is. Notes for a
+   * protected folder go to the vault's root: the folder may be locked, and would hide that the sound stays readable.
    */
   function createNote(journal: string, metadata: Metadata): Promise<Metadata> {
-    const { notePath, noteContent, recording } = metadata
+    const { noteContent, recording } = metadata
+    const vault = forwardSlashPath(getVaultPath()!)
+    const isProtected = createProtectedCheck(vault).isInProtectedFolder(metadata.notePath)
+    const notePath = isProtected ? `${vault}/${pathBaseName(metadata.notePath)}` : metadata.notePath
     const audio = readVoiceNoteMeta(noteContent)?.audioPath
     return takeFreeName(
       notePath,
       (count) => notePath.replace(/\.md$/, ` (${count}).md`),
       async (path) => {
         const named = { ...metadata, notePath: path, recording: { ...recording, note_path: path } }
-        if (path !== notePath) await writeJournal(journal, named)
+        if (path !== metadata.notePath) await writeJournal(journal, named)
         const answer = await writeNoteText(path, noteContent, { expected: null })
         if ('version' in answer) return named
         return answer.current && readVoiceNoteMeta(answer.current.text)?.audioPath === audio ? named : null

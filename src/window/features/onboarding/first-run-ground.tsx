@@ -12,17 +12,13 @@ interface FirstRunGroundProps {
 
 /** The window while there is no workspace yet. */
 export function FirstRunGround({ mode = 'dark', accent, children }: FirstRunGroundProps) {
+  const palette = paletteVariables(getOnboardingPalette(mode, accent)) as CSSProperties
   return (
     // These screens are in English in every language, which the `lang` attribute tells screen readers.
-    <div
-      className="first-run"
-      dir="ltr"
-      lang="en"
-      style={paletteVariables(getOnboardingPalette(mode, accent)) as CSSProperties}
-    >
+    <div className="first-run" dir="ltr" lang="en" style={palette}>
       <OnboardingBackdrop mode={mode} />
       <div className="drag-strip" data-drag-region />
-      {!isMacPlatform() && !isNativeMobile() && <WindowButtons className="first-run-buttons" />}
+      {!isMacPlatform() && !isNativeMobile() && <WindowButtons className="first-run-buttons" style={palette} />}
       {children}
     </div>
   )

@@ -1,6 +1,8 @@
 import { noteRecords } from '#core/note-files/index.ts'
+import { isInsideProtectedFolder } from '#core/note-files/note-paths.ts'
 import { notesController, writeIn } from '#core/notes/index.ts'
 import { getVoicePort } from '#core/platform/index.ts'
+import { getRuntimeAdapters } from '#core/runtime/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { appStore, recordingStatusStore, uiController } from '#core/workspace/index.ts'
@@ -29,6 +31,8 @@ type VoiceRecordingCompletion = IpcResult<SavedVoiceNote> & {
 }
 
 const SHORTEST_MS = 250
+
+const destinationFolder = (): string => settingsService.get('voice.destinationFolder') || 'Voice Notes'
 
 function openVoiceNote(path: string): void {
   notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true, lifecycle_override: 'inbox' })
@@ -100,7 +104,7 @@ function createVoiceController() {
         durationMs,
         recordedAt,
         deviceId: platform,
-        destinationFolder: settingsService.get('voice.destinationFolder') || 'Voice Notes',
+        destinationFolder: destinationFolder(),
       })
       if (!saved.success) return saved
       const details = { duration_ms: durationMs, size_bytes: bytes.length, mime_type: mimeType, platform }
@@ -136,6 +140,15 @@ function createVoiceController() {
       if (!isSkipped) return getRunner().runTranscriptionForRecording(recordingId, settings)
       const notePath = recordingStatusStore.getState().statusByRecordingId.get(recordingId)?.notePath ?? null
       setStatus(recordingId, status, null, notePath)
+    },
+
+    /** Returns the folder for voice notes if it is protected, since the note is saved at the top of the vault then. */
+    async findProtectedDestination(): Promise<string | null> {
+      const { vaultPath } = appStore.getState()
+      const folder = destinationFolder()
+      if (!vaultPath) return null
+      const isProtected = await isInsideProtectedFolder(getRuntimeAdapters().fs, vaultPath, `${vaultPath}/${folder}`)
+      return isProtected ? folder : null
     },
 
     listRecordingsForNote: (notePath: string) => voiceRecordingService.listRecordingsForNote(getVoicePort(), notePath),

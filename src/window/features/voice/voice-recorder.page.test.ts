@@ -86,6 +86,20 @@ test('a recording that can not be saved is kept until it can', async () => {
   expect(saves[1]).toEqual(saves[0])
 })
 
+test('Enter saves, and tries again if that fails', async () => {
+  await show()
+  const { page } = bench
+  failure = 'No space left on the disk'
+  await record()
+  await untilTimeShows('0:01')
+  await page.keyboard.press('Enter')
+  await page.locator('button:focus').getByText('Try again').waitFor()
+  failure = undefined
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(saves).toHaveLength(2)
+})
+
 test('what was heard until the microphone was unplugged is saved, and could be recovered before', async () => {
   await show()
   await record()

@@ -1,5 +1,5 @@
 import { Mic, MicOff, Pause, Play, Square, TriangleAlert, X } from 'lucide-react'
-import { useEffect, useEffectEvent, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { useSetting } from '#core/settings/index.ts'
 import { formatDuration } from '#core/lib/index.ts'
@@ -8,11 +8,21 @@ import { uiStore } from '#core/workspace/index.ts'
 import type { AudioRecorderStatus } from './audio-recorder.ts'
 import { recorderHost } from './recorder-host.ts'
 import { padWaveformLevels, WAVEFORM_BAR_MAX_PX, WAVEFORM_BAR_MIN_PX } from './waveform.ts'
+import { voiceController } from './voice-controller.ts'
 import styles from './voice-recorder.module.css'
 
 interface Shown {
   state: AudioRecorderStatus['state']
   saving: boolean
+}
+
+/** Focuses the button that goes on as soon as it can be pressed, so that Enter is enough. */
+function useNextButton(canPress = true) {
+  const button = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (canPress) button.current?.focus()
+  }, [canPress])
+  return button
 }
 
 function VoiceLevelBars({ active }: { active: boolean }) {
@@ -42,6 +52,24 @@ function RecordingStatus({ state, saving }: Shown) {
   )
 }
 
+/** Warns before somebody speaks that the memo can be read without a password. */
+function ProtectedDestination() {
+  const [folder, setFolder] = useState<string | null>(null)
+  useEffect(() => {
+    voiceController.findProtectedDestination().then(setFolder, (error) => {
+      console.warn('[voice] could not check whether the folder for voice notes is protected', error)
+    })
+  }, [])
+  return (
+    folder && (
+      <p role="status">
+        <bdi>{folder}</bdi> is protected, so this memo is saved outside it, at the top of your vault. It can be read
+        without a password.
+      </p>
+    )
+  )
+}
+
 const SavingIndicator = () => (
   <span className={styles.dots} role="img" aria-label="Saving">
     <i />
@@ -53,6 +81,7 @@ const SavingIndicator = () => (
 function Controls({ state, saving }: Shown) {
   const isRunning = (state === 'recording' || state === 'paused') && !saving
   const isPaused = state === 'paused'
+  const stop = useNextButton(isRunning)
   return (
     <div className={styles.controls}>
       {isRunning && (
@@ -65,6 +94,7 @@ function Controls({ state, saving }: Shown) {
       )}
       <button
         type="button"
+        ref={stop}
         className={`${styles.stop} ${state === 'recording' && !saving ? styles.pulsing : ''}`}
         aria-label={saving ? 'Saving' : 'Stop and save'}
         disabled={!isRunning}
@@ -101,6 +131,7 @@ const DesktopVoiceRecorderCard = (shown: Shown) => (
     <VoiceLevelBars active={shown.state === 'recording'} />
     <Controls {...shown} />
     <p>{desktopCaption(shown)}</p>
+    <ProtectedDestination />
   </>
 )
 
@@ -114,6 +145,7 @@ const MobileVoiceRecorderSheet = (shown: Shown) => (
     <VoiceLevelBars active={shown.state === 'recording'} />
     <Controls {...shown} />
     <p>{mobileCaption(shown)}</p>
+    <ProtectedDestination />
   </>
 )
 
@@ -139,7 +171,7 @@ const RecorderErrorView = ({ error }: { error: string | null }) => (
     title="Microphone unavailable"
     text={error ?? 'We could not access your microphone. Check system permissions and try again.'}
   >
-    <Button data-first onClick={() => void recorderHost.cancel()}>
+    <Button ref={useNextButton()} onClick={() => void recorderHost.cancel()}>
       Close
     </Button>
   </Trouble>
@@ -151,7 +183,7 @@ const UnsavedView = ({ error }: { error: string }) => (
       Discard
     </Button>
     <Button onClick={recorderHost.closeUnsaved}>Later</Button>
-    <Button kind="main" data-first onClick={() => void recorderHost.tryAgain()}>
+    <Button kind="main" ref={useNextButton()} onClick={() => void recorderHost.tryAgain()}>
       Try again
     </Button>
   </Trouble>

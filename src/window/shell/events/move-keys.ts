@@ -1,3 +1,4 @@
+import { leaveMessage } from '#core/ui/parts/toast.tsx'
 import { activeTabIdOf, appStore, focusedPaneOf, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 
 /** Activates the next or previous tab, from the last one the first. */
@@ -20,8 +21,25 @@ const LANDINGS = [
   'button:not(:disabled)',
 ]
 
+/** The buttons of messages that had the focus. Without them, a message that stays would keep the user from the areas. */
+const visited = new WeakSet<HTMLElement>()
+
+/** Moves the focus to a new message that has a button, such as "Undo", and from there back to where it was. */
+function visitMessage(): boolean {
+  if (document.activeElement?.closest('.messages')) {
+    leaveMessage()
+    return true
+  }
+  const button = [...document.querySelectorAll<HTMLElement>('.messages .toast button')].find((one) => !visited.has(one))
+  if (!button) return false
+  visited.add(button)
+  button.focus()
+  return true
+}
+
 /** Moves the focus to the next area. In a note, the Tab key can't do that, since it indents. */
 function stepThroughAreas(step: number): void {
+  if (visitMessage()) return
   const areas = [...document.querySelectorAll<HTMLElement>(AREAS)]
   const at = areas.findIndex((area) => area.contains(document.activeElement))
   const area = areas.at(at < 0 ? Math.min(step, 0) : (at + step) % areas.length)

@@ -31,6 +31,7 @@ export function DesktopTitleBar() {
   const left = uiStore((state) => (state.sidebarCollapsed ? CLOSED_COLUMN : state.sidebarWidth))
   const right = uiStore((state) => (state.rightBarOpen ? state.rightBarWidth : CLOSED_COLUMN))
   const isRightOpen = uiStore((state) => state.rightBarOpen)
+  const isZen = uiStore((state) => state.zenMode)
   if (isNativeMobile()) return null
 
   const mac = isMacPlatform()
@@ -65,7 +66,7 @@ export function DesktopTitleBar() {
       {isDesktop && (
         <div className={isRightOpen ? 'open' : ''} data-testid="titlebar-right-sidebar" style={{ width: right }} />
       )}
-      {!mac && <WindowButtons />}
+      {!mac && !isZen && <WindowButtons />}
     </header>
   )
 }

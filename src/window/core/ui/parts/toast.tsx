@@ -43,6 +43,12 @@ export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   </div>
 )
 
+/** What had the focus before a message got it. */
+let origin: HTMLElement | null = null
+
+/** Moves the focus from a message back to where it was. */
+export const leaveMessage = (): void => origin?.focus({ preventScroll: true })
+
 /** Disappears after 3 s, or 8 s with an action. Hovering or focusing it stops the timer. */
 function TimedToast({ id, action, ...message }: Message) {
   const [held, setHeld] = useState(false)
@@ -55,6 +61,7 @@ function TimedToast({ id, action, ...message }: Message) {
   const act = action && {
     label: action.label,
     run() {
+      leaveMessage()
       drop(id)
       action.run()
     },
@@ -63,7 +70,10 @@ function TimedToast({ id, action, ...message }: Message) {
     <div
       onPointerEnter={() => setHeld(true)}
       onPointerLeave={() => setHeld(false)}
-      onFocus={() => setHeld(true)}
+      onFocus={({ relatedTarget }) => {
+        if (!relatedTarget?.closest('.messages')) origin = relatedTarget as HTMLElement | null
+        setHeld(true)
+      }}
       onBlur={() => setHeld(false)}
     >
       <Toast {...message} action={act} />
