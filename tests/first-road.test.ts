@@ -31,10 +31,14 @@ test('the page reaches the program only through its bridge, and stays where it i
   const members = await page.evaluate(() => Object.keys(window.appBridge!))
   expect(members).toEqual(expect.arrayContaining(Object.keys(bridgeTable)))
   const outside = await page.evaluate(
-    (paths) => Promise.all(paths.map((path) => window.appBridge!.readFile(path).catch(String))),
+    ([readable, free]) => {
+      const { readFile, readNoteText, writeNoteText } = window.appBridge!
+      const calls = [readFile(readable!), readNoteText(readable!), writeNoteText(free!, 'x', { expected: null })]
+      return Promise.all(calls.map((call) => call.then(String, String)))
+    },
     ['/etc/passwd', join(yorv.vault, '..', 'x')],
   )
-  expect(outside).toEqual(Array(2).fill(expect.stringContaining('Access denied: path is outside the vault')))
+  expect(outside).toEqual(Array(3).fill(expect.stringContaining('Access denied: path is outside the vault')))
 
   await page.evaluate(() => location.assign('https://example.com/'))
   await page.waitForTimeout(300)

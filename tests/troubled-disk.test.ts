@@ -106,6 +106,9 @@ test('closing the window asks first if what was typed can be neither saved nor k
   await rm(copies, { recursive: true, force: true })
   await writeFile(copies, 'a file where the folder should be')
   await yorv.type('typed ')
+  // What can't be saved outlasts its tab.
+  await yorv.press('Control+w')
+  await yorv.page.locator('.cm-content').waitFor({ state: 'detached' })
   const close = () => yorv.page.getByRole('button', { name: 'Close', exact: true }).last().click()
   await close()
   await yorv.page.getByRole('button', { name: 'Keep Yorv open' }).click()

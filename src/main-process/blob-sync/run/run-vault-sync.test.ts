@@ -5,8 +5,9 @@ import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { encodeLockFile } from '../../vault/files/index.ts'
+import { connectNoteTexts } from '../../vault/note-texts/index.ts'
 import { bindingControls } from '../control/binding-controls.ts'
-import { remoteRenameApplies } from '../ground/index.ts'
+import { getSyncStateRow, remoteRenameApplies, upsertSyncStateRow } from '../ground/index.ts'
 import { protectionReplacementIntents } from '../protection-replacements.ts'
 import { withRenameIntent } from '../rename-intents.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
@@ -16,8 +17,11 @@ import { createSyncDevice } from './fixtures/sync-device.ts'
 let cloud: ReturnType<typeof createMemoryVault>
 let a: ReturnType<typeof createSyncDevice>
 let b: ReturnType<typeof createSyncDevice>
+const saveEditors = vi.fn<(path: string) => Promise<void>>()
 
 beforeEach(() => {
+  saveEditors.mockResolvedValue()
+  connectNoteTexts({ saveEditors } as never)
   cloud = createMemoryVault()
   a = createSyncDevice(cloud.client, tempFolder(), tempFolder())
   b = createSyncDevice(cloud.client, tempFolder(), tempFolder())
@@ -42,6 +46,10 @@ test('a note arrives byte for byte, its edit follows, and an idle run asks once'
 
   b.write('/Café/plan.md', 'changed')
   await b.sync()
+  saveEditors.mockRejectedValue(new Error('disk full'))
+  await a.sync()
+  expect(a.read('/Café/plan.md')).toBe('\uFEFFplan\r\n')
+  saveEditors.mockResolvedValue()
   const { localFileChanges } = await a.sync()
   expect(localFileChanges).toEqual([{ path: '/Café/plan.md', action: 'changed', source: 'download' }])
   expect(a.read('/Café/plan.md')).toBe('changed')
@@ -117,6 +125,13 @@ test('two devices that made equal files keep them, with one blob', async () => {
   await syncBoth(3)
   expect([a.read('/Daily.md'), b.read('/Daily.md')]).toEqual(['same', 'same'])
   expect(blobIds()).toHaveLength(1)
+
+  // The blob has a second name, whose file is gone. A third note keeps the deletion from being a question.
+  a.write('/Tea.md', 'green')
+  const row = await getSyncStateRow(a.db, '/Daily.md', 'cloud')
+  await upsertSyncStateRow(a.db, { ...row!, file_path: '/Old.md' })
+  expect((await a.sync()).push.deleted).toHaveLength(1)
+  expect(blobIds()).toHaveLength(2)
 })
 
 test.each([

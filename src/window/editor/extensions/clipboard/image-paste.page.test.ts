@@ -52,6 +52,10 @@ test('images that are saved in another order keep their places, whatever is type
   await save(1, 'my images/b (1).png')
   await save(0, 'a.png')
   expect(await bench.text()).toBe('Look: |one![](a.png) and ![](my%20images/b%20%281%29.png)')
+  for (let count = 0; count < 2; count++) await paste()
+  await save(2, 'c.png')
+  await save(3, 'd.png')
+  expect(await bench.text()).toContain('Look: ![](c.png)![](d.png)|one')
 })
 
 test('the cursor stays behind the image, and undoing takes the image away', async () => {

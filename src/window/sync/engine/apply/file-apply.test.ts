@@ -153,16 +153,27 @@ test('stopped before any write, a device goes on where it was and has lost no te
   }
 })
 
-test('what changes while a note is replaced is kept for the user to choose', async () => {
-  let device: Device
-  // The new text lies ready beside the note; then the user writes on.
+/** A device that was stopped on its way to another device's change, at the first moment that fits. */
+async function deviceStoppedWhen(fits: (device: Device) => boolean, path: string, text: string) {
   for (let steps = 1; ; steps += 1) {
-    device = await deviceWithNote()
-    device.publish(A, '/Notes/Plan.md', 'There.')
+    const device = await deviceWithNote()
+    device.publish(A, path, text)
     await device.stopAfter(steps, () => device.sync())
-    if (device.everyText().includes('There.')) break
+    if (fits(device)) return device
   }
-  device.write('/Notes/Plan.md', 'Here.')
+}
+
+const keptPath = ({ files }: Device) => [...files.keys()].find((path) => path.endsWith('/before'))
+
+test.each<[string, (device: Device) => string | undefined]>([
+  [
+    'the new text lies ready beside it',
+    (device) => (device.everyText().includes('There.') ? '/Notes/Plan.md' : undefined),
+  ],
+  ['it was just moved aside, by a program that had opened it before', keptPath],
+])('what is written to a note while %s is kept for the user to choose', async (_moment, pathOf) => {
+  const device = await deviceStoppedWhen((stopped) => pathOf(stopped) !== undefined, '/Notes/Plan.md', 'There.')
+  device.write(pathOf(device)!, 'Here.')
   expect(await device.sync()).toEqual(['review'])
   expect(device.notes()).toEqual({ '/Notes/Plan.md': 'Here.' })
   const { reason, versions } = await device.firstConflict()
@@ -172,13 +183,7 @@ test('what changes while a note is replaced is kept for the user to choose', asy
 })
 
 test('while a conflict waits, a note that was on its way lies at its old place', async () => {
-  let device: Device
-  for (let steps = 1; ; steps += 1) {
-    device = await deviceWithNote()
-    device.publish(A, '/Old/Plan.md', TWO)
-    await device.stopAfter(steps, () => device.sync())
-    if (Object.keys(device.notes()).length === 0) break
-  }
+  const device = await deviceStoppedWhen((stopped) => Object.keys(stopped.notes()).length === 0, '/Old/Plan.md', TWO)
   device.write('/Old/Plan.md', 'Here.')
   expect(await device.sync()).toEqual(['review'])
   expect(device.notes()).toEqual({ '/Notes/Plan.md': TWO, '/Old/Plan.md': 'Here.' })
