@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { buildQuickAddTaskLine, parseQuickAdd } from './parse-quick-add.ts'
 import { parseTimeRange } from './parse-time-range.ts'
+import { readDraft } from './use-task-draft.ts'
 
 // A Tuesday.
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2025, 2, 4, 12) }))
@@ -40,6 +41,12 @@ test.each([
     'Was it 2027-02-30?',
     'Drive at 3.50 euros',
     'Meet after the day after tomorrow',
+    'Buy 3 tickets at 20 euros',
+    'Fetch the parcel at 12 Oak Street',
+    'Cook from 3 to 4 eggs',
+    'It breaks sooner or later',
+    'Reply no later than they do',
+    'Call again two days later',
   ].map((typed) => [typed, `- [ ] ${typed}`]),
   [
     'Water [[Roses]] every week [[Garden]] on Monday, !low',
@@ -53,8 +60,30 @@ test.each([
   ['14:30 dentist on Tuesday (12.1.27)', '- [ ] dentist on Tuesday (12.1.27) 14:30'],
   ['Dentist January 12th at 3pm', '- [ ] Dentist January 12th at 3pm'],
   ['Dentist Friday at 3pm', '- [ ] Dentist Friday at 3pm'],
+  ['Meet at 3 with Bo at 12 Oak Street', '- [ ] 15:00 Meet with Bo at 12 Oak Street'],
+  ['at 9 call the office', '- [ ] 09:00 call the office'],
+  ['Swim from 6 to 7 in the lake', '- [ ] 18:00 - 19:00 Swim in the lake'],
+  ["Call at 5 o'clock", '- [ ] 17:00 Call'],
   ["Write Friday's report on the 5th floor at 3pm", "- [ ] 15:00 Write Friday's report on the 5th floor"],
 ])('%j becomes a task', (typed, line) => expect(buildQuickAddTaskLine(parseQuickAdd(typed))).toBe(line))
+
+test.each([
+  ['every year on December 24', 'Go', 'every year', '2025-12-24'],
+  ['every 24 December at 9 with Bo', 'Go with Bo', 'every year', '2025-12-24'],
+  ['every 3 March', 'Go', 'every year', '2026-03-03'],
+  ['every year on the 4th of Mar., !high', 'Go', 'every year', '2025-03-04'],
+  ['every Sept 1st when done', 'Go', 'every year when done', '2025-09-01'],
+  ['every 2 years on February 29', 'Go', 'every 2 years', '2028-02-29'],
+  ['every December on the 24th', 'Go', 'every year', '2025-12-24'],
+  ['every month on 3, #home', 'Go', 'every month on the 3rd', '2025-04-03'],
+  ['every month on 1 and 22', 'Go', 'every month on the 1st and 22nd', '2025-03-22'],
+  ['every month on the last day', 'Go', 'every month on the last', '2025-03-31'],
+  ['every month on 15 pages', 'Go on 15 pages', 'every month', '2025-03-04'],
+  ['every year on 24.12.', 'Go on 24.12.', 'every year', null],
+  ['every month from March to May', 'Go from March to May', 'every month', '2025-03-04'],
+])('"Go %s" begins on the right day', (typed, text, recurrence, due) =>
+  expect(readDraft({ text: `Go ${typed}` })).toMatchObject({ text, recurrence, due }),
+)
 
 test.each([
   ['Gym 6-7', 'Gym 6-7', null],

@@ -1,4 +1,5 @@
 import { guessMeridiem, type Meridiem, type TaskTime } from '#shared/markdown/index.ts'
+import { MARKER_END, PHRASE_END } from './typed-words.ts'
 
 /** Null for a time that no clock shows. */
 function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null): number | null {
@@ -9,10 +10,8 @@ function toMinutesOfDay(hour: number, minute: number, meridiem: Meridiem | null)
 }
 
 const TIME = String.raw`(\d{1,2})(?::(\d{2}))?(?:\s*(am|pm))?`
-/** What is read out of a text is a word of its own: white space follows, or punctuation and then white space. */
-export const MARKER_END = String.raw`(?=[,.;:!?…)\]}"'”’»،؛؟、。，！？]*(?:\s|$))`
-const RANGE = new RegExp(String.raw`(?<!\S)((?:at|from)\s+)?${TIME}\s*(?:-|–|—|to|until)\s*${TIME}${MARKER_END}`, 'i')
-const POINT = new RegExp(String.raw`(?<!\S)(at\s+)?${TIME}${MARKER_END}`, 'gi')
+const RANGE = new RegExp(String.raw`(?<!\S)((?:at|from)\s+)?${TIME}\s*(?:-|–|—|to|until)\s*${TIME}${MARKER_END}`, 'gi')
+const POINT = new RegExp(String.raw`(?<!\S)(at\s+)?${TIME}(?:\s*o['’]clock)?${MARKER_END}`, 'gi')
 
 const meridiemOf = (token: string | undefined) => (token ? (token.toLowerCase() as Meridiem) : null)
 
@@ -46,18 +45,20 @@ function pointOf([, word, hour, minute, mark]: RegExpExecArray): TaskTime | null
   return start === null ? null : { start, end: null }
 }
 
+const IS_EXPLICIT = /:|[ap]m$/i
+const ENDS_PHRASE = new RegExp(`^${PHRASE_END}`, 'iu')
+
 /** Finds a time that was typed in words, such as "from 6 to 7" or "at 3", and takes it out of the text. */
 export function parseTimeRange(text: string): { rest: string; time: TaskTime | null } {
-  const without = (found: RegExpExecArray, time: TaskTime) => ({
-    rest: `${text.slice(0, found.index)} ${text.slice(found.index + found[0].length)}`,
-    time,
-  })
-  const range = RANGE.exec(text)
-  const rangeTime = range && rangeOf(range)
-  if (rangeTime) return without(range, rangeTime)
-  for (const point of text.matchAll(POINT)) {
-    const time = pointOf(point)
-    if (time) return without(point, time)
+  const start = text.search(/\S/)
+  for (const [pattern, read] of [[RANGE, rangeOf] as const, [POINT, pointOf] as const]) {
+    for (const found of text.matchAll(pattern)) {
+      const { index, 0: words } = found
+      const behind = text.slice(index + words.length)
+      // Bare hours may count something, unless the text begins with them.
+      const time = index === start || IS_EXPLICIT.test(words) || ENDS_PHRASE.test(behind) ? read(found) : null
+      if (time) return { rest: `${text.slice(0, index)} ${behind}`, time }
+    }
   }
   return { rest: text, time: null }
 }

@@ -16,7 +16,7 @@ interface Draft {
 
 const CAPTURED_MS = 180
 
-function readDraft({ text, priority, due }: Draft): QuickAddFields {
+export function readDraft({ text, priority, due }: Draft): QuickAddFields {
   const { noDate, ...fields } = parseQuickAdd(text)
   // Without a date, a repeating task would come back on the same day whenever it is done.
   const first = fields.recurrence && !noDate ? firstOccurrence(fields.recurrence, todayDateString()) : null

@@ -1,0 +1,19 @@
+import { WEEKDAY_NAMES } from '#shared/paths/index.ts'
+
+/** What is read out of a text is a word of its own: white space follows, or punctuation and then white space. */
+export const MARKER_END = String.raw`(?=[,.;:!?…)\]}"'”’»،؛؟、。，！？]*(?:\s|$))`
+
+const LINKING_WORDS =
+  'about|after|and|as|at|before|but|by|during|for|from|if|in|near|on|or|over|sharp|so|then|to|unless|until|via|when|while|with|without'
+
+/** No other word follows, or one that goes on with the sentence: "at 3 with Bo", but not "at 20 euros". */
+export const PHRASE_END = String.raw`(?!\s+(?!(?:${LINKING_WORDS})\b)\p{L})`
+
+/** Every beginning of a name that says which day is meant. */
+export const WEEKDAY_BEGINNINGS = WEEKDAY_NAMES.flatMap((name) =>
+  Array.from(name.slice(2), (_, more) => name.slice(0, more + 3)),
+).join('|')
+
+export const MONTH =
+  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\\.?'
+export const DAY = '(?:0?[1-9]|[12]\\d|3[01])'
