@@ -177,6 +177,7 @@ export async function dueRecoveryArtifacts(
 
 export interface RecoveredPath {
   key: string
+  itemId: string
   path: string
 }
 
@@ -190,11 +191,11 @@ export async function recoveredPaths(
   const given = JSON.stringify(keys)
   return inRun(journal, token, (tx) =>
     tx.query<RecoveredPath & Record<string, string>>(
-      `SELECT DISTINCT r.key, side.value AS path FROM (
-        SELECT k.value AS key, r.source_path, r.target_path FROM json_each(?) k JOIN sf_apply_intents r ON r.id=k.value
+      `SELECT DISTINCT r.key, r.item_id AS itemId, side.value AS path FROM (
+        SELECT k.value AS key, r.item_id, r.source_path, r.target_path FROM json_each(?) k JOIN sf_apply_intents r ON r.id=k.value
         WHERE ${compactableIntent('r')}
         UNION ALL
-        SELECT k.value, r.source_path, r.target_path FROM json_each(?) k
+        SELECT k.value, r.item_id, r.source_path, r.target_path FROM json_each(?) k
         JOIN sf_resolutions s ON s.id=substr(k.value, ${RESOLUTION.length + 1}) AND s.state='committed'
         JOIN sf_apply_intents r ON r.id=s.case_id
         WHERE k.value LIKE '${RESOLUTION}%'

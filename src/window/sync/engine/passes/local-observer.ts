@@ -36,6 +36,8 @@ export interface ObserverOptions {
   settle: SettleState
   places: FilePlaces
   folderKeys: FolderKeys
+  /** Called with the path of each file that was captured, and for deleted files also with the item. */
+  onCaptured?(path: string, deletedItem?: string): void
   limits?: TreeLimits
 }
 
@@ -94,7 +96,7 @@ export class LocalObserver {
   }
 
   async #observeFiles(files: FileApi, run: RunToken): Promise<ObservationResult> {
-    const { journal, stamps, settle, places, folderKeys } = this.#options
+    const { journal, stamps, settle, places, folderKeys, onCaptured } = this.#options
     const generation = stamps.stamp()
     let scan = await this.#list(files, run)
     if (await this.#restoreFolderKeys(scan)) scan = await this.#list(files, run)
@@ -123,7 +125,11 @@ export class LocalObserver {
       else if (deleted.has(file)) toDelete.push(file)
     }
     const later = await folderKeys.deletedLater(scan, toDelete)
-    for (const file of toDelete) if (!later.has(file)) await capturing.delete(file.item.itemId)
+    for (const file of toDelete) {
+      if (later.has(file)) continue
+      await capturing.delete(file.item.itemId)
+      onCaptured?.(file.path, file.item.itemId)
+    }
     const { compared, settling } = await this.#captureFiles(scan, moved, capturing)
     for (const { path } of later) settling.add(pathDirName(path))
 
@@ -314,6 +320,7 @@ export class LocalObserver {
       const itemId = await capturing.put(file.path, bytes, identity?.item)
       if (!identity && usedItems.has(itemId)) throw new FoundationObservationError('identity-collision')
       usedItems.add(itemId)
+      this.#options.onCaptured?.(file.path)
       compared.set(key, { ...stamp, itemId, sha256: sha256Hex(bytes) })
     }
     return { compared, settling }

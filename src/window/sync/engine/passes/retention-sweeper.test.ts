@@ -8,7 +8,7 @@ const DAY = 86_400_000
 test('what a note said before it was protected goes with the next passes, not after days', async () => {
   const { journal, handle } = await openTestJournal()
   const run = await journal.beginRun()
-  const names = ['open', 'protected', 'needed']
+  const names = ['open', 'protected', 'dragged', 'deleted', 'needed']
   const intents = names.map((_name, index) => testId(400 + index))
   for (const [index, name] of names.entries()) {
     const item = testId(index + 1)
@@ -20,16 +20,18 @@ test('what a note said before it was protected goes with the next passes, not af
       .prepare("INSERT INTO sf_apply_intents VALUES (?,?,?,1,0,NULL,NULL,NULL,?,?,'prepared',NULL)")
       .run(intents[index], revision, item, `/Notes/${name}.md`, `/Notes/${name}.md`)
   }
-  handle.prepare("UPDATE sf_apply_intents SET state='committed' WHERE id<>?").run(intents[2])
+  handle.prepare("UPDATE sf_apply_intents SET state='committed' WHERE id<>?").run(intents.at(-1))
 
   const recovery = `/vault/.yorv/sync-foundation/${journal.binding.bindingId}/intents`
   const folders: Record<string, string[]> = {
     [recovery]: [...intents],
     '/vault/Notes': ['open.md', 'protected.md.yorv-lock', 'needed.md.yorv-lock'],
+    '/vault/Diary': ['dragged.md.yorv-lock', 'deleted.md.yorv-lock'],
   }
   const removed: string[] = []
   const files = {
-    exists: async (path: string) => path in folders,
+    exists: async (path: string) =>
+      path in folders || folders[path.replace(/\/[^/]+$/, '')]?.includes(path.replace(/.*\//, '')),
     readdir: async (path: string) => folders[path]!.map((name) => ({ name })),
     async removeRecoveryFolder(path: string) {
       removed.push(path)
@@ -38,7 +40,16 @@ test('what a note said before it was protected goes with the next passes, not af
   } as unknown as FileApi
   const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files) })
   await sweeper.sweep(run, 1)
-  expect(removed).toEqual([`${recovery}/${intents[1]}`])
+  expect(removed.splice(0)).toEqual([`${recovery}/${intents[1]}`])
+  folders[recovery]!.splice(1, 1)
+
+  // A note that was deleted keeps its earlier text, though a protected one has the same name.
+  sweeper.changed(['/Notes/deleted.md'], testId(4))
+  await sweeper.sweep(run, 2)
+  sweeper.changed(['/Notes/dragged.md'], testId(3))
+  sweeper.changed(['/Diary/dragged.md.yorv-lock'], testId(9))
+  await sweeper.sweep(run, 3)
+  expect(removed).toEqual([`${recovery}/${intents[2]}`])
 })
 
 test('folders of what sync has displaced go after a week, however many there are', async () => {

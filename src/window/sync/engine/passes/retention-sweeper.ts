@@ -1,5 +1,12 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { LOCKED_FILE_SUFFIX, pathBaseName, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import {
+  isLockedFilePath,
+  LOCKED_FILE_SUFFIX,
+  pathBaseName,
+  pathDirName,
+  stripLockedSuffix,
+  toAbsoluteVaultPath,
+} from '#shared/paths/index.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 
 const DAY = 24 * 60 * 60_000
@@ -15,7 +22,7 @@ const RETENTION_POLICY = {
 const RESOLUTION = 'resolution:'
 const KEYS_AT_ONCE = 256
 const KINDS = { intents: '', resolutions: RESOLUTION } as const
-/** Between two looks for notes that were protected since sync displaced a text of theirs. */
+/** Between two looks for notes that were protected in their folder since sync displaced a text of theirs. */
 const PROTECTED_INTERVAL = 10 * 60_000
 
 export interface RetentionSweeperOptions {
@@ -33,22 +40,29 @@ export interface SweepResult {
 
 /**
  * Once a day removes old versions from the journal, and from the vault the folders that hold what sync displaced. Of notes
- * that are protected now, those go soon.
+ * that were protected, those go with the pass that tells.
  */
 export class RetentionSweeper {
   readonly #options: RetentionSweeperOptions
   #lookedAt = -PROTECTED_INTERVAL
+  /** What the passes changed since then: protected files by the names of their plain ones, and items by their paths. */
+  readonly #protectedNames = new Set<string>()
+  readonly #items = new Map<string, readonly string[]>()
 
   constructor(options: RetentionSweeperOptions) {
     this.#options = options
   }
 
+  /** Tells of files that a pass has sent or received. */
+  changed(paths: readonly string[], itemId?: string): void {
+    for (const path of paths)
+      if (isLockedFilePath(path)) this.#protectedNames.add(stripLockedSuffix(pathBaseName(path)))
+    if (itemId) this.#items.set(itemId, paths)
+  }
+
   async sweep(run: RunToken, now: number): Promise<SweepResult> {
     const { journal } = this.#options
-    if (now - this.#lookedAt >= PROTECTED_INTERVAL) {
-      this.#lookedAt = now
-      await this.#options.withFiles((files) => this.#removeOfProtected(files, run))
-    }
+    await this.#lookForProtected(run, now)
     const { bodyMs, intervalMs, pageSize, maxPages } = RETENTION_POLICY
     let compacted = 0
     let more = false
@@ -82,7 +96,33 @@ export class RetentionSweeper {
     }
   }
 
-  async #removeOfProtected(files: FileApi, run: RunToken): Promise<void> {
+  /**
+   * To protect a note, or to move it into a protected folder, deletes its file and creates one that is named after it.
+   * Notes of the same name as a protected one are common, so those that were only deleted keep what sync displaced.
+   */
+  async #lookForProtected(run: RunToken, now: number): Promise<void> {
+    const { root, withFiles } = this.#options
+    const named = [...this.#items].filter(([, paths]) =>
+      paths.some((path) => this.#protectedNames.has(pathBaseName(path))),
+    )
+    const isDue = now - this.#lookedAt >= PROTECTED_INTERVAL
+    if (!isDue && named.length === 0) return
+    await withFiles(async (files) => {
+      const gone = new Set<string>()
+      for (const [itemId, paths] of named) {
+        const found = await Promise.all(paths.map((path) => files.exists(toAbsoluteVaultPath(root, path))))
+        if (!found.includes(true)) gone.add(itemId)
+      }
+      if (isDue || gone.size > 0) await this.#removeOfProtected(files, run, gone)
+      for (const itemId of gone) this.#items.delete(itemId)
+    })
+    if (!isDue) return
+    this.#lookedAt = now
+    this.#protectedNames.clear()
+    this.#items.clear()
+  }
+
+  async #removeOfProtected(files: FileApi, run: RunToken, items: ReadonlySet<string>): Promise<void> {
     const { journal, root } = this.#options
     const absolute = (path: string) => toAbsoluteVaultPath(root, path)
     const listed = new Map<string, Set<string>>()
@@ -100,10 +140,10 @@ export class RetentionSweeper {
       const keys = [...names].map((name) => prefix + name)
       for (let from = 0; from < keys.length; from += KEYS_AT_ONCE) {
         const ofProtected = new Set<string>()
-        for (const { key, path } of await journal.recoveredPaths(run, keys.slice(from, from + KEYS_AT_ONCE))) {
+        for (const { key, itemId, path } of await journal.recoveredPaths(run, keys.slice(from, from + KEYS_AT_ONCE))) {
           const file = absolute(path)
           const [name, names] = [pathBaseName(file), await namesIn(pathDirName(file))]
-          if (names.has(name + LOCKED_FILE_SUFFIX) && !names.has(name)) ofProtected.add(key)
+          if (items.has(itemId) || (names.has(name + LOCKED_FILE_SUFFIX) && !names.has(name))) ofProtected.add(key)
         }
         await this.#removeFolders(files, [...ofProtected])
       }

@@ -21,6 +21,8 @@ const BLOCKED_UPLOAD_CODES = new Set(['quota_exceeded', 'storage_limit', 'stagin
 /** The result for the next received change. */
 export interface ApplyOutcome {
   outcome: 'idle' | 'waiting' | 'applied' | 'review'
+  /** The changed item, unless there were several. */
+  itemId?: string
   /** The sync paths of the changed files. */
   paths?: readonly string[]
   /** The number of applied changes, if there were several. */

@@ -69,6 +69,7 @@ export function createSyncWork(options: SyncWorkOptions) {
       settle,
       places,
       folderKeys,
+      onCaptured: (path, deletedItem) => sweeper.changed([path], deletedItem),
       limits: { ...SYNC_TREE_LIMITS, maxFileBytes },
       // The same lock also covers the program's own renames and the moves by sync, which are captured first, so that
       // nothing changes in between.
@@ -114,6 +115,7 @@ export function createSyncWork(options: SyncWorkOptions) {
     let outcome: ApplyOutcome = { outcome: 'idle' }
     for (const items of [options.reconcile, options.attachments, options.records]) {
       outcome = await items.applyNext(run, most)
+      if (outcome.outcome === 'applied') sweeper.changed(outcome.paths ?? [], outcome.itemId)
       if (outcome.outcome === 'applied' || outcome.outcome === 'review') return outcome
     }
     return outcome
