@@ -3,6 +3,7 @@ import { linkTo } from '#core/note-files/note-names.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, findNote, readDroppedNotePath } from '#core/workspace/index.ts'
+import { behindLink } from '../extensions/links-and-menus/index.ts'
 import { addFiles } from './add-files.ts'
 import { copiedFiles, isExternalFileDrag, isImageDrag, isMediaDrag } from './dropped-files.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
@@ -77,7 +78,8 @@ export function useDropZone(editor: MarkdownEditor | null) {
     }
     if (editor.view.state.readOnly) return
     // A drop below the last line counts as a drop at its end.
-    const at = editor.view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
+    const under = editor.view.posAtCoords({ x: event.clientX, y: event.clientY }, false)
+    const at = behindLink(editor.view.state.doc, under)
     if (files.length) await addFiles(editor, files, at)
     else if (note) insertLink(editor, note, at)
   }

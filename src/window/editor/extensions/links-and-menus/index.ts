@@ -1,4 +1,5 @@
 export { findAnchorLine, slugifyHeading } from './anchors.ts'
+export { behindLink } from './behind-link.ts'
 export { editorContextMenu } from './editor-context-menu.ts'
 export { linkResolver, type LinkPlace, type LinkResolver } from './link-resolver.ts'
 export { linkClickHandler, urlClickHandler } from './link-clicks.ts'
