@@ -99,9 +99,18 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       assertInsideVault(containerPath)
       const opened = await unlock(files, { targetPath: containerPath, ...secret }, getVaultPath())
       if (!opened.success) return opened
-      const { rootPath, kind, formatVersion, conversion } = opened
+      const { rootPath, kind, formatVersion, conversion, sealed } = opened
       sessions.rememberProtectedRootKey(rootPath, opened.dek)
       given.unlocked()
+      if (sealed?.length) {
+        // Whoever writes in one of these notes goes on in the sealed file.
+        for (const { from, to } of sealed) tellRenamed(from, to)
+        given.recordProtectionReplacement({
+          createdPaths: sealed.map(({ to }) => to),
+          deletedPaths: sealed.map(({ from }) => from),
+        })
+        await forgetOlderCopies(rootPath)
+      }
       if (conversion) {
         given.recordProtectionReplacement(conversion)
         tellRenamed(containerPath, rootPath)

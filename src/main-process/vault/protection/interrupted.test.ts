@@ -98,6 +98,23 @@ test('what others wrote since the kill is sealed as soon as the folder is unlock
   expect(Object.values(tree()).toSorted()).toEqual(['a', 'another', 'b', 'c', 'new'])
 })
 
+test('what others add to a protected folder is sealed when it is unlocked, but for hidden files', async () => {
+  begin()
+  const folder = { targetPath: join(vault, 'Private'), password }
+  await protectPath(files, { sourcePath: folder.targetPath, password })
+  const sealed = tree()
+  write('Private/deep/New.md', 'new')
+  write('Private/.directory', 'of a file manager')
+  expect(await unlock(files, folder, vault)).toMatchObject({ sealed: [{ from: join(vault, 'Private/deep/New.md') }] })
+  expect(tree()).toEqual({
+    ...sealed,
+    'Private/.directory': 'of a file manager',
+    'Private/deep/New.md.yorv-lock': expect.any(String),
+  })
+  await removeProtection(files, folder, vault)
+  expect(tree()).toMatchObject({ ...notes, 'Private/deep/New.md': 'new' })
+})
+
 test('what comes while a folder is being sealed is sealed, too, and no interrupted save stays', async () => {
   begin()
   write('Private/deep/.1.yorv-save', 'half a note')

@@ -51,6 +51,8 @@ export interface Unlocked {
   dek: Uint8Array
   formatVersion: 1 | 2
   conversion?: SyncReplacement
+  /** What lay open in the folder until now. */
+  sealed?: PathMove[]
 }
 
 const refuse = (error: string): Refused => ({ success: false, error })
@@ -102,12 +104,13 @@ export async function unlock(
     if (root.kind === 'folder') {
       const { keyslot } = await readProtectedFolderManifest(files, rootPath)
       const dek = await unwrapProtectedContentKey(keyslot, credentials)
+      const sealed: PathMove[] = []
       if (staysProtected) {
-        await finishProtection(files, rootPath, dek).catch((error) =>
-          console.error('[protected-files] an interrupted protection could not be finished:', error),
+        await finishProtection(files, rootPath, dek, sealed).catch((error) =>
+          console.error('[protected-files] a file in a protected folder could not be sealed:', error),
         )
       }
-      return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2 }
+      return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2, sealed }
     }
     const bytes = await files.readFileBytes(rootPath)
     if (hasProtectedLockMagic(bytes)) {

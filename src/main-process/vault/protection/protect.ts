@@ -112,10 +112,16 @@ async function lockPathFor(files: ProtectionFiles, key: Uint8Array, path: string
 }
 
 /** Seals what is open in a protected folder. Other programs may go on adding files, so it looks until there is none. */
-async function sealRest(files: ChangingFiles, folder: string, key: Uint8Array, done: PathMove[]): Promise<void> {
+async function sealRest(
+  files: ChangingFiles,
+  folder: string,
+  key: Uint8Array,
+  done: PathMove[],
+  mustSeal: (path: string) => boolean = () => true,
+): Promise<void> {
   const tooLong = new Set<string>()
   for (let look = 0; look < COPY_ATTEMPTS; look++) {
-    const open = (await listOpenFiles(files, folder)).filter(({ path }) => !tooLong.has(path))
+    const open = (await listOpenFiles(files, folder)).filter(({ path }) => !tooLong.has(path) && mustSeal(path))
     if (!open.length) {
       await removeSavesIn(folder, true)
       for (const path of tooLong) throw new Error(nameTooLong(path))
@@ -135,10 +141,21 @@ async function sealRest(files: ChangingFiles, folder: string, key: Uint8Array, d
   throw new Error('Files keep coming into this folder. Stop what adds them and try again.')
 }
 
-/** For a folder that was unlocked: goes on where the program was interrupted while protecting it. */
-export async function finishProtection(files: ChangingFiles, folder: string, key: Uint8Array): Promise<void> {
-  if (!files.unfinished.has(folder)) return
-  await sealRest(files, folder, key, [])
+/**
+ * Seals what is open in a folder that was unlocked, and adds it to `sealed`. Other devices and programs add files without
+ * having the key, and the program may have been interrupted while it protected the folder.
+ */
+export async function finishProtection(
+  files: ChangingFiles,
+  folder: string,
+  key: Uint8Array,
+  sealed: PathMove[],
+): Promise<void> {
+  const isInterrupted = files.unfinished.has(folder)
+  // Hidden files that came later belong to programs that are at work there.
+  const mustSeal = (path: string) => isInterrupted || !path.includes('/.', folder.length)
+  if (!isInterrupted && !(await listOpenFiles(files, folder)).some(({ path }) => mustSeal(path))) return
+  await sealRest(files, folder, key, sealed, mustSeal)
   await files.unfinished.remove(folder)
 }
 

@@ -1,4 +1,4 @@
-import { isBelow, isVaultContentFile } from '#shared/paths/index.ts'
+import { isBelow, isLockedFilePath, isVaultContentFile } from '#shared/paths/index.ts'
 import { NoteNames } from './note-names.ts'
 import { once } from '../lib/once.ts'
 import { TextMap } from '../lib/text-map.ts'
@@ -138,6 +138,12 @@ export class FileIndex {
     this.names.foldersChanged()
   }
 }
+
+/** Whether a protected folder contains files that anybody can read. Other devices and programs can add such files. */
+export const hasOpenFile = (index: FileIndex, folder: string): boolean =>
+  index
+    .linesOf(folder)
+    .some(({ file }) => (file.isDirectory ? hasOpenFile(index, file.path) : !isLockedFilePath(file.path)))
 
 /** Returns the visible lines of the tree from top to bottom. */
 export function treeLines(index: FileIndex, expanded: ReadonlySet<string>): TreeLine[] {

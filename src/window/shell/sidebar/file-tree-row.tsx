@@ -1,9 +1,9 @@
 import { EllipsisVertical, Lock, LockOpen, Star } from 'lucide-react'
 import { memo, type MouseEvent } from 'react'
 import { protectedFilesService } from '#core/notes/index.ts'
-import { appStore, findNote, uiController, focusedPath } from '#core/workspace/index.ts'
+import { appStore, findNote, uiController, focusedPath, vaultTree } from '#core/workspace/index.ts'
 import { noteLifecycleBucket, stripKnownNoteSuffix } from '#core/note-files/index.ts'
-import type { VaultFile } from '#core/note-files/file-index.ts'
+import { hasOpenFile, type VaultFile } from '#core/note-files/file-index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { Badge, fileKindStyle, Icon, IconButton, TreeRow } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -21,6 +21,18 @@ function lockFolder(event: MouseEvent, path: string): void {
   event.stopPropagation()
   protectedFilesService.lock(path)
   uiController.showToast('Protected folder locked', 'success')
+}
+
+/** Says when a locked folder contains files that can be read all the same. */
+function LockMark({ path }: { path: string }) {
+  const isPartlyOpen = vaultTree(({ index }) => index !== null && hasOpenFile(index, path))
+  if (!isPartlyOpen) return <Icon of={Lock} className="lock" />
+  const tip = 'Some files in it can be read without the password. They are locked once you open the folder.'
+  return (
+    <span className="partly-open" role="img" aria-label={tip} data-tip={tip}>
+      <Icon of={LockOpen} />
+    </span>
+  )
 }
 
 interface MarksProps {
@@ -47,7 +59,7 @@ function Marks({ file: { path, name, isDirectory }, isIdle, protection }: MarksP
   return (
     <>
       {isIdle && <Badge>idle</Badge>}
-      {protection === 'locked' && <Icon of={Lock} className="lock" />}
+      {protection === 'locked' && <LockMark path={path} />}
       {isBookmarked && <Icon of={Star} solid className="star" />}
       {isNativeMobile() && (
         <IconButton
