@@ -57,6 +57,7 @@ test('an export that is chosen while the note is read holds that note, not the o
 })
 
 test('a slide shows all of a long list and of a tall photo, and one that holds its text stays as it is', async () => {
+  await acceptDialogs()
   const list = Array.from({ length: 20 }, (_, index) => `- Passenger ${index + 1}`).join('\n')
   const slides = ['# Boats', `## Crew\n\n${list}`, '# Harbour\n\n![](tall.png)']
   const tall = PNG.sync.write(new PNG({ width: 900, height: 1400 }))
@@ -76,6 +77,16 @@ test('a slide shows all of a long list and of a tall photo, and one that holds i
   }
   expect(await lowest('li')).toBeLessThan(0.95)
   expect(await lowest('img')).toBeLessThan(0.95)
+
+  // What no size makes fit is named.
+  await page.keyboard.press('Escape')
+  await yorv.write(
+    'Talk.md',
+    [...slides, 'All of it\n\n'.repeat(80), '# End', `    ${'code '.repeat(80)}`].join('\n\n---\n\n'),
+  )
+  await page.locator('.cm-content', { hasText: 'All of it' }).waitFor()
+  await yorv.runCommand('Export Presentation as PDF')
+  await page.getByText('Exported, but not everything fits on slides 4, 6').waitFor()
 })
 
 test('a note is presented and exported as slides, with its pictures and without its scripts', async () => {

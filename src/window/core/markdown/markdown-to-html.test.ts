@@ -8,6 +8,18 @@ test.each([
   ],
   ['<style>a{}</style>\n<iframe src="x"></iframe>', '<style>a{}</style>\n<iframe src="x"></iframe>'],
   ['no[^x] note, and `[^a]`\n\n[^a]: unused', '<p>no[^x] note, and <code>[^a]</code></p>\n'],
+  ['$x*y*z$ \\* *a $b*c$ d*', '<p>$x*y*z$ * <em>a $b*c$ d</em></p>\n'],
+  ['$5 *and* $6, `$a` *b* `c$`', '<p>$5 <em>and</em> $6, <code>$a</code> <em>b</em> <code>c$</code></p>\n'],
+  [
+    '| $a_1<b_2$ |\n| - |\n| $\\{x\\}$ |',
+    '<table>\n<thead>\n<tr>\n<th>$a_1&lt;b_2$</th>\n</tr>\n</thead>\n<tbody><tr>\n<td>$\\{x\\}$</td>\n</tr>\n</tbody></table>\n',
+  ],
+  ['So:\n$$\na \\\\\n- b\n\n# c\n$$\n- d', '<p>So:</p>\n<p>$$\na \\\\\n- b\n\n# c\n$$</p>\n<ul>\n<li>d</li>\n</ul>\n'],
+  [
+    'So $$\na\n$$\n*b* \\$5 *or* 6$\n\n$$\nc\n$$',
+    '<p>So $$\na\n$$\n<em>b</em> $5 <em>or</em> 6$</p>\n<p>$$\nc\n$$</p>\n',
+  ],
+  ['- a\n\n  $$\n  - b\n  $$', '<ul>\n<li><p>a</p>\n<p>$$\n- b\n$$</p>\n</li>\n</ul>\n'],
 ])('%j as HTML', (text, html) => expect(markdownToHtml(text)).toBe(html))
 
 test.each([

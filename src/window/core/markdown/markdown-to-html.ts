@@ -2,11 +2,13 @@ import { Marked, type MarkedOptions } from 'marked'
 import { collectFootnotes } from './footnotes.ts'
 import { DirectedRenderer, directionAttribute } from './directed-renderer.ts'
 import { lineOptions, withShortBlanks } from './line-tokenizer.ts'
+import { typedMath } from './typed-math.ts'
 
 function convert(text: string, options: MarkedOptions, directions: boolean): string {
-  if (!text.includes('[^')) return new Marked().parse(text, { ...options, async: false })
+  const marked = new Marked(text.includes('$') ? typedMath : {})
+  if (!text.includes('[^')) return marked.parse(text, { ...options, async: false })
   const { extension, writeFootnotes } = collectFootnotes()
-  const marked = new Marked(extension).setOptions(options)
+  marked.use(extension).setOptions(options)
   const html = marked.parser(marked.lexer(text))
   return html + writeFootnotes((tokens) => marked.parser(tokens), directions ? directionAttribute : undefined)
 }
@@ -19,8 +21,8 @@ export interface HtmlOptions {
 }
 
 /**
- * Markdown with tables, task lists, strikethrough, bare addresses and footnotes as HTML. HTML in the text passes
- * through unchanged: whatever is shown in a page has to go through `sanitizeHtml` first.
+ * Markdown with tables, task lists, strikethrough, bare addresses and footnotes as HTML. Formulas stay as typed. HTML in
+ * the text passes through unchanged: whatever is shown in a page has to go through `sanitizeHtml` first.
  */
 export function markdownToHtml(
   text: string,

@@ -56,8 +56,16 @@ function fitSlide(slide: HTMLElement): void {
   })
 }
 
-/** Shrinks what a slide would cut off: first its pictures, then its text. All other slides stay as they are. */
-export async function fitSlides(html: string, css: string): Promise<string> {
+/** Whether the slide ends before its text does, or before a line of code or a row of a table. */
+const cutsOff = (slide: HTMLElement) =>
+  !holdsContent(slide, 'to the edge') ||
+  [slide, ...slide.querySelectorAll('pre, table')].some((block) => block.scrollWidth > block.clientWidth + 1)
+
+/**
+ * Shrinks what a slide would cut off: first its pictures, then its text. All other slides stay as they are. Also returns
+ * the numbers of the slides that hold too much even so.
+ */
+export async function fitSlides(html: string, css: string): Promise<{ html: string; tooFull: number[] }> {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const drawn = body.cloneNode(true) as HTMLElement
   for (const image of drawn.querySelectorAll('img')) {
@@ -76,13 +84,18 @@ export async function fitSlides(html: string, css: string): Promise<string> {
       Promise.all([...pictures, document.fonts.ready]),
       new Promise((resolve) => setTimeout(resolve, PATIENCE_MS)),
     ])
-    for (const slide of shown.querySelectorAll<HTMLElement>('foreignObject > section')) fitSlide(slide)
+    const tooFull = [...shown.querySelectorAll('.marpit > svg')].flatMap((slide, index) => {
+      // One with a background has several sections.
+      const sections = [...slide.querySelectorAll<HTMLElement>('foreignObject > section')]
+      for (const section of sections) fitSlide(section)
+      return sections.some(cutsOff) ? index + 1 : []
+    })
     const kept = body.querySelectorAll('*')
     for (const [index, element] of shown.querySelectorAll('style ~ *, style ~ * *').entries()) {
       const fitted = element.getAttribute('style')
       if (fitted !== null) kept[index]!.setAttribute('style', fitted)
     }
-    return body.innerHTML
+    return { html: body.innerHTML, tooFull }
   } finally {
     stage.remove()
   }

@@ -6,7 +6,7 @@ import { activeNote, activePath, uiController } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildPresentationPdfHtml } from './presentation-page.ts'
-import { renderSlideDeck } from './render-slide-deck.ts'
+import { renderSlideDeck, type SlideDeck } from './render-slide-deck.ts'
 
 /** Returns the text of the open file if it is a note. A message says so if there is nothing to present. */
 async function readForSlides(path: string | null = null): Promise<string | null> {
@@ -25,6 +25,11 @@ export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promis
 
 export const presentationFileName = (title: string): string => `${title.replace(/[/\\?%*:|"<>]/g, '-')}.pdf`
 
+const successText = ({ tooFull }: SlideDeck) =>
+  tooFull.length
+    ? `Exported, but not everything fits on slide${tooFull.length > 1 ? 's' : ''} ${tooFull.join(', ')}`
+    : 'Presentation exported successfully'
+
 export async function exportPresentation(): Promise<void> {
   const note = activeNote()
   const content = await readForSlides(note?.path)
@@ -36,7 +41,7 @@ export async function exportPresentation(): Promise<void> {
     const { success, error } = await exportController.exportPresentationPdf(page, presentationFileName(title))
     if (success) {
       exportController.presentationExportedPdf(deck.slideCount)
-      uiController.showToast('Presentation exported successfully', 'success')
+      uiController.showToast(successText(deck), deck.tooFull.length ? 'warning' : 'success')
     } else if (error) uiController.showToast(`Export failed: ${error}`, 'error')
   } catch (error) {
     uiController.showToast(`Export failed: ${errorText(error)}`, 'error')

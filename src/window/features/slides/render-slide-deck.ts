@@ -10,6 +10,8 @@ export interface SlideDeck {
   html: string
   css: string
   slideCount: number
+  /** The numbers of slides that cut something off. */
+  tooFull: number[]
 }
 
 const elsewhere = /^(?:[a-z][a-z+.-]+:|\/\/|#)/i
@@ -74,7 +76,7 @@ export async function renderSlideDeck(
     .replace(/@import\s+(?:url\([^)]*(?:\)|$)|"[^"]*"|'[^']*')[^;]*(?:;|$)/gi, '')
     .replaceAll('</', '<\\/')
   return {
-    html: await fitSlides(sanitizeSlides(body.innerHTML), safeCss),
+    ...(await fitSlides(sanitizeSlides(body.innerHTML), safeCss)),
     css: safeCss,
     // A slide with a background has several sections.
     slideCount: body.querySelectorAll(':scope > .marpit > svg').length,

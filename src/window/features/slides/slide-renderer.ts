@@ -4,8 +4,16 @@ import taskLists from 'markdown-it-task-lists'
 import { embeddedFile } from '#editor/embeds/attachments/embedded-file.ts'
 import { resolveLink } from '#editor/screen/note-names.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'
+import { mathAt, mathLinesAt } from '#shared/markdown/math.ts'
 import { isImagePath } from '#shared/paths/index.ts'
 import theme from './slide-theme.css?raw'
+
+interface Token {
+  attrs: unknown
+  children: unknown
+  content: string
+  map: [number, number]
+}
 
 /** The little of the Markdown parser's state that a rule for text needs. */
 interface InlineState {
@@ -13,7 +21,17 @@ interface InlineState {
   pos: number
   /** Given when the slides are rendered. */
   env: { notePath: string | null }
-  push(type: string, tag: string, nesting: number): { attrs: unknown; children: unknown; content: string }
+  push(type: string, tag: string, nesting: number): Token
+}
+
+interface BlockState {
+  line: number
+  /** The indentation of each line, and that of the list item which is read. */
+  sCount: number[]
+  blkIndent: number
+  isEmpty(line: number): boolean
+  getLines(from: number, to: number, indent: number, keepLastBreak: boolean): string
+  push(type: string, tag: string, nesting: number): Token
 }
 
 const embed = /!\[\[([^\]|#\n]+)(?:\|([^\]\n]*))?\]\]/y
@@ -37,6 +55,34 @@ function embeddedPicture(state: InlineState, silent: boolean): boolean {
   return true
 }
 
+/** Formulas are text as the user has typed them: their signs are no marks of Markdown. */
+function typedMath(state: InlineState, silent: boolean): boolean {
+  const formula = state.src[state.pos] === '$' && mathAt(state.src, state.pos)
+  if (!formula) return false
+  if (!silent) state.push('math', '', 0).content = formula
+  state.pos += formula.length
+  return true
+}
+
+/** Keeps the lines of a formula together, as a paragraph. */
+function typedMathLines(state: BlockState, first: number, end: number, silent: boolean): boolean {
+  const textOf = (from: number, to: number) => state.getLines(from, to, state.blkIndent, false)
+  if (!/^ {0,3}\$\$/.test(textOf(first, first + 1))) return false
+  let last = first
+  while (last < end && (state.isEmpty(last) || state.sCount[last]! >= state.blkIndent)) last++
+  // While a paragraph is read, the state's line is its first one.
+  const formula = mathLinesAt(textOf(first, last), textOf(state.line, first))
+  if (!formula) return false
+  if (silent) return true
+  state.line = first + formula.split('\n').length
+  // A list of short items would hide a "paragraph", so that its text runs on from the one above.
+  state.push('math_lines_open', 'p', 1).map = [first, state.line]
+  const text = state.push('inline', '', 0)
+  Object.assign(text, { content: formula.trim(), map: [first, state.line], children: [] })
+  state.push('math_lines_close', 'p', -1)
+  return true
+}
+
 function createRenderer(): Marp {
   const marp = new Marp({
     html: true,
@@ -51,6 +97,12 @@ function createRenderer(): Marp {
     hljs.getLanguage(language) ? hljs.highlight(code, { language, ignoreIllegals: true }).value : ''
   marp.use(taskLists)
   marp.markdown.inline.ruler.before('image', 'embedded_picture', embeddedPicture)
+  marp.markdown.inline.ruler.before('escape', 'math', typedMath)
+  marp.markdown.block.ruler.before('fence', 'math_lines', typedMathLines, {
+    alt: ['paragraph', 'reference', 'blockquote'],
+  })
+  marp.markdown.renderer.rules.math = (tokens: { content: string }[], index: number) =>
+    marp.markdown.utils.escapeHtml(tokens[index]!.content).replaceAll('\n', '<br />\n')
   // Notes that name a theme of another program also get this theme.
   marp.themeSet.default = marp.themeSet.add(theme)
   return marp

@@ -1,5 +1,6 @@
 import type { Tree } from '@lezer/common'
 import type { TextRange } from '#editor/dialect/index.ts'
+import { isEscaped, matchMath, nextOf, type MathMatch } from '#shared/markdown/math.ts'
 import { parseIframeLine } from '../media/iframe-line.ts'
 import { SpanRanges } from './span-ranges.ts'
 
@@ -46,67 +47,6 @@ const closingTag = /<\/([a-z][\w-]*)\s*>/gi
 const definitionStart = /^ {0,3}\[\^([^\]\n\u2028\u2029]+)\]:[ \t]*/gm
 const indentedLine = /^(?: {2}|\t)[ \t]*\S/
 const blankText = /^[ \t]*$/
-
-/** Returns where something comes next; positions must not go back. Each search then runs over the text once. */
-function nextOf(text: string, searched: string): (from: number) => number {
-  let at = -1
-  return (from) => {
-    if (at < from) {
-      at = text.indexOf(searched, from)
-      if (at < 0) at = Infinity
-    }
-    return at
-  }
-}
-
-export function isEscaped(text: string, at: number): boolean {
-  let backslashes = 0
-  while (text[at - 1 - backslashes] === '\\') backslashes++
-  return backslashes % 2 === 1
-}
-
-export interface MathMatch extends TextRange {
-  source: string
-  display: boolean
-}
-
-/**
- * Calls back for each "$...$" and "$$...$$" that begins in a range, in order; the text of one begins no other.
- * Returns the position of a "$$" that nothing closes.
- */
-export function matchMath(text: string, from: number, to: number, found: (math: MathMatch) => void): number | null {
-  const nextDollar = nextOf(text, '$')
-  let open: number | null = null
-  let at = nextDollar(from)
-  while (at < to) {
-    if (text[at + 1] === '$' && open === null) {
-      const close = text.indexOf('$$', at + 2)
-      if (close >= 0) {
-        found({ from: at, to: close + 2, source: text.slice(at + 2, close), display: true })
-        at = nextDollar(close + 2)
-        continue
-      }
-      open = at
-    }
-    const close = inlineMathEnd(text, at)
-    if (close.found) found({ from: at, to: close.at + 1, source: text.slice(at + 1, close.at), display: false })
-    at = nextDollar(close.at + (close.found ? 1 : 0))
-  }
-  return open
-}
-
-/** Returns the end of inline math. If it isn't closed, returns where the search for the next one continues. */
-function inlineMathEnd(text: string, open: number): { found: boolean; at: number } {
-  const first = text[open + 1]
-  if (first === undefined || first === '$' || /\s/.test(first)) return { found: false, at: open + 1 }
-  let at = open + 1
-  while (at < text.length && text[at] !== '$' && text[at] !== '\n')
-    at += text[at] === '\\' && text[at + 1] !== '\n' ? 2 : 1
-  if (text[at] !== '$') return { found: false, at }
-  // A price has no formula behind it, and its sign closes none: "$5 and $6".
-  const isClosing = !/\s/.test(text[at - 1]!) && !/\d/.test(text[at + 1] ?? '')
-  return isClosing ? { found: true, at } : { found: false, at: open + 1 }
-}
 
 /** A definition's lines after its first are indented, or blank before an indented one. */
 function definitionEnd(text: string, firstLineEnd: number): number {
