@@ -71,6 +71,22 @@ test('dragging one of several selected notes moves them all', async () => {
   expect(await inVault()).toEqual(['Old', 'b.md'])
 })
 
+test('a press that slips onto the folder above moves nothing', async () => {
+  yorv = await Driver.start({ notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'Old/c.md': 'three\n' } })
+  const { page } = yorv
+  const folder = page.getByRole('treeitem', { name: /^Old/ })
+  await folder.click()
+  await page.getByRole('treeitem', { name: 'Old, folder, collapsed' }).waitFor()
+  const { x, y } = (await yorv.row('a').boundingBox())!
+  await page.mouse.move(x + 40, y + 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 42, y - 7, { steps: 5 })
+  await page.mouse.up()
+  await yorv.row('b').dragTo(folder)
+  await yorv.until('the other one to move', async () => (await inVault('Old')).includes('b.md'))
+  expect(await inVault()).toEqual(['Old', 'a.md'])
+})
+
 test('a dropped file that the tree does not show is named with its folder', async () => {
   yorv = await Driver.start({ notes: { 'Work/a.md': 'one\n' } })
   const { page } = yorv

@@ -31,6 +31,20 @@ function movedTo(folder: string, { path }: Entry): string[] {
 const folderOf = ({ path, isDirectory }: Entry) =>
   isDirectory ? path : sidebarStore.getState().dragged ? null : folderOfPath(path)
 
+/** Where the drag of an entry began, in the tree's content, and how far it has to lead to count. */
+let began = { x: 0, y: 0, least: 0 }
+
+function placeInTree({ currentTarget, clientX: x, clientY }: DragEvent): { x: number; y: number } {
+  const tree = (currentTarget as Element).closest('[data-file-tree]')
+  return { x, y: clientY + (tree?.scrollTop ?? 0) }
+}
+
+/** Whether a press has only slipped: at the edge of its row, the next one would take the entry. */
+function hasSlipped(event: DragEvent): boolean {
+  const { x, y } = placeInTree(event)
+  return Math.hypot(x - began.x, y - began.y) < began.least
+}
+
 function endDrag(): void {
   sidebarStore.setState({ dragged: null, dropFolder: null, isFileDrag: false })
   // Panes and tabs read the dragged note in their own drop events, which come after this one.
@@ -66,13 +80,14 @@ async function importFiles(files: readonly File[], folder: string): Promise<void
   uiController.showToast(place, 'info', { label: 'Show in folder', onPress: () => void showInFolder(first) })
 }
 
-function take({ dataTransfer }: DragEvent, folder: string | null): void {
+function take(event: DragEvent, folder: string | null): void {
+  const { dataTransfer } = event
   const { dragged } = sidebarStore.getState()
   endDrag()
   if (!folder) return
   // A drag from the tree also contains a file, for other programs. It must not be imported.
   if (dragged) {
-    void moveEntries(movedTo(folder, dragged), folder)
+    if (!hasSlipped(event)) void moveEntries(movedTo(folder, dragged), folder)
   } else if (!dataTransfer.types.includes(FILE_DRAG_TYPE) && dataTransfer.files.length) {
     void importFiles([...dataTransfer.files], folder)
   }
@@ -85,7 +100,8 @@ function follow(event: DragEvent, folder: string | null): void {
   if (!dragged && !isFromOutside) return
   event.preventDefault()
   event.stopPropagation()
-  const target = folder && (isFromOutside || movedTo(folder, dragged!).length) ? folder : null
+  const canTake = (to: string) => isFromOutside || (!hasSlipped(event) && movedTo(to, dragged!).length > 0)
+  const target = folder && canTake(folder) ? folder : null
   event.dataTransfer.dropEffect = !target ? 'none' : isFromOutside ? 'copy' : 'move'
   showTarget(target, isFromOutside)
 }
@@ -101,6 +117,7 @@ export const treeDrag = {
     event.dataTransfer.effectAllowed = 'copyMove'
     sidebarStore.setState({ dragged: entry, dropFolder: null, isFileDrag: false })
     appStore.getState().setDraggingNote(entry)
+    began = { ...placeInTree(event), least: event.currentTarget.clientHeight / 2 }
     endWithPointer()
     shellController.startNativeDrag(entry.path)
   },
