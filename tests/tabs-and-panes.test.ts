@@ -73,6 +73,22 @@ test('tabs, pin and split are there after a restart, and writing goes on in the 
   await yorv.page.locator('[data-pane="primary"] .cm-content:focus').waitFor()
 })
 
+test('the open tab stays in sight when another language turns the window round', async () => {
+  const newTab = yorv.page.getByRole('button', { name: 'New Note' })
+  for (let count = 4; count <= 15; count++) {
+    await newTab.click()
+    await expect.poll(() => yorv.page.getByRole('tab').count()).toBe(count)
+  }
+  const isInSight = () =>
+    yorv.page.locator('.tab.chosen').evaluate((tab) => {
+      const [inside, row] = [tab.getBoundingClientRect(), tab.closest('[role="tablist"]')!.getBoundingClientRect()]
+      return inside.left > row.left - 1 && inside.right < row.right + 1
+    })
+  await yorv.until('the tab to be in sight', isInSight)
+  await yorv.page.evaluate(() => document.documentElement.setAttribute('dir', 'rtl'))
+  await yorv.until('the tab to be in sight again', isInSight)
+})
+
 test('a cursor at the end of a long note moves nothing but the note', async () => {
   await yorv.page.locator('.cm-content', { hasText: 'third' }).click()
   await yorv.page.keyboard.press('Control+End')

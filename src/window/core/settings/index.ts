@@ -1,5 +1,6 @@
 export { applySettingsToDocument } from './appearance.ts'
 export { changeUiLanguage } from './change-ui-language.ts'
+export { rememberLook } from './first-look.ts'
 export { followSettings } from './follow-settings.ts'
 
 export { setLanguageChangeHandler } from './settings-service.ts'

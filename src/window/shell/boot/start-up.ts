@@ -5,7 +5,7 @@ import { protectedFilesService } from '#core/notes/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { setUiLanguage } from '#core/language/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { settingsService } from '#core/settings/index.ts'
+import { rememberLook, settingsService } from '#core/settings/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 import { findAppBridge, getRuntimeAdapters, loadPreference } from '#core/runtime/index.ts'
 import { useShell } from '../shell-store.ts'
@@ -75,6 +75,8 @@ export async function loadStored(): Promise<void> {
     // Not awaited: it may take two seconds and changes nothing that is seen.
     void startAnalytics()
     await setUiLanguage(settingsService.get('appearance.language') || 'auto')
+    // Its direction came after the settings, with which the look was remembered.
+    rememberLook()
     workspaceSessionAutosave.startAutosave()
     openSyncAfterOnboarding()
   } catch (error) {

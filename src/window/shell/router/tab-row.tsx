@@ -68,7 +68,13 @@ function useActiveTabInView(activeTabId: string | null) {
     // The observer calls `reveal` at once, and again whenever the width of the row changes.
     const observer = new ResizeObserver(reveal)
     observer.observe(list)
-    return () => observer.disconnect()
+    // The row starts at its beginning again when another language turns it round.
+    const turnObserver = new MutationObserver(reveal)
+    turnObserver.observe(document.documentElement, { attributeFilter: ['dir'] })
+    return () => {
+      observer.disconnect()
+      turnObserver.disconnect()
+    }
   }, [activeTabId])
   return row
 }
