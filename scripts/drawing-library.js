@@ -28,6 +28,11 @@ const patches = [
   ['https://esm.sh/', '${location.origin}/'],
   // Decides whether fonts are cut down in a worker.
   ['typeof Worker<"u"', 'false'],
+  // Hatching draws each row of a shape, so a single huge one would stop the window. Rows are as far apart as lines are wide.
+  [
+    'fillStyle=e.fillStyle',
+    'fillStyle=[e.width,e.height,...(e.points??[]).flat()].some((size)=>Math.abs(size)>1e4*Math.max(e.strokeWidth,.025))?"solid":e.fillStyle',
+  ],
   // Names for those who hear the page: missing ones, and others that differ from what is written.
   ['"data-testid":"main-menu-trigger"', '"data-testid":"main-menu-trigger","aria-label":"Menu"'],
   ['title:g("buttons.resetZoom"),"aria-label":g("buttons.resetZoom")', 'title:g("buttons.resetZoom")'],

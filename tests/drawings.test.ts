@@ -169,3 +169,17 @@ test('a stroke that the disk could not take is there after a power cut, beside w
   await yorv.until('all shapes', async () => (await shapes()).length === 3)
   expect((await shapes()).map(({ type }) => type)).toEqual(['rectangle', 'ellipse', 'diamond'])
 })
+
+test('a hatched shape is shown at once, whatever its size', async () => {
+  const hull = { ...boat.elements[0], width: 1e8, height: 1e8, backgroundColor: '#ffc9c9', fillStyle: 'hachure' }
+  const drawing = JSON.stringify({ ...boat, elements: [hull] })
+  yorv = await Driver.start({
+    notes: { 'Plan.md': '# Plan\n\n![[Huge.excalidraw]]\n', 'Huge.excalidraw': drawing },
+  })
+  await yorv.openNote('Plan', 'Plan')
+  await yorv.page.getByRole('img', { name: 'Huge.excalidraw' }).waitFor()
+  await yorv.page.locator('[data-path$="Huge.excalidraw"]').click()
+  await yorv.page.locator('.excalidraw canvas').last().waitFor()
+  await yorv.openNote('Plan', 'Plan')
+  expect(await yorv.read('Huge.excalidraw')).toBe(drawing)
+})
