@@ -5,7 +5,7 @@ import { noteRecords } from '../note-files/note-records.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
-import { dailyNotePathOf, dailyNotesByDate } from './daily-note-map.ts'
+import { dailyNotePathOf, dailyNotesByDate, protectedDailyNotes } from './daily-note-map.ts'
 import { dailyNotesController as daily } from './daily-notes-controller.ts'
 import { diaryPreviewText } from './list-daily-notes.ts'
 import { readMoodFrontMatter, writeMood } from './moods.ts'
@@ -218,4 +218,9 @@ test("the map of days follows the note list, and prefers the day's own note", ()
   expect(dailyNotesByDate()).toBe(map)
   state.addNote(note(today))
   expect(dailyNotePathOf('2026-01-28')).toBe(today)
+  const locked = `${folder}/2026-01-26.md.yorv-lock`
+  state.addNote(note(locked))
+  state.addNote(note(`${today}.yorv-lock`))
+  expect([...protectedDailyNotes()]).toEqual([['2026-01-26', locked]])
+  expect(dailyNotePathOf('2026-01-26')).toBe(null)
 })

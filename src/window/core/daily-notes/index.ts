@@ -1,5 +1,5 @@
 export { dailyNoteDateOf, type DailyNoteNeighbor, type DailyNoteNeighbors } from './daily-note-days.ts'
-export { dailyNotePathOf, dailyNotesByDate } from './daily-note-map.ts'
+export { dailyNotePathOf, dailyNotesByDate, protectedDailyNotes } from './daily-note-map.ts'
 export { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 export { dailyNotesController } from './daily-notes-controller.ts'
 

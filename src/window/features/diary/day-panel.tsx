@@ -1,4 +1,4 @@
-import { PenLine } from 'lucide-react'
+import { Lock, PenLine } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { Button, Card, EmptyState } from '#core/ui/index.ts'
@@ -69,15 +69,20 @@ export function DiaryCalendar({ days, selected, onSelect, onCreate }: CalendarPr
             <small>{cell.dayShort}</small> <b className="number">{cell.dayNum}</b>
             <span className="hidden">
               , {fullDayOf(cell)}
-              {cell.entry && ', has note'}
+              {(cell.entry ?? cell.lockedPath) && ', has note'}
             </span>
-            <i hidden={!cell.entry} />
+            <i hidden={!cell.entry && !cell.lockedPath} />
           </button>
         ))}
       </div>
       {!day && <p className={styles.waiting}>Select a day to view its note</p>}
       {day?.entry && <NotePanel key={day.iso} day={day} entry={day.entry} />}
-      {day && !day.entry && (
+      {day && !day.entry && day.lockedPath && (
+        <EmptyState icon={Lock} title={`The note for ${fullDayOf(day)} is protected`}>
+          <Button onClick={() => dailyNotesController.openFromDiary(day.lockedPath!)}>Open</Button>
+        </EmptyState>
+      )}
+      {day && !day.entry && !day.lockedPath && (
         <EmptyState icon={PenLine} title={`No note for ${fullDayOf(day)}`}>
           Start writing to capture your thoughts
           <Button onClick={() => onCreate(day)}>Create note</Button>

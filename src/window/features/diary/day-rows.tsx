@@ -58,6 +58,18 @@ export const DiaryEntryCard = ({ day, onOpen, onOpenEditor }: DiaryEntryCardProp
   </div>
 )
 
+/** Nothing of a protected note is known but its day. */
+export const DiaryLockedDay = ({ day, onOpen }: { day: DiaryDay; onOpen(): void }) => (
+  <div className={styles.empty}>
+    <span>{day.dayName}</span>
+    {day.isToday && <Badge accent>Today</Badge>}
+    <Badge>Protected</Badge>
+    <Button kind="plain" aria-label={`Open ${day.dayName}`} onClick={onOpen}>
+      Open
+    </Button>
+  </div>
+)
+
 export const DiaryEmptyDay = ({ day, onCreate }: { day: DiaryDay; onCreate(): void }) => (
   <div className={`${styles.empty} near-here`}>
     <span>{day.dayName}</span>

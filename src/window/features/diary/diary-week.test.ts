@@ -8,5 +8,5 @@ test.each([
 ])('%s lies in the week %s', (date, range) => {
   const start = startOfWeekMonday(date)
   expect(formatWeekRange(start)).toBe(range)
-  expect(weekDays(start, '', new Map()).map(({ dayShort }) => dayShort)[0]).toBe('Mon')
+  expect(weekDays(start, '', new Map(), new Map()).map(({ dayShort }) => dayShort)[0]).toBe('Mon')
 })

@@ -10,6 +10,8 @@ export interface DiaryDay {
   dayNum: number
   isToday: boolean
   entry: DailyNoteEntry | undefined
+  /** The path of the day's note, if that is protected. */
+  lockedPath: string | undefined
 }
 
 const long = new Intl.DateTimeFormat('en-US', { weekday: 'long' })
@@ -37,6 +39,7 @@ export function weekDays(
   weekStart: Date,
   today: string,
   entries: ReadonlyMap<string, DailyNoteEntry>,
+  locked: ReadonlyMap<string, string>,
 ): readonly DiaryDay[] {
   return Array.from({ length: 7 }, (_, at) => {
     const date = addDays(weekStart, at)
@@ -49,6 +52,7 @@ export function weekDays(
       dayNum: date.getDate(),
       isToday: iso === today,
       entry: entries.get(iso),
+      lockedPath: locked.get(iso),
     }
   })
 }

@@ -3,15 +3,16 @@ import { useDeferredValue, useMemo, useState } from 'react'
 import {
   dailyNotesController,
   dailyStreakCounter,
+  protectedDailyNotes,
   useDailyNoteEntries,
   type DailyNoteEntry,
 } from '#core/daily-notes/index.ts'
 import { useClock } from '#core/lib/index.ts'
-import { uiController } from '#core/workspace/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import { Button, Icon, IconButton, TextField, ViewHeader } from '#core/ui/index.ts'
 import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import { DiaryCalendar } from './day-panel.tsx'
-import { DiaryDayRow, DiaryEmptyDay, DiaryEntryCard } from './day-rows.tsx'
+import { DiaryDayRow, DiaryEmptyDay, DiaryEntryCard, DiaryLockedDay } from './day-rows.tsx'
 import { DiaryMatches } from './diary-matches.tsx'
 import { addDays, formatWeekRange, startOfWeekMonday, weekDays, type DiaryDay } from './diary-week.ts'
 import styles from './diary.module.css'
@@ -51,6 +52,7 @@ function Tip() {
 
 export default function Diary() {
   const entries = useDailyNoteEntries('Diary', true)
+  const locked = appStore(protectedDailyNotes)
   const todayKey = useClock(todayDateString)
   const [weekStart, setWeekStart] = useState(() => startOfWeekMonday(new Date()))
   const [travel, setTravel] = useState<'back' | 'forth' | undefined>()
@@ -60,9 +62,12 @@ export default function Diary() {
   const wanted = useDeferredValue(search).trim()
 
   const byDate = useMemo(() => entriesByDate(entries ?? []), [entries])
-  const streak = useMemo(() => dailyStreakCounter.currentStreak(new Set(byDate.keys()), todayKey), [byDate, todayKey])
-  const week = useMemo(() => weekDays(weekStart, todayKey, byDate), [weekStart, todayKey, byDate])
-  const inWeek = week.filter(({ entry }) => entry).length
+  const streak = useMemo(
+    () => dailyStreakCounter.currentStreak(new Set([...byDate.keys(), ...locked.keys()]), todayKey),
+    [byDate, locked, todayKey],
+  )
+  const week = useMemo(() => weekDays(weekStart, todayKey, byDate, locked), [weekStart, todayKey, byDate, locked])
+  const inWeek = week.filter(({ entry, lockedPath }) => entry ?? lockedPath).length
 
   function turn(weeks: number) {
     setTravel(weeks < 0 ? 'back' : 'forth')
@@ -85,12 +90,14 @@ export default function Diary() {
   const list = (
     <ul className={styles.days}>
       {week.map((day) => {
-        const { entry } = day
+        const { entry, lockedPath } = day
         const open = () => entry && dailyNotesController.openFromDiary(entry.path)
         return (
           <DiaryDayRow key={day.iso} day={day}>
             {entry ? (
               <DiaryEntryCard day={{ ...day, entry }} onOpen={open} onOpenEditor={open} />
+            ) : lockedPath ? (
+              <DiaryLockedDay day={day} onOpen={() => dailyNotesController.openFromDiary(lockedPath)} />
             ) : (
               <DiaryEmptyDay day={day} onCreate={() => create(day)} />
             )}
@@ -164,7 +171,7 @@ export default function Diary() {
                 <dl className={styles.figures}>
                   <div>
                     <dt>Total entries</dt>
-                    <dd className="number">{entries.length}</dd>
+                    <dd className="number">{entries.length + locked.size}</dd>
                   </div>
                   <div>
                     <dt>Day streak</dt>

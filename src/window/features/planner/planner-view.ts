@@ -145,3 +145,6 @@ export function showPlannerError(error: unknown): void {
     uiController.showToast((error as Error | null)?.message || 'Something went wrong', 'error')
   }
 }
+
+/** For a day with a protected note. */
+export const PROTECTED_DAY = "Protected: appointments can't be shown"

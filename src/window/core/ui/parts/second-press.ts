@@ -53,6 +53,10 @@ export function countDoubleClicksOnce(): () => void {
     const isSame = before?.control === pressed.control && before.layer === pressed.layer
     if (!isSame && lastEvent && isNextTo(lastEvent, event)) event.stopPropagation()
   }
+  /** After a drag, the next press begins something new, even where the drag began. */
+  const release = (event: PointerEvent) => {
+    if (last && !isNextTo(last, event)) last = null
+  }
   const follow = (event: MouseEvent) => {
     // A press by a key or a script has no number.
     if (event.detail === 1) first = pressed
@@ -64,6 +68,7 @@ export function countDoubleClicksOnce(): () => void {
     event.preventDefault()
   }
   addEventListener('pointerdown', press, options)
+  addEventListener('pointerup', release, options)
   for (const name of ['mousedown', 'mouseup', 'click', 'dblclick'] as const) addEventListener(name, follow, options)
   return () => stop.abort()
 }

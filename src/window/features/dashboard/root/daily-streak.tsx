@@ -1,6 +1,6 @@
 import { Flame } from 'lucide-react'
 import { useEffect, useEffectEvent } from 'react'
-import { dailyNotesByDate, dailyStreakCounter } from '#core/daily-notes/index.ts'
+import { dailyNotesByDate, dailyStreakCounter, protectedDailyNotes } from '#core/daily-notes/index.ts'
 import { runCommand } from '#core/registry/commands.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { Button } from '#core/ui/index.ts'
@@ -12,10 +12,11 @@ import styles from './header.module.css'
 /** How many days in a row have a daily note. A press opens today's. */
 export function DailyStreak({ now }: { now: Date }) {
   const days = appStore(dailyNotesByDate)
+  const locked = appStore(protectedDailyNotes)
   // Folder and format of the daily notes.
   settingsStore(dailyNotesByDate)
   const hasNotes = appStore((state) => state.vaultPath !== null && state.notes.length > 0)
-  const streak = dailyStreakCounter.currentStreak(days, localDateKey(now))
+  const streak = dailyStreakCounter.currentStreak(new Set([...days.keys(), ...locked.keys()]), localDateKey(now))
   const reportView = useEffectEvent(() => dashboardController.streakViewed(streak))
   useEffect(() => {
     if (hasNotes) reportView()

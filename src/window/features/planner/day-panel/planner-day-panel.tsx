@@ -1,6 +1,6 @@
 import { Check, FileText, Repeat, X } from 'lucide-react'
 import { useEffect, useMemo, useState, type ReactNode } from 'react'
-import { dailyNotesController } from '#core/daily-notes/index.ts'
+import { dailyNotesController, protectedDailyNotes } from '#core/daily-notes/index.ts'
 import { openToWrite } from '#core/notes/index.ts'
 import {
   formatPlannerTime,
@@ -18,7 +18,7 @@ import { tasksController, tasksFinishedAround, tasksStore } from '#core/tasks/in
 import { Button, Dot, Icon, IconButton, Modal, Row } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
-import { notePreviewLines, rectOf, showPlannerError } from '../planner-view.ts'
+import { notePreviewLines, PROTECTED_DAY, rectOf, showPlannerError } from '../planner-view.ts'
 import { notesOfDate, plannedEntries, tasksFinishedOn, taskTitle, type PlannedEntry } from './day-summary.ts'
 import styles from './day-panel.module.css'
 
@@ -63,6 +63,8 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 export function PlannerDayPanel(props: PlannerDayPanelProps) {
   const { date, day, occurrences, types, timeFormat, onClose } = props
   const notes = appStore((state) => state.notes)
+  const lockedPath = appStore(protectedDailyNotes).get(date)
+  const logPath = day.path ?? lockedPath
   const tasks = tasksStore((state) => state.tasks)
   useEffect(() => void tasksController.loadPart(tasksFinishedAround(date)), [date])
   const touched = useMemo(() => notesOfDate(notes, date, day.path), [notes, date, day.path])
@@ -75,8 +77,8 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
     else if (block && day.path) props.onOpenBlock(date, day.path, block, rectOf(button))
   }
   async function openLog() {
-    const daily = day.path
-      ? { success: true as const, path: day.path }
+    const daily = logPath
+      ? { success: true as const, path: logPath }
       : await dailyNotesController.ensureDate(date, { isForLists: false })
     if (!daily.success) return showPlannerError(new Error(daily.error || 'Could not create the daily note'))
     plannerController.openDailyNote(daily.path)
@@ -120,7 +122,8 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
             </button>
           )
         })}
-        {!planned.length && <p className="hint">Nothing blocked. Drag on the day to plan it.</p>}
+        {lockedPath && <p className="hint">{PROTECTED_DAY}</p>}
+        {!planned.length && !lockedPath && <p className="hint">Nothing blocked. Drag on the day to plan it.</p>}
       </Section>
       <Section title="Daily log">
         {preview?.map((line, at) => (
@@ -128,9 +131,11 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
             {line}
           </p>
         ))}
-        {!preview?.length && <p className="hint">{day.path ? 'Nothing written yet.' : 'No log for this day yet.'}</p>}
+        {!preview?.length && !lockedPath && (
+          <p className="hint">{day.path ? 'Nothing written yet.' : 'No log for this day yet.'}</p>
+        )}
         <Button icon={FileText} onClick={() => void openLog()}>
-          {day.path ? 'Open daily log' : 'Start this daily log'}
+          {logPath ? 'Open daily log' : 'Start this daily log'}
         </Button>
       </Section>
       <Section title="Notes you worked on">

@@ -1,5 +1,10 @@
+import { Lock } from 'lucide-react'
+import { protectedDailyNotes } from '#core/daily-notes/index.ts'
 import { weekDates, weekdayShort, weekStartDate } from '#core/planner/index.ts'
+import { Icon } from '#core/ui/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { parseLocalDate } from '#shared/paths/index.ts'
+import { PROTECTED_DAY } from '../planner-view.ts'
 import { usePlannerParts } from './planner-context.ts'
 import styles from './head.module.css'
 
@@ -34,6 +39,28 @@ export function DayHeadings() {
       {!isDayMode && <span />}
       {shown.map((date) => (
         <DayHeading key={date} date={date} />
+      ))}
+    </div>
+  )
+}
+
+/** Says why days with a protected note seem to be free. */
+export function ProtectedDays() {
+  const { isDayMode, dates } = usePlannerParts().planner
+  const locked = appStore(protectedDailyNotes)
+  if (!dates.columns.some((date) => locked.has(date))) return null
+  return (
+    <div className={`${styles.allDay} ${isDayMode ? styles.single : ''}`}>
+      {!isDayMode && <span />}
+      {dates.columns.map((date) => (
+        <div key={date} className={styles.locked}>
+          {locked.has(date) && (
+            <p data-tip={isDayMode ? undefined : PROTECTED_DAY}>
+              <Icon of={Lock} small />
+              <span className="cut">{PROTECTED_DAY}</span>
+            </p>
+          )}
+        </div>
       ))}
     </div>
   )

@@ -45,8 +45,9 @@ async function drag(from: [day: string, time: string], to: [day: string, time: s
 }
 
 test('a range that is dragged upwards keeps the quarter hour that was pressed first', async () => {
-  const { files } = await showPlanner({ [WEDNESDAY]: '# Wednesday\n' })
+  const { files } = await showPlanner({ [WEDNESDAY]: '# Wednesday\n', [`${THURSDAY}.yorv-lock`]: '' })
   const { page } = bench
+  expect(await page.getByText("Protected: appointments can't be shown").count()).toBe(1)
   await drag(['Wed 6', '10:07'], ['Wed 6', '9:20'])
   await page.getByRole('textbox', { name: 'Block title' }).fill('Call the harbour')
   await page.getByRole('button', { name: 'Save' }).click()

@@ -5,7 +5,7 @@ import { readPlannerStatsShown, writePlannerStatsShown } from '../state/planner-
 import { usePlanner, type PlannerState, type PlannerSurface } from '../state/use-planner.ts'
 import { AllDayRow, carriedTasks } from './all-day-row.tsx'
 import { PlannerAllocationBar } from './allocation-bar.tsx'
-import { DayHeadings } from './day-headings.tsx'
+import { DayHeadings, ProtectedDays } from './day-headings.tsx'
 import { CalendarSignIn } from './calendar-sign-in.tsx'
 import { createGridDrag } from './grid-drag.ts'
 import { createPlannerActions, type PlannerActions } from './planner-actions.ts'
@@ -146,6 +146,7 @@ function PlannerBody({ onRemoveFromDashboard }: Pick<PlannerProps, 'onRemoveFrom
       >
         <div ref={(element) => actions.takeElement('head', element)} className={styles.head}>
           <DayHeadings />
+          <ProtectedDays />
           <AllDayRow carried={carried} />
         </div>
         <TimeGrid />
