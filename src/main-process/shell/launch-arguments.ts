@@ -27,7 +27,7 @@ export function createLaunchHandler({ channels, pages, windows, redeemHandoff }:
   })
   channels.listen('markdown-file-open-ready', (page) => {
     if (page.mode !== 'main') return
-    windows.markMainReady()
+    windows.markListening(page)
     openQueue.markRendererReady()
     page.onGone(() => openQueue.markRendererLoading())
   })

@@ -6,17 +6,18 @@ import { createWindows } from './windows.ts'
 const nothing = () => {}
 let desktop: ReturnType<typeof fakeDesktop>
 let sent: unknown[]
+/** The page of each window. */
+let pages: { windowId: string; send(...event: unknown[]): void }[]
 let isHung: boolean
 
 function setUp() {
   desktop = fakeDesktop()
   sent = []
+  pages = []
   isHung = false
   return createWindows({
     desktop,
-    pages: {
-      all: () => desktop.windows.map(({ id }) => ({ windowId: id, send: (...event: unknown[]) => sent.push(event) })),
-    } as never,
+    pages: { all: () => pages } as never,
     hungWindow: { wasHung: () => isHung, set: (hung) => void (isHung = hung) },
     isQuitting: () => false,
     mainWindowClosed: () => 'hide',
@@ -27,13 +28,29 @@ function setUp() {
   })
 }
 
-test('a link that starts the program opens one window, and waits for its page', () => {
+function loadPage() {
+  const page = { windowId: desktop.windows[0]!.id, send: (...event: unknown[]) => void sent.push(event) }
+  pages = [page]
+  return page as never
+}
+
+test('a link that starts the program opens one window, and waits for its page, as for each new one', () => {
   const windows = setUp()
   createDeepLinkHandler({ windows, handleAcquisitionHandoff: nothing })('yorv://confirm?session=abc.DEF-1')
   windows.createMainWindow()
   expect([desktop.windows.length, sent]).toEqual([1, []])
-  windows.markMainReady()
-  expect(sent).toEqual([['yorv-deep-link', { type: 'confirm', sessionToken: 'abc.DEF-1' }]])
+  windows.markListening(loadPage())
+  expect(sent.splice(0)).toEqual([['yorv-deep-link', { type: 'confirm', sessionToken: 'abc.DEF-1' }]])
+
+  // The page also reports this when it only changes its address.
+  desktop.windows[0]!.emit('started-loading', '/')
+  windows.sendWhenReady('open-daily-note-from-tray')
+  expect(sent.splice(0)).toHaveLength(1)
+  const reloaded = loadPage()
+  windows.sendWhenReady('open-daily-note-from-tray')
+  expect(sent).toEqual([])
+  windows.markListening(reloaded)
+  expect(sent).toHaveLength(1)
   for (const window of desktop.windows) window.destroy()
 })
 

@@ -1,6 +1,6 @@
 import type { Desktop, DesktopWindow, WindowOptions } from '#desktop'
 import type { EventName, EventPayload } from '#shared/channels'
-import type { Pages, WindowMode } from '../channels/types.ts'
+import type { Page, Pages, WindowMode } from '../channels/types.ts'
 import type { HungWindow } from './hung-window.ts'
 import { askInPage } from './questions.ts'
 import { createWindowVisibility, type WindowKind, type WindowReports } from './window-visibility.ts'
@@ -101,16 +101,24 @@ export function createWindows({
   /** For the main window, until its page draws questions; that is before it takes events, at the very first start. */
   const messages: { title: string; message: string }[] = []
   let drawsQuestions = false
-  let mainReady = false
+  /** The pages that take events. A window that is loaded anew has a new page. */
+  const listening = new WeakSet<Page>()
   let main: DesktopWindow | null = null
 
   const living = (window: DesktopWindow | null | undefined) => (window && !window.isDestroyed() ? window : null)
   const getMainWindow = () => living(main)
   const getCaptureWindow = (name: CaptureName) => living(captures[name])
 
+  const pageOf = (window: DesktopWindow | null) =>
+    window ? pages.all().find(({ windowId }) => windowId === window.id) : undefined
+
   function send<Name extends EventName>(window: DesktopWindow | null, event: Name, ...payload: EventPayload<Name>) {
-    const page = window && pages.all().find(({ windowId }) => windowId === window.id)
-    page?.send(event, ...payload)
+    pageOf(window)?.send(event, ...payload)
+  }
+
+  function isMainListening(): boolean {
+    const page = pageOf(getMainWindow())
+    return page !== undefined && listening.has(page)
   }
 
   function showMessages() {
@@ -171,9 +179,6 @@ export function createWindows({
       showOnce('load-file-failed')
     })
     window.on('closed', () => clearTimeout(timer))
-    window.on('started-loading', () => {
-      mainReady = false
-    })
     window.on('fullscreen', (on) => send(window, 'fullscreen-changed', on))
     window.on('close', (keep) => {
       if (isQuitting()) return
@@ -264,16 +269,17 @@ export function createWindows({
       delete captures.quickCapture
     },
     revealWindow: visibility.revealWindow,
-    /** The main window's page listens now. */
-    markMainReady() {
-      mainReady = true
+    /** The page listens now. */
+    markListening(page: Page) {
+      listening.add(page)
+      if (!isMainListening()) return
       for (const send of held.values()) send()
       held.clear()
     },
     /** Holds the event until the page listens: a link may be what started the program. */
     sendWhenReady<Name extends EventName>(event: Name, ...payload: EventPayload<Name>) {
       const deliver = () => send(getMainWindow(), event, ...payload)
-      if (mainReady) deliver()
+      if (isMainListening()) deliver()
       else held.set(event, deliver)
     },
     showMessage,
