@@ -1,10 +1,9 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
-import { notesController, untilNameIsAsked } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
-import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { settingsService, settingsStore } from '#core/settings/index.ts'
 import { showSection } from './shell-store.ts'
 
@@ -15,7 +14,7 @@ type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'ta
 export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
-  const making = notesController.create({
+  const made = await notesController.create({
     vaultPath,
     title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
     content: '',
@@ -24,8 +23,6 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     open: true,
     ...options,
   })
-  holdKeysFor(making.then(({ success }) => (success ? untilNameIsAsked() : leaveField())))
-  const made = await making
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
   else if (made.path) await featureService('folder-templates')?.fill(made.path)
 }

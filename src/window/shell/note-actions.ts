@@ -9,8 +9,6 @@ import { setExpanded, useShell } from './shell-store.ts'
 
 const showError = (message: string) => uiController.showToast(message, 'error')
 
-export const openNote = (path: string, beside = false, source?: string) => notesController.open(path, beside, source)
-
 export async function renameNote(path: string, newName: string): Promise<void> {
   const result = await notesController.rename(path, newName)
   if (!result.success) return void showError(result.error ?? 'Could not rename the note')

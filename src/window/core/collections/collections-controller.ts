@@ -1,7 +1,6 @@
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { dashboardWidgets } from '../dashboard/dashboard-widgets.ts'
-import { openToWrite } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
@@ -173,7 +172,7 @@ export const collectionsController: CollectionsController = {
     if (!silent) trackEvent('collection_entry_deleted', { template: definition.template })
   },
 
-  openEntry: ({ path }) => openToWrite(path, true, 'collections'),
+  openEntry: ({ path }) => notesController.open(path, 'read', true, 'collections'),
   loadCoverSrc: coverAddress,
 
   lensViewed: (collections) => void trackEvent('collections_viewed', { collections }),

@@ -12,7 +12,9 @@ import type { DailyNoteResult, DailyNoteSettings } from '../notes/open-daily-not
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
+import { writeWhenFound } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
+import { holdingKeys } from '../registry/typed-ahead.ts'
 import { dailyNoteCalendarIndex, dailyNoteNeighbors } from './daily-note-days.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
 import { getDailyNotesPort, type DailyNotesPort } from './daily-notes-port.ts'
@@ -77,26 +79,28 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
   }
 
   async function open(offset = 0, { open: shows = false, userInitiated = true } = {}): Promise<DailyNoteResult> {
-    const openNote = (path: string) => notesController.open(path, true, 'daily_note')
-    const result = await find({ dateOffset: offset, open: shows, openNote })
+    const openNote = (path: string) => notesController.open(path, 'look', true, 'daily_note')
+    const finding = find({ dateOffset: offset, open: shows, openNote })
+    if (shows && userInitiated) writeWhenFound(finding)
+    const result = await finding
     if (result.success && shows) trackEvent('daily_note_opened', { is_user_initiated: userInitiated })
     return result
   }
 
   return {
     open,
-    async openDate(text: string): Promise<DailyNoteResult> {
+    openDate: holdingKeys(async (text: string): Promise<DailyNoteResult> => {
       const date = readDate(text)
       if (!date) return invalidDate()
       const result = await find({ date })
       const created = result.success && result.created
       if (result.success) {
-        notesController.openReplacingCurrent(result.path, created ? 'daily_note' : 'daily_note_calendar')
+        notesController.openReplacingCurrent(result.path, 'write', created ? 'daily_note' : 'daily_note_calendar')
         trackEvent('daily_note_opened', { is_user_initiated: true })
       }
       trackEvent('daily_note_calendar_selected', { outcome: result.success ? 'opened' : 'failed', created })
       return result
-    },
+    }),
     /** Makes the note of a day when it is missing, and shows nothing. Only callers that write nothing get a protected one. */
     async ensureDate(text: string, { isForLists = true } = {}): Promise<DailyNoteResult> {
       const date = readDate(text)
@@ -110,7 +114,7 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
     },
     neighbors: dailyNoteNeighbors,
     openNeighbor(path: string, direction: 'previous' | 'next'): void {
-      notesController.openReplacingCurrent(path, 'daily_note')
+      notesController.openReplacingCurrent(path, 'write', 'daily_note')
       trackEvent('daily_note_navigated', { direction })
     },
 
@@ -137,7 +141,7 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
     },
 
     openFromDiary(path: string): void {
-      notesController.open(path, true, 'diary')
+      notesController.open(path, 'write', true, 'diary')
       trackEvent('diary_open_note')
     },
     async createFromDiary(offset: number): Promise<DailyNoteResult> {
@@ -146,7 +150,7 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       return result
     },
     openFromScroll(path: string, source = 'edit'): void {
-      notesController.openReplacingCurrent(path, 'daily_note_scroll')
+      notesController.openReplacingCurrent(path, 'look', 'daily_note_scroll')
       trackEvent('daily_note_scroll_day_activated', { source })
     },
     calendarOpened: () => void trackEvent('daily_note_calendar_opened'),

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import '../testing/empty-page.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'

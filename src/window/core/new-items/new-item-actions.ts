@@ -7,7 +7,7 @@ export const newItemActions = {
   async newDiagram(): Promise<void> {
     if (appStore.getState().splitView.enabled) appStore.getState().closeSplitView()
     const made = await canvasController.create(null, 'Untitled')
-    if (made.success) notesController.open(made.filePath, true, 'canvas')
+    if (made.success) notesController.open(made.filePath, 'read', true, 'canvas')
     else uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
   },
   /** Opens the home board, and creates it if there is none. */

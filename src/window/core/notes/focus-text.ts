@@ -1,13 +1,12 @@
 import { useEffect } from 'react'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
-import { holdKeysFor } from '../registry/typed-ahead.ts'
+import { holdKeysFor, leaveField } from '../registry/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore, type EditorFocusOptions } from '../workspace/editor-panels-store.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import { uiStore } from '../workspace/ui-store.ts'
-import { notesController } from './notes-controller.ts'
 
 /** A board contains the texts of its cards, so it comes before them. */
 const WRITABLE = ':is([role="application"], .excalidraw[tabindex], .cm-content[contenteditable="true"])'
@@ -24,13 +23,6 @@ export const focusText = () =>
  * selects it again once it has the focus.
  */
 export const leaveText = () => getSelection()?.removeAllRanges()
-
-/** Opens a note to write in it. Other views take the focus only when no field or list holds it. */
-export function openToWrite(path: string, beside = false, source?: string) {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  notesController.open(path, beside, source)
-  writeIn(path)
-}
 
 /** Whether the main area shows the file or will do so, be it as a board. */
 function isShown(path: string): boolean {
@@ -56,24 +48,46 @@ function untilFocusIsTaken(): Promise<void> {
   })
 }
 
+type CursorPlace = Pick<EditorFocusOptions, 'goesOn' | 'findLine' | 'charactersBehind'>
+
 /**
- * Gives the focus to the note that was just opened as soon as it has been read, and holds what is typed until then. The
- * cursor goes to the line that `findLine` finds in the text. Without one it stands where it was left, or at the start;
- * with `goesOn` at the end instead of the start, since words before a heading would break it, or where
- * `charactersBehind` says.
+ * What the user opens a note for. To `look`, a list or field keeps the focus. To `read`, the text gets it, with the cursor
+ * where it was left. To `write`, the cursor goes to the end if it was never moved, since words before a heading would
+ * break it. The cursor can also go to a place in the text.
  */
-export function writeIn(
-  path: string,
-  goesOn = false,
-  place?: Pick<EditorFocusOptions, 'findLine' | 'charactersBehind'>,
-): void {
+export type Purpose = 'look' | 'read' | 'write' | CursorPlace
+
+/** Gives the focus to the note that was just opened as soon as it has been read, and holds what is typed until then. */
+export function writeIn(path: string, place: CursorPlace = {}): void {
   const state = appStore.getState()
   const tabId = activeTabIdOf(state, focusedPaneOf(state))
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
-  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { goesOn, ...place, dialogs })
+  if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
   const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
   holdKeysFor(isText ? untilFocusIsTaken() : undefined)
+}
+
+/** Opens a note with `open`. What is typed next goes where the purpose says. */
+export function openFor(purpose: Purpose, path: string, open: () => void): void {
+  if (purpose === 'look') return open()
+  // Other views than notes take the focus only when no field or list holds it.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  open()
+  if (typeof purpose === 'object') writeIn(path, purpose)
+  else writeIn(path, { goesOn: purpose === 'write' })
+}
+
+/** What is typed while a new note is made is its name. If it can't be made, no other text gets it. */
+export function nameWhenMade(making: Promise<{ success: boolean }>): void {
+  holdKeysFor(making.then(({ success }) => (success ? untilNameIsAsked() : leaveField()), leaveField))
+}
+
+/** What is typed while a note is looked for goes on in it. If it can't be opened, no other text gets it. */
+export function writeWhenFound(finding: Promise<{ success: true; path: string } | { success: false }>): void {
+  holdKeysFor(
+    finding.then((found) => (found.success ? writeIn(found.path, { goesOn: true }) : leaveField()), leaveField),
+  )
 }
 
 /** Ends once a new note shows the field for its name, which stands in the head of the note. Zen mode hides that. */

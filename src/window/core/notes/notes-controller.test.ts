@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
+import '../testing/empty-page.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
@@ -53,8 +54,8 @@ test('a deleted note takes its last words to the trash and stays deleted', async
   const { deleteFile } = fake.bridge
   fake.bridge.deleteFile = async (path) => (trash.push(fake.files.get(path)!), deleteFile(path))
   const closeEditor = typeInto('/v/a.md', 'last words')
-  notes.open('/v/a.md')
-  notes.open('/v/b.md', true)
+  notes.open('/v/a.md', 'look')
+  notes.open('/v/b.md', 'look', true)
   expect(await notes.delete('/v/a.md', { closeTabs: true, refresh: true })).toBe(true)
   await notes.refreshVault()
   closeEditor()
@@ -79,7 +80,7 @@ test('a note whose text cannot be saved is neither deleted nor renamed', async (
 
 test('tabs and bookmarks follow a renamed note, also after a restart', async () => {
   await openVault({ 'a.md': 'x' })
-  notes.open('/v/a.md')
+  notes.open('/v/a.md', 'look')
   state().setBookmarks(['/v/a.md'])
   expect(await notes.rename('/v/a.md', 'b')).toEqual({ success: true, newPath: '/v/b.md' })
   expect([paths(), state().tabs[0]!.path, state().bookmarks]).toEqual([['/v/b.md'], '/v/b.md', ['/v/b.md']])
@@ -112,7 +113,7 @@ test('a new listing keeps what only the window knows, and changes nothing when n
 
 test('tabs close when their files are really gone', async () => {
   await openVault({ 'a.md': '', 'b.md': '' })
-  for (const path of ['/v/a.md', '/v/b.md', '/v/gone.md', '/v/pinned.md']) notes.open(path, true)
+  for (const path of ['/v/a.md', '/v/b.md', '/v/gone.md', '/v/pinned.md']) notes.open(path, 'look', true)
   state().pinTab(state().tabs[3]!.id)
   state().setNotes([])
   await notes.closeTabsForDeletedFiles()
@@ -130,7 +131,7 @@ test('a new note is opened in a tab of its own, marked as new and in the inbox',
   vi.stubGlobal('window', {})
   expect(await notes.create({ title: 'x' })).toEqual({ success: false, error: 'No vault selected' })
   await openVault({ 'a.md': '' })
-  notes.open('/v/a.md')
+  notes.open('/v/a.md', 'look')
   await notes.create({ title: 'Plan', open: true })
   expect([state().tabs.length, editorPanelsStore.getState().newlyCreatedNotePath]).toEqual([2, '/v/Plan.md'])
   expect(state().notes.at(-1)).toMatchObject({ path: '/v/Plan.md', lifecycle_override: 'inbox', quick_capture: true })
@@ -177,9 +178,9 @@ test.each([
   settingsStore.getState().setSettingValue('files.defaultLocation', location)
   onTestFinished(() => settingsStore.getState().setSettingValue('files.defaultLocation', 'root'))
   const create = () => notes.create({ title: 'New', defaultLocation: 'root' })
-  notes.open('/v/Trips/Kiel.md')
+  notes.open('/v/Trips/Kiel.md', 'look')
   const first = await create()
-  notes.open('/elsewhere/read me.md', true)
+  notes.open('/elsewhere/read me.md', 'look', true)
   expect([first.path, (await create()).path]).toEqual(expected.map((path) => `/v/${path}`))
   expect((await notes.create({ title: 'Placed', targetDirectory: '/v/Trips' })).path).toBe('/v/Trips/Placed.md')
 })

@@ -13,7 +13,7 @@ import { FolderService } from '../note-files/folder-service.ts'
 import { lifecycleBuckets } from '../note-files/lifecycle-buckets.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
-import { openDailyNoteInWorkspace } from './open-daily-note-in-workspace.ts'
+import { nameWhenMade, openFor, type Purpose } from './focus-text.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
@@ -28,7 +28,6 @@ import type { PaneId } from '../workspace/tab-list.ts'
 import type { SplitViewState } from '../workspace/workspace-state.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
-import { dailyNoteSettings } from './daily-note-settings.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
@@ -186,25 +185,47 @@ function createNotesController(options: NotesControllerOptions) {
     return gone ?? true
   }
 
+  async function createNote({ open, source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
+    const vaultPath = request.vaultPath ?? state().vaultPath
+    if (!vaultPath) return { success: false, error: 'No vault selected' }
+    const isPlaced = request.targetDirectory || request.defaultLocation !== 'root'
+    const targetDirectory = isPlaced ? request.targetDirectory : await newNoteFolder(fs, vaultPath)
+    const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory })
+    if (!result.success || !result.path) return result
+    const content = request.content ?? ''
+    if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)
+    if (telemetry?.created) trackEvent('note_created')
+    if (telemetry?.mobileSource && isNativeMobile())
+      trackEvent('mobile_note_created', { source: telemetry.mobileSource })
+    const captured = request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
+    state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
+    if (open) {
+      controller.open(result.path, 'look', true, source)
+      uiStore.getState().setPreviewMode(false)
+      editorPanelsStore.getState().setNewlyCreatedNotePath(result.path)
+    }
+    return result
+  }
+
   const controller = {
-    open(path: string, forceNewTab = false, source?: string): void {
+    open(path: string, purpose: Purpose, forceNewTab = false, source?: string): void {
       reportOpen(path, source)
-      state().openNote(path, forceNewTab, tabOptions())
+      openFor(purpose, path, () => state().openNote(path, forceNewTab, tabOptions()))
     },
     /** Opens a note in place of the current one, even if it is also open in another tab. */
-    openReplacingCurrent(path: string, source?: string): void {
+    openReplacingCurrent(path: string, purpose: Purpose, source?: string): void {
       reportOpen(path, source)
-      state().openNote(path, false, { allowDuplicateTabs: true })
+      openFor(purpose, path, () => state().openNote(path, false, { allowDuplicateTabs: true }))
     },
-    openInPane(path: string, pane: PaneId, source?: string): void {
+    openInPane(path: string, purpose: Purpose, pane: PaneId, source?: string): void {
       reportOpen(path, source)
-      state().openNoteInPane(path, pane, tabOptions())
+      openFor(purpose, path, () => state().openNoteInPane(path, pane, tabOptions()))
     },
     /** Opens a note in the second pane, which appears if there is only one. The tabs of both panes stay. */
-    openInSplit(path: string, orientation: SplitViewState['orientation'], source?: string): void {
+    openInSplit(path: string, purpose: Purpose, orientation: SplitViewState['orientation'], source?: string): void {
       const { splitView, toggleSplitView } = state()
       if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
-      controller.openInPane(path, 'secondary', source)
+      controller.openInPane(path, purpose, 'secondary', source)
     },
     confirmUserOpen,
 
@@ -243,27 +264,11 @@ function createNotesController(options: NotesControllerOptions) {
       if (vault) await rescan(vault)
     },
 
-    async create({ open, source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
-      const vaultPath = request.vaultPath ?? state().vaultPath
-      if (!vaultPath) return { success: false, error: 'No vault selected' }
-      const isPlaced = request.targetDirectory || request.defaultLocation !== 'root'
-      const targetDirectory = isPlaced ? request.targetDirectory : await newNoteFolder(fs, vaultPath)
-      const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory })
-      if (!result.success || !result.path) return result
-      const content = request.content ?? ''
-      if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)
-      if (telemetry?.created) trackEvent('note_created')
-      if (telemetry?.mobileSource && isNativeMobile())
-        trackEvent('mobile_note_created', { source: telemetry.mobileSource })
-      const captured =
-        request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
-      state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
-      if (open) {
-        controller.open(result.path, true, source)
-        uiStore.getState().setPreviewMode(false)
-        editorPanelsStore.getState().setNewlyCreatedNotePath(result.path)
-      }
-      return result
+    /** With `open`, what is typed from now on is the new note's name. */
+    create(options: CreateNoteOptions): Promise<FileOperationResult> {
+      const making = createNote(options)
+      if (options.open) nameWhenMade(making)
+      return making
     },
 
     async duplicate(path: string): Promise<boolean> {
@@ -368,17 +373,6 @@ function createNotesController(options: NotesControllerOptions) {
     },
 
     createFolder: (parent: string, name = 'New Folder') => FolderService.create(fs, parent, name),
-
-    async openDaily(dateOffset = 0, { open = false }: { open?: boolean } = {}) {
-      const result = await openDailyNoteInWorkspace(db, fs, appStore, {
-        dateOffset,
-        open,
-        settings: dailyNoteSettings(),
-        openNote: (path) => controller.open(path, true, 'daily_note'),
-      })
-      if (open && result.success && result.created) uiStore.getState().setPreviewMode(false)
-      return result
-    },
 
     /** Reports each outcome once a day, and tries again if the report was not sent. */
     editorSaveCompleted({ trigger, outcome }: { trigger: string; outcome: string }): void {

@@ -5,7 +5,7 @@ import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
 import { exportController } from '../export/export-controller.ts'
 import { linkTo } from '../note-files/note-names.ts'
-import { openToWrite, writeIn } from '../notes/focus-text.ts'
+import type { Purpose } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
@@ -44,7 +44,7 @@ const { readNote, writeNote, readContentMap, createMeetingNote } = dailyNotesCon
 
 const report = (name: string, properties?: EventProperties) =>
   void trackEvent(`dashboard_v2_planner_${name}`, properties)
-const openFile = (path: string) => openToWrite(path, true, 'planner')
+const openFile = (path: string, purpose: Purpose) => notesController.open(path, purpose, true, 'planner')
 const ruleKind = (rule: string) => rule.split(':', 1)[0]
 
 async function loadDays(dates: readonly string[]): Promise<PlannerDay[]> {
@@ -162,8 +162,7 @@ export const plannerController = {
     const { file, link } = await (kind === 'note' ? createBlockNote(date, block) : createBlockSketch(path, block))
     await writeNote(path, (text) => timeBlockGrammar.attach(text, block, link))
     report('artifact_added', { kind })
-    openFile(file)
-    if (kind === 'note') writeIn(file, true)
+    openFile(file, kind === 'note' ? 'write' : 'read')
   },
   attachmentFile(notePath: string, { target }: TimeBlockAttachment): { path: string; modified: Date | null } {
     const path = attachmentPath(target, notePath)
@@ -171,9 +170,9 @@ export const plannerController = {
   },
   openAttachment(notePath: string, { target, kind }: TimeBlockAttachment): void {
     report('artifact_opened', { kind })
-    openFile(attachmentPath(target, notePath))
+    openFile(attachmentPath(target, notePath), 'read')
   },
-  openDailyNote: openFile,
+  openDailyNote: (path: string): void => openFile(path, 'write'),
 
   async loadSeries(): Promise<{ path: string | null; series: RecurringSeries[] }> {
     const path = findRecurringBlocksNote()
@@ -249,8 +248,7 @@ export const plannerController = {
     })
     const linked = written === null ? 'existing' : 'created'
     report('event_action', { action: 'take_notes', had_note: notePath !== null, linked })
-    openFile(meetingNote)
-    writeIn(meetingNote, true)
+    openFile(meetingNote, 'write')
   },
   /** Moves and renames blocks like their calendar events. Returns how many blocks have changed. */
   syncLinkedBlocks: (changes: readonly LinkedBlockChange[]): Promise<number> => moveInTurn(() => followEvents(changes)),

@@ -205,6 +205,15 @@ export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void
   void forWindow.replay(() => (forWindow = null), timeout)
 }
 
+/** For functions that open something after a while: what is typed meanwhile is for it. */
+export const holdingKeys =
+  <Given extends unknown[], Result>(open: (...given: Given) => Promise<Result>) =>
+  (...given: Given): Promise<Result> => {
+    const opening = open(...given)
+    holdKeysFor(opening)
+    return opening
+  }
+
 declare global {
   interface Window {
     /** Ends the keeping of keys by first-look.js, and returns them. */

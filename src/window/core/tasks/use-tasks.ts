@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { dailyNoteDateResolver, todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem, TaskInfo } from '#shared/tasks/index.ts'
 import { navigationController } from '../workspace/navigation-controller.ts'
-import { openToWrite } from '../notes/focus-text.ts'
+import { notesController } from '../notes/notes-controller.ts'
 import { SHORT_LIST } from '../lib/in-turns.ts'
 import { useClock } from '../lib/use-clock.ts'
 import { settingsStore } from '../settings/settings-store.ts'
@@ -151,6 +151,6 @@ export function useTaskCounts(search = ''): TaskCounts {
 export function openTaskSource({ source_type, note_path, line_number }: ActionItem): void {
   if (source_type === 'board') return navigationController.openKanbanBoard(note_path)
   navigationController.setCurrentView('files')
-  openToWrite(note_path, true, 'task_context_menu')
+  notesController.open(note_path, 'read', true, 'task_context_menu')
   if (line_number) editorPanelsStore.getState().setPendingScrollLine(line_number)
 }

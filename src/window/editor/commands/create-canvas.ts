@@ -17,6 +17,6 @@ export async function slashCreateCanvas({ view, from, pos: to, notePath }: Slash
   tellOfOpenFiles(notePath, drawing.filePath)
   const opensAtOnce = settingsStore.getState().getSetting('editor.canvasAutoOpen')
   canvasController.createdViaSlash(opensAtOnce)
-  if (opensAtOnce) notesController.open(drawing.filePath, true, 'slash_canvas')
+  if (opensAtOnce) notesController.open(drawing.filePath, 'read', true, 'slash_canvas')
   return true
 }

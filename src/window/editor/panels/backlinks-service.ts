@@ -1,7 +1,7 @@
 import { getRuntime } from '#core/context/index.ts'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { linkName } from '#core/note-files/note-names.ts'
-import { notesController, openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { localTextStorage, type TextStorage } from '#core/platform/index.ts'
 import { findAppBridge, type RuntimeDatabase } from '#core/runtime/index.ts'
 import { backlinkModel } from '#core/search/backlink-model.ts'
@@ -128,7 +128,7 @@ export function createBacklinksService({
     panelOpened: () => void trackEvent('backlinks_opened'),
     openSource(path: string, tab: BacklinksPanelState['activeTab'], line?: number): void {
       trackEvent('backlink_clicked', { tab })
-      openToWrite(path, false, 'sidebar')
+      notesController.open(path, 'read', false, 'sidebar')
       if (line) editorPanelsStore.getState().setPendingScrollLine(line)
     },
   }

@@ -73,7 +73,7 @@ export function useDropZone(editor: MarkdownEditor | null) {
     const note = draggedNote(event.dataTransfer)
     appStore.getState().setDraggingNote(null)
     if (!editor?.path) {
-      if (note && !files.length) notesController.open(note.path, true, 'tab')
+      if (note && !files.length) notesController.open(note.path, 'read', true, 'tab')
       return
     }
     if (editor.view.state.readOnly) return

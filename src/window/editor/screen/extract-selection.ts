@@ -69,7 +69,7 @@ async function extract(editor: MarkdownEditor, source: ExtractSource): Promise<b
   }
   trackEvent('note_extract_to_new_note', { source, selection_chars: content.length, title_chars: name.length })
   awaitFirstName(made.path, name, path)
-  notesController.open(made.path, true, 'extract')
+  notesController.open(made.path, 'look', true, 'extract')
   editorPanelsStore.getState().setNewlyCreatedNotePath(made.path)
   uiController.showToast(`Extracted to ${name}`, 'success')
   return true

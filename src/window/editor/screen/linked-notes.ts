@@ -1,5 +1,7 @@
-import { notesController } from '#core/notes/index.ts'
+import type { FileOperationResult } from '#core/note-files/index.ts'
+import { nameWhenMade, notesController } from '#core/notes/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
+import { holdingKeys, leaveField } from '#core/registry/typed-ahead.ts'
 import { appStore, uiController, vaultTree } from '#core/workspace/index.ts'
 import {
   forwardSlashPath,
@@ -18,19 +20,22 @@ import { awaitFirstName } from './first-names.ts'
 export const awaitedPlace = createStore<{ place: LinkPlace | null }>(() => ({ place: null }))
 
 export function openPlace(place: LinkPlace, newTab = false): void {
-  notesController.open(place.path, newTab, 'wikilink')
+  notesController.open(place.path, 'read', newTab, 'wikilink')
   awaitedPlace.setState({ place: place.anchor ? place : null })
 }
 
 /** Saves the note first, so that its text is on the disk before the next note is shown. */
-export async function openLinkedNote(session: NoteSession | null, place: LinkPlace, newTab = false): Promise<void> {
-  // The editor may only change after the click has ended.
-  await Promise.resolve()
-  if (session && !(await session.save('step'))) {
-    return uiController.showToast('Could not save this note, so the link was not opened', 'error')
-  }
-  openPlace(place, newTab)
-}
+export const openLinkedNote = holdingKeys(
+  async (session: NoteSession | null, place: LinkPlace, newTab?: boolean): Promise<void> => {
+    // The editor may only change after the click has ended.
+    await Promise.resolve()
+    if (session && !(await session.save('step'))) {
+      leaveField()
+      return uiController.showToast('Could not save this note, so the link was not opened', 'error')
+    }
+    openPlace(place, newTab)
+  },
+)
 
 /** Finds the folder whose path ends with the name in the link, as for notes, or creates it. */
 async function folderOf(names: string[], notePath: string | null, vaultPath: string): Promise<string> {
@@ -52,35 +57,42 @@ async function folderOf(names: string[], notePath: string | null, vaultPath: str
   return folder
 }
 
+async function createMissing(target: string, notePath: string | null): Promise<FileOperationResult> {
+  const { vaultPath, unlockedProtectedRoots } = appStore.getState()
+  if (!vaultPath) return { success: false, error: 'No vault selected' }
+  const isInProtected = notePath && unlockedProtectedRoots.some((root) => isBelow(notePath, root))
+  const protectedFolder = isInProtected ? pathDirName(notePath) : undefined
+  const folders = forwardSlashPath(target).split('/').map(safeFileName)
+  const title = folders.pop()!
+  const names = folders.filter((name) => name && name !== '.' && name !== '..')
+  if (names.some((name) => name.startsWith('.'))) return { success: false, error: HIDDEN_NAME }
+  const made = await notesController.create({
+    vaultPath,
+    title,
+    content: '',
+    isQuickCapture: !protectedFolder,
+    defaultLocation: 'root',
+    targetDirectory: names.length ? await folderOf(names, notePath, forwardSlashPath(vaultPath)) : protectedFolder,
+    open: true,
+    source: 'wikilink',
+  })
+  if (made.path && notePath) awaitFirstName(made.path, target, notePath)
+  return made
+}
+
 /**
  * Creates the missing note of a link, for a note in a protected folder beside it. When the user names the new note, the
  * link changes, too.
  */
 export async function createAndOpenNote(target: string, notePath: string | null): Promise<void> {
-  const { vaultPath, unlockedProtectedRoots } = appStore.getState()
-  if (!vaultPath) return
-  const isInProtected = notePath && unlockedProtectedRoots.some((root) => isBelow(notePath, root))
-  const protectedFolder = isInProtected ? pathDirName(notePath) : undefined
+  const making = createMissing(target, notePath)
+  nameWhenMade(making)
   try {
-    const folders = forwardSlashPath(target).split('/').map(safeFileName)
-    const title = folders.pop()!
-    const names = folders.filter((name) => name && name !== '.' && name !== '..')
-    if (names.some((name) => name.startsWith('.'))) return uiController.showToast(HIDDEN_NAME, 'error')
-    const made = await notesController.create({
-      vaultPath,
-      title,
-      content: '',
-      isQuickCapture: !protectedFolder,
-      defaultLocation: 'root',
-      targetDirectory: names.length ? await folderOf(names, notePath, forwardSlashPath(vaultPath)) : protectedFolder,
-      open: true,
-      source: 'wikilink',
-    })
+    const made = await making
     if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
     if (!made.path) return
     if (notePath && isLockedFilePath(notePath) && !isLockedFilePath(made.path))
       uiController.showToast('This new note is not in a protected folder: it can be read without a password', 'info')
-    if (notePath) awaitFirstName(made.path, target, notePath)
     await featureService('folder-templates')?.fill(made.path)
   } catch (error) {
     console.error('[Editor] Error creating note:', error)

@@ -2,8 +2,6 @@ import { dateFormat } from '#core/language/index.ts'
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
 import { dailyNotesByDate, dailyNotesController } from '#core/daily-notes/index.ts'
-import { writeIn } from '#core/notes/index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Button, IconButton, Popover } from '#core/ui/index.ts'
@@ -161,12 +159,11 @@ export default function CalendarPopover({ opener, selected, onNavigate, onClose 
     if (!result?.success) return setFailed(true)
     onNavigate()
     onClose()
-    writeIn(result.path, true)
   }
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (jump) holdKeysFor(open(jump))
+    if (jump) void open(jump)
   }
 
   const count = Object.keys(dates ?? {}).filter((date) => date.startsWith(month.slice(0, 8))).length
@@ -196,7 +193,7 @@ export default function CalendarPopover({ opener, selected, onNavigate, onClose 
           focused={focused}
           isOpening={isOpening}
           onFocus={focus}
-          onOpen={(date) => holdKeysFor(open(date))}
+          onOpen={(date) => void open(date)}
         />
         <div className={styles.legend}>
           <span data-has-note>Has note</span>

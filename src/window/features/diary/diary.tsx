@@ -8,6 +8,7 @@ import {
   type DailyNoteEntry,
 } from '#core/daily-notes/index.ts'
 import { useClock } from '#core/lib/index.ts'
+import { runCommand } from '#core/registry/commands.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { Button, Icon, IconButton, TextField, ViewHeader } from '#core/ui/index.ts'
 import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
@@ -81,11 +82,10 @@ export default function Diary() {
     setSelected(todayKey)
   }
 
-  async function openDay(opening: ReturnType<typeof dailyNotesController.open>) {
-    const result = await opening
+  async function create(day: DiaryDay) {
+    const result = await dailyNotesController.createFromDiary(offsetOf(day))
     if (!result.success) uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
   }
-  const create = (day: DiaryDay) => void openDay(dailyNotesController.createFromDiary(offsetOf(day)))
 
   const list = (
     <ul className={styles.days}>
@@ -99,7 +99,7 @@ export default function Diary() {
             ) : lockedPath ? (
               <DiaryLockedDay day={day} onOpen={() => dailyNotesController.openFromDiary(lockedPath)} />
             ) : (
-              <DiaryEmptyDay day={day} onCreate={() => create(day)} />
+              <DiaryEmptyDay day={day} onCreate={() => void create(day)} />
             )}
           </DiaryDayRow>
         )
@@ -141,7 +141,7 @@ export default function Diary() {
               onClick={() => setMode('calendar')}
             />
           </span>
-          <Button kind="main" onClick={() => void openDay(dailyNotesController.open(0, { open: true }))}>
+          <Button kind="main" onClick={() => void runCommand('open-daily-note', 'menu')}>
             Open Today
           </Button>
         </div>
@@ -165,7 +165,12 @@ export default function Diary() {
                   {mode === 'list' ? (
                     list
                   ) : (
-                    <DiaryCalendar days={week} selected={selected} onSelect={setSelected} onCreate={create} />
+                    <DiaryCalendar
+                      days={week}
+                      selected={selected}
+                      onSelect={setSelected}
+                      onCreate={(day) => void create(day)}
+                    />
                   )}
                 </div>
                 <dl className={styles.figures}>

@@ -1,7 +1,7 @@
 import { CalendarRange, ChartNoAxesColumn, CircleDashed, Hash, History, Link } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { noteIntelligenceController } from '#core/note-intelligence/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { useThemeInfo } from '#core/settings/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import type { WeeklyDigestReport } from '#shared/channels/digest.ts'
@@ -19,7 +19,7 @@ import { WeeklyDigestShareCard } from './weekly-digest-share-card.tsx'
 
 function openNote(path: string) {
   navigationController.setCurrentView('files')
-  openToWrite(path, true, 'digest')
+  notesController.open(path, 'read', true, 'digest')
 }
 
 const QuietWeek = () => (

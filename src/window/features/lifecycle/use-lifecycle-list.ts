@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useState, type MouseEvent } from 'react'
 import type { LifecycleOverride, NoteRecord } from '#core/note-files/index.ts'
-import { chooseBucket, notesController, openToWrite } from '#core/notes/index.ts'
+import { chooseBucket, notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
@@ -121,7 +121,7 @@ export function useLifecycleList(bucket: LifecycleOverride): LifecycleList | nul
 
     press(path, event) {
       if (event.shiftKey || event.ctrlKey || event.metaKey) select(path, event)
-      else openToWrite(path, false, 'sidebar')
+      else notesController.open(path, 'read', false, 'sidebar')
     },
     activating,
     async activate(path) {

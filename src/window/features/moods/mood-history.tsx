@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight, Smile } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { dailyNotesController, useDailyNoteEntries } from '#core/daily-notes/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Card, Chip, EmptyState, IconButton, ViewHeader } from '#core/ui/index.ts'
 import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
@@ -14,7 +14,7 @@ const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 const monthName = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'numeric' })
 const shortDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' })
 
-const open = ({ path }: LoggedMood) => openToWrite(path)
+const open = ({ path }: LoggedMood) => notesController.open(path, 'read')
 
 /** Null until they are read. */
 function useLoggedMoods(): readonly LoggedMood[] | null {

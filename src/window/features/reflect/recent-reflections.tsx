@@ -1,5 +1,5 @@
 import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { SectionHead } from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
 import { moodHueOf } from '#features/moods/index.ts'
@@ -10,7 +10,7 @@ const RECENT_REFLECTIONS_LIMIT = 3
 
 function open(path: string) {
   dashboardController.reflectionOpened()
-  openToWrite(path, false, 'dashboard_v2_reflection')
+  notesController.open(path, 'read', false, 'dashboard_v2_reflection')
 }
 
 /** `entries` begin with the newest. */

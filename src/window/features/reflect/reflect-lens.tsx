@@ -1,5 +1,5 @@
 import { useClock } from '#core/lib/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { runCommand } from '#core/registry/commands.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
@@ -31,7 +31,7 @@ export default function ReflectLens() {
       <DiaryWeekStrip
         entries={moods}
         today={today}
-        onOpenEntry={({ path }) => openToWrite(path, false, 'dashboard_v2_diary')}
+        onOpenEntry={({ path }) => notesController.open(path, 'read', false, 'dashboard_v2_diary')}
       />
       <WeeklyMoodSummary entries={moods} today={today} />
       <RecentReflections entries={reflections} />

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { dailyNoteSettings, dailyNotesController } from '#core/daily-notes/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { Button, Card, TextArea } from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
 import { createReflectionDraft, type ReflectionDraft } from './reflection-draft.ts'
@@ -113,7 +114,7 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
         <small role="status" data-failed={state.status === 'failed' || state.isUnreadable || undefined}>
           {statusText(state)}
         </small>
-        <Button kind="plain" onClick={() => void openNote()}>
+        <Button kind="plain" onClick={() => holdKeysFor(openNote())}>
           Open in daily note <span className="arrow">↗</span>
         </Button>
       </footer>

@@ -1,6 +1,7 @@
 import { Maximize2, Minimize2, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react'
 import { notesController } from '#core/notes/index.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { SCRATCHPAD_PAGE, scratchpadController } from './scratchpad-controller.ts'
 import { ScratchpadEntryRow } from './scratchpad-entry-row.tsx'
@@ -75,6 +76,11 @@ function followOtherWindows() {
   }
 }
 
+const promote = holdingKeys(async (id: number) => {
+  const path = await scratchpadController.promote(id)
+  if (path) notesController.open(path, 'write', true, 'scratchpad')
+})
+
 /** Short texts for later, in a corner of the window. */
 export default function Scratchpad() {
   const { mode, entries, isLoading, totalCount } = scratchpadStore((state) => state.scratchpad)
@@ -97,11 +103,6 @@ export default function Scratchpad() {
     const below = list.scrollHeight - list.scrollTop - list.clientHeight
     if (!expanded || below > LOAD_AHEAD || isLoading || entries.length >= totalCount) return
     void scratchpadController.load(SCRATCHPAD_PAGE, entries.length)
-  }
-
-  async function promote(id: number) {
-    const path = await scratchpadController.promote(id)
-    if (path) notesController.open(path, true, 'scratchpad')
   }
 
   return (

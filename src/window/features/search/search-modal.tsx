@@ -1,7 +1,7 @@
 import { FileText, Search as SearchIcon, SearchX, Sparkles, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { openEditorRegistry } from '#core/note-files/index.ts'
-import { notesController, writeIn } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import {
   DEFAULT_SEARCH_FILTER,
@@ -80,12 +80,12 @@ export default function Search({ onClose }: SearchProps) {
 
   function open({ kind, path, snippet }: SearchResult, orientation?: SplitViewState['orientation']) {
     onClose()
-    if (orientation) {
-      notesController.openInSplit(path, orientation, 'search')
-      searchController.openSplit(orientation)
-    } else notesController.open(path, false, 'search')
     // What is typed at once is for the place that was found, and not for where the cursor was.
-    writeIn(path, false, kind === 'words' ? { findLine: (text) => lineOfSnippet(text, snippet) } : undefined)
+    const purpose = kind === 'words' ? { findLine: (text: string) => lineOfSnippet(text, snippet) } : 'read'
+    if (orientation) {
+      notesController.openInSplit(path, purpose, orientation, 'search')
+      searchController.openSplit(orientation)
+    } else notesController.open(path, purpose, false, 'search')
   }
   const openChosen = useEffectEvent(() => chosen && open(chosen.result, chosen.orientation))
   useEffect(() => void openChosen(), [chosen])

@@ -1,6 +1,6 @@
 import { ListFilter, Search, SearchX, Tag, X } from 'lucide-react'
 import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { notesController, openToWrite, useTextAfter, writeIn } from '#core/notes/index.ts'
+import { notesController, useTextAfter } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
 import {
   activeSearchFilterCount,
@@ -45,10 +45,9 @@ function resultCount(count: number, isMore: boolean): string {
 const hashed = (tags: readonly string[]) => tags.map((tag) => `#${tag}`).join(', ')
 
 function openMatch(path: string, match: FindMatch): void {
-  notesController.open(path, false, 'search')
-  searchController.unifiedNavigate()
   // What was written since the search may have moved the line.
-  writeIn(path, false, { findLine: (text) => lineOfMatch(text, match) })
+  notesController.open(path, { findLine: (text) => lineOfMatch(text, match) }, false, 'search')
+  searchController.unifiedNavigate()
 }
 
 interface FileResultProps {
@@ -62,7 +61,7 @@ const FileResult = ({ file: { path, name }, report, children }: FileResultProps)
     path={path}
     name={name}
     onClick={() => {
-      openToWrite(path, false, 'search')
+      notesController.open(path, 'read', false, 'search')
       report()
     }}
   >

@@ -1,6 +1,6 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { mayDelete, notesController, writeIn } from '#core/notes/index.ts'
+import { mayDelete, notesController } from '#core/notes/index.ts'
 import type { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { Button, IconButton } from '#core/ui/index.ts'
@@ -113,8 +113,7 @@ export default function TemplatesModal({ onClose }: { onClose(): void }) {
           onError={setError}
           onCreated={(path, charactersBehind) => {
             onClose()
-            notesController.open(path, true, 'command_palette')
-            writeIn(path, true, { charactersBehind })
+            notesController.open(path, { goesOn: true, charactersBehind }, true, 'command_palette')
           }}
         />
       )}

@@ -2,7 +2,7 @@ import { Activity, ChartNoAxesColumn, CircleDashed, Gem, Hash, Link, Telescope }
 import { useEffect, useState } from 'react'
 import { commandFor, runCommand } from '#core/registry/commands.ts'
 import { noteIntelligenceController } from '#core/note-intelligence/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { Spinner } from '#core/ui/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import {
@@ -25,7 +25,7 @@ const FULL_FROM = 50
 
 function openNote(path: string) {
   navigationController.setCurrentView('files')
-  openToWrite(path, true, 'vault-insight')
+  notesController.open(path, 'read', true, 'vault-insight')
 }
 
 const VaultInsightEarlyState = ({ noteCount }: { noteCount: number }) => (

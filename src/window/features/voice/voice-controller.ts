@@ -1,6 +1,6 @@
 import { noteRecords } from '#core/note-files/index.ts'
 import { isInsideProtectedFolder } from '#core/note-files/note-paths.ts'
-import { notesController, writeIn } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { getVoicePort } from '#core/platform/index.ts'
 import { getRuntimeAdapters } from '#core/runtime/index.ts'
 import { settingsService } from '#core/settings/index.ts'
@@ -36,8 +36,7 @@ const destinationFolder = (): string => settingsService.get('voice.destinationFo
 
 function openVoiceNote(path: string): void {
   notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true, lifecycle_override: 'inbox' })
-  notesController.open(path, true, 'voice')
-  writeIn(path, true)
+  notesController.open(path, 'write', true, 'voice')
 }
 
 /** Creates voice notes from recordings, and starts their transcription. */

@@ -1,7 +1,7 @@
 import { Settings, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
 import { localTextStorage } from '#core/platform/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { appStore, focusedPath, recordingStatusStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Icon, IconButton, Spinner } from '#core/ui/index.ts'
@@ -63,7 +63,7 @@ export default function VoiceTranscriptionBadge() {
         </Button>
       )}
       {state === 'failed' && notePath && (
-        <Button kind="plain" onClick={() => openToWrite(notePath, true, 'voice')}>
+        <Button kind="plain" onClick={() => notesController.open(notePath, 'read', true, 'voice')}>
           Open note
         </Button>
       )}

@@ -2,18 +2,10 @@ import { Calendar, CalendarDays, FileCode, FileDown, FilePlus, FileText, Printer
 import type { ExportFormat } from '#core/export/index.ts'
 import type { Command } from '#core/registry/commands.ts'
 import { hasOverlay, toggleOverlay } from '#core/registry/overlays.ts'
-import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
 import { sidebarPanels } from '#core/registry/views.ts'
-import { writeIn } from '#core/notes/index.ts'
 import { activeNote } from '#core/workspace/index.ts'
 import { exportNoteAt } from '../note-actions.ts'
 import { newNote, newNoteByEvent, openDailyNote, openSearch, startSearch } from '../actions.ts'
-
-async function writeDailyNote() {
-  const path = await openDailyNote()
-  if (path) writeIn(path, true)
-  else leaveField()
-}
 
 const hasSearch = () => sidebarPanels.find('search') !== undefined
 
@@ -52,7 +44,7 @@ export const NOTE_COMMANDS: readonly Command[] = [
     shortcut: 'shortcuts.dailyNote',
     event: 'yorv:open-daily-note',
     menu: { label: 'Daily Note', icon: CalendarDays, action: 'daily_note' },
-    run: (from) => (from === 'shortcut' ? holdKeysFor(writeDailyNote()) : openDailyNote()),
+    run: () => openDailyNote(),
   },
   {
     id: 'search-notes',

@@ -6,7 +6,6 @@ import { uiController, appStore, shownTabOf, uiStore } from '#core/workspace/ind
 import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController } from '#core/tasks/index.ts'
 import { newNote, openDailyNote } from '../actions.ts'
-import { openNote } from '../note-actions.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 
 type Subscription = () => (() => void) | undefined
@@ -57,7 +56,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => shellController.onTriggerCloseActiveTab(closeActiveTab),
   () => shellController.onTriggerGSDMode(() => void startFocusMode()),
   () => dailyNotesController.onOpenDailyNoteFromTray(() => void openDailyNote()),
-  () => notesController.onOpenNoteRequest((path) => openNote(path)),
+  () => notesController.onOpenNoteRequest((path) => notesController.open(path, 'read')),
   tasksController.followTaskEvents,
   () => tasksController.onNotificationNavigateToTask((id) => void showTask(id)),
   followTasks,

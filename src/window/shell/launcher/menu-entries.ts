@@ -1,5 +1,5 @@
 import { uiController } from '#core/workspace/index.ts'
-import { commandFor, type Command, type CommandMenuEntry } from '#core/registry/commands.ts'
+import { commandFor, startCommand, type Command, type CommandMenuEntry } from '#core/registry/commands.ts'
 import { useFeaturePulse } from './feature-pulse.ts'
 
 export interface MenuCommand extends Command {
@@ -29,8 +29,8 @@ export const menuCommands = (ids: readonly string[]): MenuCommand[] =>
 const useNever = () => false
 
 /** Returns whether an entry is active and glows, and what a click on it does. */
-export function useMenuCommand({ menu, run }: MenuCommand) {
-  const { useIsActive = useNever, pulse = '', action } = menu
+export function useMenuCommand(command: MenuCommand) {
+  const { useIsActive = useNever, pulse = '', action } = command.menu
   const isActive = useIsActive()
   const { shouldPulse, dismiss } = useFeaturePulse(pulse)
   return {
@@ -39,7 +39,7 @@ export function useMenuCommand({ menu, run }: MenuCommand) {
     press() {
       dismiss()
       if (action) uiController.floatingMenuAction(action)
-      run('menu')
+      startCommand(command, 'menu')
     },
   }
 }

@@ -61,7 +61,7 @@ export function ProtectedItemLayer() {
     uiController.showToast(message, 'success')
     notesController.refreshVault().catch((error) => console.error('[protectedFiles] rescan failed:', error))
   }
-  const open = (path: string) => notesController.open(path, true, 'sidebar')
+  const open = (path: string) => notesController.open(path, 'read', true, 'sidebar')
   return (
     <ProtectedItemDialog
       key={`${target.mode} ${target.path}`}

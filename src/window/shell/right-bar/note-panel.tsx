@@ -4,7 +4,7 @@ import type { SimilarNote } from '#shared/channels/assistant.ts'
 import type { VoiceInsightsRecord } from '#shared/channels/attachments.ts'
 import { useClock } from '#core/lib/index.ts'
 import { noteIntelligenceController } from '#core/note-intelligence/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { recordingStatusStore, useNoteAt } from '#core/workspace/index.ts'
@@ -121,7 +121,7 @@ export function ThisNotePanel({ path }: { path: string | null }) {
               key={similar.path}
               type="button"
               className="row"
-              onClick={() => openToWrite(similar.path, false, 'smart-connections')}
+              onClick={() => notesController.open(similar.path, 'read', false, 'smart-connections')}
             >
               <span className="cut">{similar.title}</span>
             </button>

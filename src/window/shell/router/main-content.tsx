@@ -7,7 +7,7 @@ import { appStore, TASK_DRAG_TYPE } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../parts/error-boundary.tsx'
 import { Mark } from './mark.tsx'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { useShell } from '../shell-store.ts'
 import { AnnouncedPlace, type Page } from './announced-place.tsx'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
@@ -60,7 +60,7 @@ function useDropZone() {
       event.stopPropagation()
       setLit(false)
       const path = droppedNotePath(event.dataTransfer, 'mainContent')
-      if (path) openToWrite(path, true, 'tab')
+      if (path) notesController.open(path, 'read', true, 'tab')
       appStore.getState().setDraggingNote(null)
     },
   }

@@ -46,7 +46,7 @@ export function PaneTabStrip({ paneId, tabs, activeTabId, isFocused }: PaneTabSt
         component="paneTabStrip"
         inSplit
         onMoveTab={(tabId, targetIndex) => splitPanesController.moveTab(tabId, paneId, 'drag', { targetIndex })}
-        onOpenNote={(path) => notesController.openInPane(path, paneId, 'tab_drop')}
+        onOpenNote={(path) => notesController.openInPane(path, 'read', paneId, 'tab_drop')}
         className="in-pane"
       >
         <IconButton

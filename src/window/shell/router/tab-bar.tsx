@@ -4,7 +4,7 @@ import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { appStore, shownTabOf } from '#core/workspace/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { TabRow } from './tab-row.tsx'
 
 function moveTab(tabId: string, index: number) {
@@ -15,7 +15,7 @@ function moveTab(tabId: string, index: number) {
   )
 }
 
-const openNote = (path: string) => openToWrite(path, true, 'tab')
+const openNote = (path: string) => notesController.open(path, 'read', true, 'tab')
 
 /** The open notes of a window with one pane, in its title bar. */
 export function TabBar() {

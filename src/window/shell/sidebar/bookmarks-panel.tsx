@@ -1,7 +1,7 @@
 import { Bookmark, Search, Star, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { appStore, bookmarksController, vaultTree, focusedPath } from '#core/workspace/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
@@ -52,7 +52,7 @@ export function BookmarksPanel() {
               icon={Star}
               note={folderInVault(path, vaultPath)}
               chosen={path === active}
-              onClick={() => openToWrite(path, false, 'sidebar')}
+              onClick={() => notesController.open(path, 'read', false, 'sidebar')}
               onContextMenu={(event) => {
                 event.preventDefault()
                 shellController.showContextMenu(path, false, protectionOf(path))

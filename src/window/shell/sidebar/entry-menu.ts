@@ -22,7 +22,7 @@ export interface Entry {
 }
 
 interface MenuItemOptions {
-  openNote(path: string, newTab: boolean, source: string): void
+  openInNewTab(path: string): void
   onChangeIcon(): void
   onRename(): void
   onMoveTo(): void
@@ -63,7 +63,7 @@ export function buildFileTreeMenuItems(entry: Entry, options: MenuItemOptions): 
       id: 'open-new-tab',
       label: 'Open in New Tab',
       icon: PanelsTopLeft,
-      onPress: () => options.openNote(path, true, 'sidebar'),
+      onPress: () => options.openInNewTab(path),
     },
     { id: 'bookmark', label: 'Toggle Bookmark', icon: Bookmark, onPress: options.onToggleBookmark },
   ]

@@ -27,7 +27,7 @@ export function EntrySheets() {
   const vaultPath = appStore((state) => state.vaultPath)
   const actions = (of: Entry) =>
     buildFileTreeMenuItems(of, {
-      openNote: notesController.open,
+      openInNewTab: (path) => notesController.open(path, 'read', true, 'sidebar'),
       onChangeIcon: () => sidebarStore.setState({ iconFolder: of.path }),
       onRename: () => editName(of.path),
       onMoveTo: () => sidebarStore.setState({ movingOf: of }),

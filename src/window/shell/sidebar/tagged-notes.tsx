@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { fileKindStyle, Row, VirtualList } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
@@ -34,7 +34,7 @@ export function TaggedNotes({ height }: { height?: number }) {
           className="tall"
           icon={fileKindStyle(path).Icon}
           note={folderInVault(path, vaultPath)}
-          onClick={() => openToWrite(path, false, 'sidebar')}
+          onClick={() => notesController.open(path, 'read', false, 'sidebar')}
         >
           {shortName(path)}
         </Row>

@@ -1,4 +1,4 @@
-import { folderOfPath, mayDelete, notesController, openToWrite } from '#core/notes/index.ts'
+import { folderOfPath, mayDelete, notesController } from '#core/notes/index.ts'
 import { appStore, findNote, uiController, vaultTree } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
@@ -20,12 +20,11 @@ export function openEntry({ path, isDirectory }: Entry, look = false): void {
   if (protectionOf(path) === 'locked') return void askForProtection('access', path)
   if (isDirectory) return setExpanded(path, !useShell.getState().expanded.has(path))
   sidebarStore.setState({ anchor: path })
-  if (look) notesController.open(path, false, 'sidebar')
-  else openToWrite(path, false, 'sidebar')
+  notesController.open(path, look ? 'look' : 'read', false, 'sidebar')
 }
 
 export function openInNewTab({ path, isDirectory }: Entry): void {
-  if (!isDirectory && protectionOf(path) !== 'locked') openToWrite(path, true, 'sidebar')
+  if (!isDirectory && protectionOf(path) !== 'locked') notesController.open(path, 'read', true, 'sidebar')
 }
 
 let isCreatingNote = false

@@ -1,6 +1,6 @@
 import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
 import { localTextStorage, shellController } from '#core/platform/index.ts'
-import { chooseBucket, notesController, protectedFilesService, openToWrite, writeIn } from '#core/notes/index.ts'
+import { chooseBucket, notesController, protectedFilesService } from '#core/notes/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { pathAfterMove } from '#shared/paths/index.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
@@ -10,10 +10,8 @@ import { readFolderIcons, renameFolderIcons, writeFolderIcons } from './folder-i
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
 import { createFolder, createFolderWith, createNote, deleteEntries, deleteEntry, moveEntries } from './tree-actions.ts'
 
-function split(path: string, orientation: 'horizontal' | 'vertical'): void {
-  notesController.openInSplit(path, orientation, 'sidebar')
-  writeIn(path)
-}
+const split = (path: string, orientation: 'horizontal' | 'vertical') =>
+  notesController.openInSplit(path, 'read', orientation, 'sidebar')
 
 /** Asks for the password first if the folder is locked. */
 const whenOpen = (create: (folder: string) => unknown) => (path: string) =>
@@ -33,7 +31,7 @@ const COMMANDS: Record<string, (path: string) => unknown> = {
   'lock-protected': lockEntry,
   'remove-protection': (path) => askForProtection('remove', path),
   'protect-path': (path) => askForProtection('protect', path),
-  'open-new-tab': (path) => openToWrite(path, true, 'sidebar'),
+  'open-new-tab': (path) => notesController.open(path, 'read', true, 'sidebar'),
   'split-right': (path) => split(path, 'horizontal'),
   'split-down': (path) => split(path, 'vertical'),
   'move-to-active': (path) => chooseBucket(path, 'active'),

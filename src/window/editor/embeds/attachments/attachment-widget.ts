@@ -33,7 +33,7 @@ async function openAttachment(target: string, event: MouseEvent) {
   const path = `${getRuntimeVaultDir()}/${target}`
   // No other program can show boards.
   if (isBoardPath(stripLockedSuffix(target)) && vaultTree.getState().index?.find(path))
-    return notesController.open(path, isModClick(event), 'wikilink')
+    return notesController.open(path, 'read', isModClick(event), 'wikilink')
   if (isLockedFilePath(target))
     return uiController.showToast('This file is protected, so other programs can’t open it', 'error')
   const opened = await getShellPort().openExternal?.(vaultAssetUrl(target))

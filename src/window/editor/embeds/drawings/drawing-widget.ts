@@ -136,7 +136,7 @@ export class DrawingWidget extends PlainWidget {
     add('Edit here', 'Edit in modal overlay', 'pen', (filePath) =>
       sendWindowEvent('excalidraw-modal-open', { filePath }),
     )
-    add('Open tab', 'Open in new tab', 'open', (path) => notesController.open(path, true, 'excalidraw'))
+    add('Open tab', 'Open in new tab', 'open', (path) => notesController.open(path, 'read', true, 'excalidraw'))
     return bar
   }
 

@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { canvasController } from '#core/drawings/index.ts'
 import { notesController, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { awaitText } from '../../extensions/awaited-text.ts'
@@ -63,7 +64,7 @@ export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   if (editor.path === path) view.focus()
 }
 
-export async function insertNewDrawing(editor: MarkdownEditor): Promise<void> {
+export const insertNewDrawing = holdingKeys(async (editor: MarkdownEditor): Promise<void> => {
   const { path, view } = editor
   if (view.state.readOnly) return
   const made = await canvasController.create(path)
@@ -73,5 +74,5 @@ export async function insertNewDrawing(editor: MarkdownEditor): Promise<void> {
     insertBlock(view, `![[${pathBaseName(made.relativePath)}]]\n`)
     view.focus()
   }
-  notesController.open(made.filePath, true, 'excalidraw')
-}
+  notesController.open(made.filePath, 'read', true, 'excalidraw')
+})

@@ -1,11 +1,11 @@
 import { askBrainController, type AskBrainSource } from '#core/ask-brain/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import styles from './messages.module.css'
 
 function openSource({ path }: AskBrainSource) {
   askBrainController.resultClicked()
-  if (path) openToWrite(path, true, 'ask_brain')
+  if (path) notesController.open(path, 'read', true, 'ask_brain')
 }
 
 /** A note often begins with its properties, and with its title, which stands on the card already. */

@@ -1,6 +1,7 @@
 import { askBrainController } from '#core/ask-brain/index.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 
 /** Opens the created note, or shows why there is none. */
@@ -10,21 +11,21 @@ function showNote({ success, path, error }: FileOperationResult, saved: string, 
     return false
   }
   uiController.showToast(saved, 'success')
-  notesController.open(path, true, 'ask_brain')
+  notesController.open(path, 'read', true, 'ask_brain')
   return true
 }
 
-export async function saveChat(chatId: string): Promise<void> {
+export const saveChat = holdingKeys(async (chatId: string): Promise<void> => {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
   const result = await askBrainController.promoteChat(chatId, vaultPath)
   if (showNote(result, 'Chat saved as note', 'Failed to save chat')) askBrainController.promoteChatTelemetry()
-}
+})
 
-export async function saveAnswer(answer: string): Promise<void> {
+export const saveAnswer = holdingKeys(async (answer: string): Promise<void> => {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
   const result = await askBrainController.promoteMessage(answer, vaultPath)
   if (showNote(result, 'Response saved as note', 'Failed to save response'))
     askBrainController.promoteMessageTelemetry()
-}
+})

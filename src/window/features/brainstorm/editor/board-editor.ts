@@ -218,6 +218,6 @@ export class BoardEditor implements EdgeHost {
       return
     }
     const path = findCardFile(card, this.#vaultPath)
-    if (path) notesController.open(path, true, 'brainstorm')
+    if (path) notesController.open(path, 'read', true, 'brainstorm')
   }
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { relativeAgeLabel, taskProgressOf, useClock, type TaskProgress } from '#core/lib/index.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { Button, Card, fileKindStyle, Icon, SectionHead } from '#core/ui/index.ts'
 import { dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
@@ -62,7 +62,7 @@ function openActiveNotes() {
 
 function openNote(path: string) {
   dashboardController.recentActivityOpened()
-  openToWrite(path, false, 'dashboard_v2_recent')
+  notesController.open(path, 'read', false, 'dashboard_v2_recent')
 }
 
 /** The notes changed last. */

@@ -1,6 +1,7 @@
 import { brainstormController } from '#core/brainstorm/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { copyToClipboard, getShellPort, shellController } from '#core/platform/index.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { confirmAction } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -52,13 +53,13 @@ async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string>
   if (!made.success || !made.path) throw new Error(made.error || 'Could not create note')
   markUsed('note')
   await markCapturePromotedToNote(item.id, made.path)
-  notesController.open(made.path, true, SOURCE)
+  notesController.open(made.path, 'write', true, SOURCE)
   return 'Note created from capture'
 }
 
 async function openSource(item: InboxCapture): Promise<string> {
   const file = await fileOf(item)
-  if (file) notesController.open(file, true, SOURCE)
+  if (file) notesController.open(file, 'read', true, SOURCE)
   else if (!(await getShellPort().openExternal?.(item.sourceUrl))) throw new Error('Could not open source')
   return 'Opened source'
 }
@@ -94,8 +95,8 @@ async function remove(item: InboxCapture): Promise<string | null> {
 /** What the actions of a capture do, by their ids. */
 export const captureOperations: Partial<Record<string, Operation>> = {
   make_task: { run: makeTask, failure: 'Could not create task' },
-  make_note: { run: makeNote, failure: 'Could not create note' },
-  open_source: { run: openSource, failure: 'Could not open source' },
+  make_note: { run: holdingKeys(makeNote), failure: 'Could not create note' },
+  open_source: { run: holdingKeys(openSource), failure: 'Could not open source' },
   copy: { run: copy, failure: 'Could not copy capture' },
   reveal_file: { run: revealFile, failure: 'Could not show the file' },
   add_to_brainstorm: { run: addToBrainstorm, failure: 'Could not add to Brainstorm' },

@@ -344,7 +344,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
       saveLook()
       complete('existing_vault', state().stats?.totalNotes ?? 0)
       const newest = newestNote(workspace)
-      if (newest) setTimeout(() => notes.open(newest.path, false, 'onboarding'), OPENS_AFTER)
+      if (newest) setTimeout(() => notes.open(newest.path, 'look', false, 'onboarding'), OPENS_AFTER)
     },
   }
   return wizard

@@ -1,7 +1,7 @@
 import { Check, FileText, Repeat, X } from 'lucide-react'
 import { useEffect, useMemo, useState, type ReactNode } from 'react'
 import { dailyNotesController, protectedDailyNotes } from '#core/daily-notes/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import {
   formatPlannerTime,
   longDayLabel,
@@ -144,7 +144,7 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
             key={path}
             icon={FileText}
             onClick={() => {
-              openToWrite(path, true, 'planner')
+              notesController.open(path, 'read', true, 'planner')
               onClose()
             }}
           >

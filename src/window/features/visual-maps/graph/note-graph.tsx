@@ -10,7 +10,7 @@ import {
   type Ref,
 } from 'react'
 import type { LifecycleOverride } from '#core/note-files/index.ts'
-import { openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { EmptyState, Spinner } from '#core/ui/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
@@ -254,7 +254,7 @@ export function NoteGraph(props: NoteGraphProps) {
           const selection = pressed(event)
           if (!selection) return
           trackEvent('graph_node_opened', { local: isLocal })
-          openToWrite(selection.path, true, 'graph')
+          notesController.open(selection.path, 'read', true, 'graph')
         }}
       />
       <canvas ref={minimap} className={styles.minimap} aria-hidden />

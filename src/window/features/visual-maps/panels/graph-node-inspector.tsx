@@ -1,6 +1,6 @@
 import { Focus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { notesController, openToWrite } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import { Badge, Button, Dot, IconButton, Segments, Skeleton } from '#core/ui/index.ts'
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
 import { GRAPH_BUCKET_COLORS } from '../graph/graph-colors.ts'
@@ -128,7 +128,7 @@ export function GraphNodeInspector(props: GraphNodeInspectorProps) {
         )}
       </div>
       <footer>
-        <Button kind="main" onClick={() => openToWrite(path, true, 'graph_panel')}>
+        <Button kind="main" onClick={() => notesController.open(path, 'read', true, 'graph_panel')}>
           Open note
         </Button>
       </footer>

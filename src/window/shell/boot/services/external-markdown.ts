@@ -88,7 +88,7 @@ const openFromWorkspace = (paths: readonly string[]) =>
   OpenExternalMarkdownService.call(paths, {
     getVaultPath: () => appStore.getState().vaultPath,
     switchVault: vaultController.switchToVault,
-    openNote: (path) => notesController.open(path, true),
+    openNote: (path) => notesController.open(path, 'read', true),
     trackOpened: (action) => void trackEvent('external_markdown_opened', { vault_action: action }),
     showError: (message) => uiController.showToast(message, 'error'),
     showVault: welcomeOnce,
