@@ -79,4 +79,7 @@ export const resolveDeletionDecisionSchema = deletionDecisionBindingSchema.exten
 })
 export const conflictBindingSchema = deletionDecisionBindingSchema
 export const conflictIdSchema = conflictBindingSchema.extend({ id: nonEmptyStringSchema })
-export const resolveConflictSchema = conflictIdSchema.extend({ choice: z.enum(['mine', 'theirs', 'both']) })
+export const resolveConflictSchema = conflictIdSchema.extend({
+  choice: z.enum(['mine', 'theirs', 'both']),
+  versions: z.object({ originalHash: nonEmptyStringSchema, copyHash: nonEmptyStringSchema }),
+})

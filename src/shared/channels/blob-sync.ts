@@ -7,6 +7,7 @@ import type {
   ConflictChoice,
   ConflictDetail,
   ConflictRecord,
+  ConflictVersions,
   CancelConnectionResult,
   ConfirmConnectionRequest,
   ConfirmConnectionResult,
@@ -128,7 +129,7 @@ export const blobSyncChannels = {
   syncResolveConflict:
     request<
       (
-        request: SyncBindingRef & { id: string; choice: ConflictChoice },
+        request: SyncBindingRef & { id: string; choice: ConflictChoice; versions: ConflictVersions },
       ) => { ok: true; record: ConflictRecord } | Failure
     >()('sync-resolve-conflict'),
   /** What an interrupted run has left for the user to look at, signed in or not. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FileApi } from '#shared/files/index.ts'
 import { pathDirName } from '#shared/paths/index.ts'
-import type { ConflictChoice, ConflictRecord, SyncBindingRef } from '#shared/sync/service/index.ts'
+import type { ConflictChoice, ConflictRecord, ConflictVersions, SyncBindingRef } from '#shared/sync/service/index.ts'
 import type { CallbackDb, Scope } from '../../database/types.ts'
 import { adoptNoteFile, saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { holdVaultFiles } from '../changes/index.ts'
@@ -38,6 +38,8 @@ export interface ConflictWork {
   options: ConflictOptions
 }
 
+const CHANGED_SINCE_REVIEW =
+  'One of the versions has changed since you looked at them, so no file was touched. Choose again from the present versions.'
 const CHANGED_SINCE_CHOICE =
   'This file changed after your choice. Review the current versions again; the earlier versions are preserved.'
 const CHANGED_DURING_CHOICE =
@@ -71,6 +73,7 @@ export async function prepareConflictResolution(
   { db, files, binding, options }: ConflictWork,
   record: ConflictRecord,
   choice: ConflictChoice,
+  versions: ConflictVersions,
 ): Promise<ConflictResolutionJournalEntry> {
   const { now = Date.now, createId = randomUUID, fault } = options
   if (choice !== 'both' && !(await hasSyncIdentity(db, record))) throw new Error(NO_IDENTITY)
@@ -96,6 +99,9 @@ export async function prepareConflictResolution(
     await files.copyFile(sources.copy, `${temporary}/copy.snapshot`)
     const originalHash = contentHash(await files.readFileBytes(`${temporary}/original.snapshot`))
     const copyHash = contentHash(await files.readFileBytes(`${temporary}/copy.snapshot`))
+    // Keeping both erases nothing.
+    const isAsShown = originalHash === versions.originalHash && copyHash === versions.copyHash
+    if (choice !== 'both' && !isAsShown) throw new Error(CHANGED_SINCE_REVIEW)
     await files.rename(temporary, paths.folder)
     await fault?.('snapshots_published')
 

@@ -7,6 +7,7 @@ import { createRootFileAccess } from '../../vault/files/index.ts'
 import { contentHash, getSyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
 import { conflictCopyName } from './conflict-copy-name.ts'
 import { conflictStore } from './index.ts'
+import type { ConflictVersions } from '#shared/sync/service/index.ts'
 import type { ConflictOptions } from './types.ts'
 
 const ORIGINAL = '/notes/a.md'
@@ -44,8 +45,11 @@ async function conflict({ tracked = true } = {}) {
     list,
     write,
     remove: (path: string) => rmSync(join(vault, path)),
-    resolve: (choice: 'mine' | 'theirs' | 'both', options?: ConflictOptions) =>
-      conflictStore.resolve(db, files, binding, id, choice, options),
+    /** Looks at the versions before choosing, unless these are given. */
+    async resolve(choice: 'mine' | 'theirs' | 'both', options?: ConflictOptions, seen?: ConflictVersions) {
+      const versions = seen ?? (await conflictStore.detail(db, files, binding, id)).versions
+      return conflictStore.resolve(db, files, binding, id, choice, versions, options)
+    },
     detail: () => conflictStore.detail(db, files, binding, id),
     recordAgain: () => conflictStore.record(db, binding, [both], { resolvedAsBoth: true }),
     notes: () =>
@@ -98,6 +102,21 @@ test('a note that was edited after the choice stays, and the user chooses again'
   expect(notes()).toEqual({ [ORIGINAL]: 'edited' })
   expect(await list()).toEqual([])
   expect(leftovers()).toHaveLength(1)
+})
+
+test.each([
+  [ORIGINAL, 'mine'],
+  [COPY, 'theirs'],
+  [ORIGINAL, 'theirs'],
+] as const)('a change of %s since the review is not erased by the choice "%s"', async (path, choice) => {
+  const { resolve, write, notes, detail, leftovers } = await conflict()
+  const { versions } = await detail()
+  write(path, 'edited')
+  const before = notes()
+  await expect(resolve(choice, {}, versions)).rejects.toThrow('has changed since you looked')
+  expect([notes(), leftovers()]).toEqual([before, []])
+  await resolve(choice)
+  expect(Object.keys(notes())).toEqual([ORIGINAL])
 })
 
 test('without a sync identity only both versions can be kept, and nothing is left that stops a run', async () => {

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { FileApi } from '#shared/files/index.ts'
 import { sharedBindingLease, type ConflictRecord, type SyncBindingRef } from '#shared/sync/service/index.ts'
 import type { CallbackDb } from '../../database/types.ts'
+import { saveNoteEditors } from '../../vault/note-texts/index.ts'
+import { contentHash } from '../ground/index.ts'
 import {
   type ConflictWork,
   flagConflictForReview,
@@ -86,11 +88,14 @@ const listing =
       return open
     })
 
-async function readVersion(files: FileApi, path: string): Promise<string> {
+/** Returns what the choice will work on, with the text that is still in an editor. */
+async function readVersion(files: FileApi, path: string, { fileKind }: ConflictRecord) {
+  await saveNoteEditors(path)
   const { isDirectory, size } = await files.stat(path)
-  if (isDirectory || size > CONFLICT_COMPARE_MAX_BYTES)
+  if (isDirectory || (fileKind === 'text' && size > CONFLICT_COMPARE_MAX_BYTES))
     throw new Error('This conflict is too large to compare in Yorv.')
-  return files.readFile(path)
+  const bytes = await files.readFileBytes(path)
+  return { hash: contentHash(bytes), text: fileKind === 'text' ? Buffer.from(bytes).toString('utf8') : null }
 }
 
 /** The user has looked at what was kept without asking, and chooses after all. */
@@ -140,14 +145,14 @@ export const conflictStore: ConflictStore = {
       const record = await readConflict(db, binding, id)
       if (!record || (record.status === 'resolved' && record.reviewedAt !== null)) throw new Error(GONE)
       const recoveryReason = (await findConflictEntry(db, binding, id))?.reviewReason ?? null
-      if (record.fileKind === 'binary') return { record, mineContent: null, theirsContent: null, recoveryReason }
-      const original = await readVersion(files, resolveBindingPath(binding, record.originalPath))
-      const copy = await readVersion(files, resolveBindingPath(binding, record.conflictCopyPath))
-      const [mineContent, theirsContent] = record.originalKept === 'local' ? [original, copy] : [copy, original]
-      return { record, mineContent, theirsContent, recoveryReason }
+      const original = await readVersion(files, resolveBindingPath(binding, record.originalPath), record)
+      const copy = await readVersion(files, resolveBindingPath(binding, record.conflictCopyPath), record)
+      const [mine, theirs] = record.originalKept === 'local' ? [original, copy] : [copy, original]
+      const versions = { originalHash: original.hash, copyHash: copy.hash }
+      return { record, versions, mineContent: mine.text, theirsContent: theirs.text, recoveryReason }
     }),
 
-  resolve: (db, files, binding, id, choice, options = {}) =>
+  resolve: (db, files, binding, id, choice, versions, options = {}) =>
     underLease(binding, options, async () => {
       if (!['mine', 'theirs', 'both'].includes(choice)) throw new Error('That conflict choice is invalid.')
       const work = { db, files, binding, options }
@@ -171,7 +176,7 @@ export const conflictStore: ConflictStore = {
         await archiveConflictJournal(db, entry, options)
         entry = undefined
       }
-      entry ??= await prepareConflictResolution(work, record, choice)
+      entry ??= await prepareConflictResolution(work, record, choice, versions)
       if (entry.choice !== choice) throw new Error('A different conflict choice is already being recovered.')
       await options.assertBindingActive?.()
       try {

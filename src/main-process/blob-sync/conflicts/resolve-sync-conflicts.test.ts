@@ -60,7 +60,8 @@ test('of one line the cloud keeps its version, and the other one is a file on bo
   const binding = { localVaultPath: b.vaultDir, remoteVaultId: 'cloud' }
   const files = createRootFileAccess(b.vaultDir)
   const [conflict] = await conflictStore.listReviewable(b.db, files, binding)
-  await conflictStore.resolve(b.db, files, binding, conflict!.id, 'mine')
+  const { versions } = await conflictStore.detail(b.db, files, binding, conflict!.id)
+  await conflictStore.resolve(b.db, files, binding, conflict!.id, 'mine', versions)
   await b.sync()
   await a.sync()
   const chosen = { ...others, '/a.md': NOTE.replace('May', 'July') }

@@ -4,6 +4,7 @@ import type {
   ConflictChoice,
   ConflictDetail,
   ConflictRecord,
+  ConflictVersions,
   SyncBindingRef,
 } from '#shared/sync/service/index.ts'
 import type { CallbackDb, Scope } from '../../database/types.ts'
@@ -61,6 +62,7 @@ export interface ConflictStore {
     binding: SyncBindingRef,
     id: string,
     choice: ConflictChoice,
+    versions: ConflictVersions,
     options?: ConflictOptions,
   ): Promise<ConflictRecord>
 }

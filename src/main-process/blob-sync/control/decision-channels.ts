@@ -109,9 +109,9 @@ export function registerDecisionChannels({ channels, getDb, bindings, gate }: Gi
     channels,
     'sync-resolve-conflict',
     { schema: resolveConflictSchema, refusal: refuse('Invalid Conflict Center request.') },
-    (_page, { id, choice, ...given }) =>
+    (_page, { id, choice, versions, ...given }) =>
       openConflicts(given, 'That conflict could not be resolved safely.', async (db, files, binding, options) => {
-        const record = await conflictStore.resolve(db, files, binding, id, choice, options)
+        const record = await conflictStore.resolve(db, files, binding, id, choice, versions, options)
         return { ok: true, record: { ...record, localVaultPath: given.localVaultPath } }
       }),
   )

@@ -136,7 +136,9 @@ test('a folder that was disconnected with an open conflict can be connected agai
   expect(status).toMatchObject({ state: 'activated' })
   const binding = { localVaultPath: localPath, remoteVaultId }
   const { conflicts } = await ask('sync-list-conflicts', binding)
-  await ask('sync-resolve-conflict', { ...binding, id: conflicts[0].id, choice: 'mine' })
+  const conflict = { ...binding, id: conflicts[0].id }
+  const { detail } = await ask('sync-get-conflict-detail', conflict)
+  await ask('sync-resolve-conflict', { ...conflict, choice: 'mine', versions: detail.versions })
   expect(b.contents()).toEqual([['a.md', 'three']])
   // The copy is gone because the user has chosen, so nobody asks about its deletion.
   const { push, deletionDecisions } = await ask('sync-now', { ...credentials, trigger: 'manual' })

@@ -55,9 +55,11 @@ test(`devices that change files at random end equal, with every word (seed ${see
     if (!conflict) return
     const choice = pick(['mine', 'theirs', 'both'] as const)
     log.push(`${devices.indexOf(device)} keeps ${choice} of ${conflict.originalPath}`)
-    const versions = [conflict.originalPath, conflict.conflictCopyPath].map((path) => device.read(path)!)
-    if (choice !== 'both') for (const lost of versions.join().match(/word\d+x/g) ?? []) gone.add(lost)
-    await conflictStore.resolve(device.db, files, bindingOf(device), conflict.id, choice).catch((error: Error) => {
+    const texts = [conflict.originalPath, conflict.conflictCopyPath].map((path) => device.read(path)!)
+    if (choice !== 'both') for (const lost of texts.join().match(/word\d+x/g) ?? []) gone.add(lost)
+    const store = [device.db, files, bindingOf(device), conflict.id] as const
+    const { versions } = await conflictStore.detail(...store)
+    await conflictStore.resolve(...store, choice, versions).catch((error: Error) => {
       // The file has not been synced since the folder was connected again.
       if (!error.message.includes('sync identity is missing')) throw error
     })

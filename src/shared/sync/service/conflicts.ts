@@ -20,8 +20,15 @@ export interface ConflictRecord {
 /** "mine" is the version of this device, "theirs" that of the cloud. */
 export type ConflictChoice = 'mine' | 'theirs' | 'both'
 
+/** The hashes of both files as they were shown. A choice is carried out only if they are still the same. */
+export interface ConflictVersions {
+  originalHash: string
+  copyHash: string
+}
+
 export interface ConflictDetail {
   record: ConflictRecord
+  versions: ConflictVersions
   /** Both contents are null for files that contain no text. */
   mineContent: string | null
   theirsContent: string | null

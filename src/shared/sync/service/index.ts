@@ -22,7 +22,7 @@ export type {
   TrashEntry,
 } from './blobs.ts'
 export { buildClientHeaders, configureSyncClientIdentity, isValidClientInstance } from './client-identity.ts'
-export type { ConflictChoice, ConflictDetail, ConflictRecord } from './conflicts.ts'
+export type { ConflictChoice, ConflictDetail, ConflictRecord, ConflictVersions } from './conflicts.ts'
 export {
   type BindingControlResult,
   type BindingControlsState,

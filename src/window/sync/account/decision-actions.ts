@@ -125,8 +125,16 @@ export function decisionActions({ get, set, port }: SessionContext): DecisionAct
           failure: 'That conflict could not be resolved safely.',
         },
         async (binding, reference) => {
-          const answer = await port().resolveConflict({ ...reference, choice })
-          if (!answer.ok) throw new Error(answer.error)
+          const shown = get().selectedConflict
+          if (shown?.record.id !== id) throw new Error('Review this conflict before you choose.')
+          const answer = await port().resolveConflict({ ...reference, choice, versions: shown.versions })
+          if (!answer.ok) {
+            // The user chooses again from what is there now.
+            const now = await port().getConflictDetail(reference)
+            if (!now.ok || !isShown(binding)) throw new Error(answer.error)
+            const recoveryReason = now.detail.recoveryReason ?? answer.error
+            return set({ selectedConflict: { ...now.detail, recoveryReason } })
+          }
           const age_hours = Math.max(0, Math.floor((Date.now() - answer.record.createdAt) / HOUR_MS))
           trackEvent('sync_conflict_resolved', { choice, age_hours })
           if (!isShown(binding)) return

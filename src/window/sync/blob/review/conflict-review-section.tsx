@@ -103,10 +103,9 @@ function ConflictVersions({
   const [pending, setPending] = useState<'mine' | 'theirs' | null>(null)
   const name = nameOf(record)
   const resolve = (choice: ConflictChoice) =>
-    void onResolve(record.id, choice).then(
-      () => setPending(null),
-      () => {},
-    )
+    void onResolve(record.id, choice)
+      .catch(() => {})
+      .then(() => setPending(null))
 
   return (
     <>
