@@ -10,6 +10,8 @@ const BEFORE = 0.3 * SAMPLE_RATE
 const AFTER = 0.6 * SAMPLE_RATE
 /** Shorter pauses are not cut out: under noise they may be quiet words. */
 const SHORTEST_CUT = 2 * SAMPLE_RATE
+/** Shorter ones may be within a sentence. */
+const SHORTEST_PAUSE = 0.8 * SAMPLE_RATE
 /** The factor of a filter that removes sounds below some 200 Hz. */
 const RUMBLE_FILTER = 0.92
 const SILENCE = 2e-4
@@ -48,15 +50,32 @@ function findThreshold(loudness: Float32Array): number {
   return Math.max(SILENCE, speech * 0.02, Math.min(noise * 2.5, Math.max(noise * 1.3, speech * 0.25)))
 }
 
-/** Returns the stretches in which somebody may be speaking, in samples. */
-export function findSpokenStretches(samples: Float32Array): [from: number, to: number][] {
+/** Returns the frames in which a word may begin. */
+function* findLoudFrames(samples: Float32Array): Generator<number> {
   const loudness = measureFrames(samples)
   const threshold = findThreshold(loudness)
-  const stretches: [number, number][] = []
   for (let frame = 0; frame < loudness.length; frame++) {
     if (loudness[frame]! < threshold) continue
     const loud = loudness.subarray(frame, frame + WINDOW).filter((value) => value >= threshold)
-    if (loud.length < LOUD_IN_WINDOW) continue
+    if (loud.length >= LOUD_IN_WINDOW) yield frame
+  }
+}
+
+/** Returns the middle of each pause between sentences, in samples. */
+export function findPauses(samples: Float32Array): number[] {
+  const pauses: number[] = []
+  let last = Infinity
+  for (const frame of findLoudFrames(samples)) {
+    if ((frame - last) * FRAME >= SHORTEST_PAUSE) pauses.push(Math.round((frame + last) / 2) * FRAME)
+    last = frame
+  }
+  return pauses
+}
+
+/** Returns the stretches in which somebody may be speaking, in samples. */
+export function findSpokenStretches(samples: Float32Array): [from: number, to: number][] {
+  const stretches: [number, number][] = []
+  for (const frame of findLoudFrames(samples)) {
     const from = Math.max(0, frame * FRAME - BEFORE)
     const to = Math.min(samples.length, (frame + WINDOW) * FRAME + AFTER)
     const last = stretches.at(-1)
