@@ -72,7 +72,12 @@ test('another vault brings its own notes and nothing of the old one, which comes
   expect(await yorv.query('SELECT title FROM notes')).toEqual([{ title: 'New' }])
 
   await change('vault')
+  // A thought that comes right now is for the vault that opens.
+  await yorv.press('Control+Shift+N')
+  await yorv.type('ibis')
+  await yorv.press('Control+Enter')
   await page.getByRole('treeitem', { name: 'Old' }).waitFor()
+  await yorv.untilSaved('ibis.md', 'ibis')
   expect(await yorv.query('SELECT summary FROM note_summaries JOIN notes_fts ON path = note_path')).toEqual([
     { summary: 'a bird' },
   ])
