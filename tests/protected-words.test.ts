@@ -160,6 +160,31 @@ test('pictures of a protected folder are seen while it is unlocked, and no file 
   expect(await filesWith(pieces, yorv.folder)).toEqual([])
 })
 
+test('who drags notes into or out of a protected folder learns what anybody can still read', async () => {
+  yorv = await Driver.start({
+    notes: { 'Plan.md': 'Boats', 'Trip.md': 'Sea', 'Secret/Zoo.md': 'Apes', 'Work/a.md': '' },
+  })
+  const { page } = yorv
+  await protect('Secret')
+  await yorv.write('.yorv/backups/vault-backup-1.tar.gz', '')
+  await unlock('Secret')
+  await yorv.row('Zoo').waitFor()
+  const dragTo = (name: string, folder: string) => yorv.row(name).dragTo(page.getByRole('treeitem', { name: folder }))
+  await dragTo('Plan', 'Secret')
+  await page
+    .getByRole('alertdialog', { name: 'The weekly backups still have' })
+    .getByRole('button', { name: 'OK' })
+    .click()
+  // Once is enough.
+  await dragTo('Trip', 'Secret')
+  await yorv.until('the second note', async () =>
+    (await readdir(join(yorv.vault, 'Secret'))).includes('Trip.md.yorv-lock'),
+  )
+  await dragTo('Zoo', 'Work')
+  await page.getByText('"Zoo" is no longer protected').waitFor()
+  expect(await yorv.read('Work/Zoo.md')).toBe('Apes')
+})
+
 test('words copied from a protected note never get into the inbox', async () => {
   const code = 'const quokkamole = wombat.feed("leaves");'
   const words = 'The quokkamole calls the wombats at night.'

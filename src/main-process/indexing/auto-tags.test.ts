@@ -68,7 +68,9 @@ test('a tag that is an ordinary word is not found in other notes', () => {
 })
 
 test('tags are found however their parts are joined', () => {
-  const findIn = createTagMatcher(['machine-learning', 'work/plan', 'ab-c', 'a-bc', 'café', 'c++', 'two words', 'work'])
+  const tooLong = 'heron'.repeat(20_000)
+  const tags = ['machine-learning', 'work/plan', 'ab-c', 'a-bc', 'café', 'c++', 'two words', 'work', tooLong]
+  const findIn = createTagMatcher(tags)
   const find = (text: string) => findIn(text.toLowerCase())
   expect([
     find('Machine Learning, machinelearning and work'),

@@ -5,6 +5,9 @@ const ONE_WORD = /^[\p{L}\p{M}\p{N}]+(?:_+[\p{L}\p{M}\p{N}]+)*$/u
 const NEXT_WORD = /[-/ ]([\p{L}\p{M}\p{N}_]+)/uy
 const JOINT = /[-/]/
 
+/** Longer tags are pasted by mistake. Their patterns would be too large, and nobody wants them suggested. */
+const LONGEST_TAG = 200
+
 interface Known {
   tag: string
   order: number
@@ -38,7 +41,7 @@ export function createTagMatcher(tags: readonly string[]): (lower: string) => st
   for (const [order, tag] of [...new Set(tags)].entries()) {
     const lower = tag.toLowerCase()
     const parts = lower.split(JOINT).filter(Boolean)
-    if (parts.length === 0) continue
+    if (parts.length === 0 || tag.length > LONGEST_TAG) continue
     if (!parts.every((part) => ONE_WORD.test(part))) {
       const pattern = new RegExp(`(?<![\\p{L}\\p{N}_])${patternOf(lower)}(?![\\p{L}\\p{N}_])`, 'u')
       others.push({ tag, order, pattern })

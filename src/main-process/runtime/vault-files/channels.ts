@@ -67,7 +67,7 @@ export function registerVaultFileHandlers(context: Context) {
       .catch((error) => console.error('[Main] Could not put attachments aside:', error))
 
   registerExportHandlers(context)
-  registerProtectionHandlers({
+  const { movedIntoProtected } = registerProtectionHandlers({
     ...context,
     files,
     sessions: protection,
@@ -194,6 +194,11 @@ export function registerVaultFileHandlers(context: Context) {
         results.push(await moveFile(forwardSlashPath(path), targetDir).catch(refuse))
         tell(results.length, paths.length)
       }
+      const sealed = paths.filter((path, at) => {
+        const moved = results[at]!
+        return moved.success && isLockedFilePath(moved.newPath) && !isLockedFilePath(path)
+      })
+      if (sealed.length) void movedIntoProtected(sealed)
       // The page that asked gets its response first, and then has nothing left to change.
       setImmediate(() => {
         results.forEach((moved, at) => {

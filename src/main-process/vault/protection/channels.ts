@@ -32,18 +32,25 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     if (from !== newPath) given.getMainPage()?.send('file-renamed', { oldPath: from, newPath })
   }
 
-  async function forgetOlderCopies(path: string) {
+  /** Older copies that the user was told of since the start. */
+  const named = new Set<string>()
+
+  /** Removes older copies of what was protected. The user is told of those that only the user can delete. */
+  async function forgetOlderCopies(paths: readonly string[], isToldAgain: boolean) {
     const vault = getVaultPath()
-    if (vault) {
-      await forgetMigratedLines(vault, path).catch((error) =>
+    for (const path of vault ? paths : []) {
+      await forgetMigratedLines(vault!, path).catch((error) =>
         console.error('[protected-files] an older copy of some lines could not be removed:', error),
       )
     }
-    const tell = (what: string, place: string) =>
+    const tell = (what: string, place: string) => {
+      if (named.has(place) && !isToldAgain) return
+      named.add(place)
       given.windows.showMessage(
         `${what} words of your notes`,
         `Delete ${place} when you no longer need it. Until then, what you have protected may be read there.`,
       )
+    }
     const backups = vault && findBackups(vault)
     if (backups) tell('The weekly backups still have', backups)
     const damagedIndex = findDamagedIndex(given.dataFolder)
@@ -86,7 +93,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
       tellRenamed(sourcePath, changed.path)
-      await forgetOlderCopies(sourcePath)
+      await forgetOlderCopies([sourcePath], true)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
       return { success: false, error: errorText(error) }
@@ -109,7 +116,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
           createdPaths: sealed.map(({ to }) => to),
           deletedPaths: sealed.map(({ from }) => from),
         })
-        await forgetOlderCopies(rootPath)
+        await forgetOlderCopies([rootPath], true)
       }
       if (conversion) {
         given.recordProtectionReplacement(conversion)
@@ -152,4 +159,13 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     success: true,
     unlockedRoots: sessions.listUnlockedProtectedRoots(),
   }))
+
+  return {
+    /** Call this with the old paths of files that were moved into a protected folder. */
+    movedIntoProtected: (paths: readonly string[]) =>
+      // Who moves notes one by one is told only once.
+      forgetOlderCopies(paths, false).catch((error) =>
+        console.error('[protected-files] could not look for older copies:', error),
+      ),
+  }
 }

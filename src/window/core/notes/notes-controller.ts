@@ -31,6 +31,7 @@ import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
+import { tellOfLostProtection } from './tell-open-files.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
 export interface NotesControllerOptions extends Partial<
@@ -357,10 +358,13 @@ function createNotesController(options: NotesControllerOptions) {
       return result!
     },
     /** Returns one result for each path. */
-    moveAll: (paths: readonly string[], targetFolder: string): Promise<FileOperationResult[]> =>
-      withFileProgress('move', () =>
+    async moveAll(paths: readonly string[], targetFolder: string): Promise<FileOperationResult[]> {
+      const results = await withFileProgress('move', () =>
         relocate(paths, (moving) => requireAppBridge().moveFiles([...moving], targetFolder)),
-      ),
+      )
+      tellOfLostProtection(results.flatMap(({ newPath }, at) => (newPath ? [{ from: paths[at]!, to: newPath }] : [])))
+      return results
+    },
 
     async moveToBucket(path: string, bucket: LifecycleOverride): Promise<NoteRow | null> {
       const row = await lifecycleBuckets.moveToBucket(db, path, bucket)
