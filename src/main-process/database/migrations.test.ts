@@ -140,14 +140,21 @@ test('resolved conflicts count as reviewed, except local copies kept beside the 
   expect(Object.fromEntries(reviewed as [string, number][])).toEqual({ mine: 5, both: null, open: null })
 })
 
-test('boards that an earlier version has indexed are read once more', () => {
+test('boards and voice notes that an earlier version has indexed are read once more', () => {
   writeOldFile(
     23,
     `CREATE TABLE notes (path TEXT PRIMARY KEY, title TEXT, created INTEGER, modified INTEGER, indexed_modified INTEGER);
-    INSERT INTO notes VALUES ('/v/a.md', 'a', 1, 5, 5), ('/v/Mind.brain', 'Mind', 1, 5, 5)`,
+    INSERT INTO notes VALUES ('/v/a.md', 'a', 1, 5, 5), ('/v/Mind.brain', 'Mind', 1, 5, 5), ('/v/v.md', 'v', 1, 5, 5);
+    CREATE TABLE audio_recordings (id TEXT PRIMARY KEY, note_path TEXT, transcript_status TEXT, recorded_at INTEGER,
+      transcript_started_at INTEGER);
+    INSERT INTO audio_recordings (id, note_path) VALUES ('1', '/v/v.md')`,
   )
   const indexed = open().prepare('SELECT path, indexed_modified FROM notes').raw().all()
-  expect(Object.fromEntries(indexed as [string, number][])).toEqual({ '/v/a.md': 5, '/v/Mind.brain': null })
+  expect(Object.fromEntries(indexed as [string, number][])).toEqual({
+    '/v/a.md': 5,
+    '/v/Mind.brain': null,
+    '/v/v.md': null,
+  })
 })
 
 test('a failing migration leaves the file as it was and stops the later ones', () => {

@@ -187,6 +187,14 @@ export const INDEX_MIGRATIONS: Migration[] = [
     // Earlier versions stored the whole file.
     apply: (connection) => void connection.exec("UPDATE notes SET indexed_modified = NULL WHERE path LIKE '%.brain'"),
   },
+  {
+    version: 25,
+    name: 'index_voice_notes_without_marks',
+    isForEachVault: true,
+    apply(connection) {
+      connection.exec('UPDATE notes SET indexed_modified = NULL WHERE path IN (SELECT note_path FROM audio_recordings)')
+    },
+  },
 ]
 
 /** For the tables of a vault that was left when `version` was the last migration. */

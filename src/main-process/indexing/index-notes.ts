@@ -164,7 +164,7 @@ export function createNoteIndexer({
     const { voice } = parts
     if (voice) {
       attempt('[Voice] Error rebuilding sidecar for', note, () =>
-        rebuildVoiceSidecar(index, getVaultPath(), path, text, voice),
+        rebuildVoiceSidecar(index, getVaultPath(), path, voice),
       )
     }
     let reconciled: Reconciled | null = null

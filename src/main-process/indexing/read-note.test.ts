@@ -37,6 +37,13 @@ test('a board is found by the words of its cards and connections', () => {
   expect(['null', '[]', '{"nodes": 1', '{"nodes": 1}'].map(words)).toEqual(['', '', '', ''])
 })
 
+test('the marks around a transcript are not searched, but the comments of the user are', () => {
+  const note = join(tempFolder(), 'a.md')
+  const mark = (end: string) => `<!-- yorv:voice-transcript:1-a:${end} -->`
+  writeFileSync(note, `<!-- mine -->\n${mark('start')}\nBuy milk\n${mark('end')}\nMore`)
+  expect(readNoteForIndexing(note)?.text).toBe('<!-- mine -->\n\nBuy milk\n\nMore')
+})
+
 test('only a note at rest is indexed', () => {
   const folder = tempFolder()
   const note = join(folder, 'a.md')

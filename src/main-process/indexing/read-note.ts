@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
+import { withoutTranscriptMarks } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath } from '#shared/paths/index.ts'
 import { readableText } from '../vault/note-texts/decode-note.ts'
 import { boardWords } from './board-words.ts'
@@ -19,9 +20,14 @@ const SHAPES = /```compressed-json\n[^]*?```/
 /** Their lines stay, as the index tells on which line something stands. */
 const withoutShapes = (text: string) => text.replace(SHAPES, (shapes) => shapes.replace(/[^\n]+/g, ''))
 
-/** What people have written in a file: a board or a drawing also stores what its items look like. */
-export const wordsOf = (path: string, text: string): string =>
-  isBoardPath(path) ? boardWords(text) : isDrawingPath(path) ? withoutShapes(text) : text
+/**
+ * What people have written or said in a file. A board or a drawing also stores what its items look like, and a voice note
+ * has marks around its transcript.
+ */
+export function wordsOf(path: string, text: string): string {
+  if (isBoardPath(path)) return boardWords(text)
+  return isDrawingPath(path) ? withoutShapes(text) : withoutTranscriptMarks(text)
+}
 
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`
 

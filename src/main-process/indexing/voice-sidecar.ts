@@ -1,13 +1,10 @@
 import { createHash } from 'node:crypto'
-import { realpathSync, statSync } from 'node:fs'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
-import type { VoiceNoteMeta } from '#shared/notes/index.ts'
+import { TRANSCRIPT_MARKER, type VoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, getMimeType } from '#shared/paths/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
-
-/** Every section with a transcript begins with this. */
-export const TRANSCRIPT_MARKER = '<!-- yorv:voice-transcript:'
 
 /** Returns the real path of the recording, which must be in the vault: otherwise a note could open any file. */
 function findAudio(audio: string, notePath: string, vault: string | null): string | null {
@@ -43,13 +40,7 @@ type Given = Pick<
  * Restores the rows of a voice note's recording and attachment from its front matter, after the note came from another
  * device.
  */
-export function rebuildVoiceSidecar(
-  index: Given,
-  vault: string | null,
-  notePath: string,
-  text: string,
-  meta: VoiceNoteMeta,
-): void {
+export function rebuildVoiceSidecar(index: Given, vault: string | null, notePath: string, meta: VoiceNoteMeta): void {
   const audio = findAudio(meta.audioPath, notePath, vault)
   if (!audio) return
   const size = statSync(audio, { throwIfNoEntry: false })?.size ?? 0
@@ -68,7 +59,8 @@ export function rebuildVoiceSidecar(
       transcript_status: 'pending',
     })
     // Without this, every voice note would be transcribed again after the index was lost.
-    if (text.includes(TRANSCRIPT_MARKER)) index.updateTranscriptStatus(id, 'complete', 'recovered')
+    if (readFileSync(notePath, 'utf8').includes(TRANSCRIPT_MARKER))
+      index.updateTranscriptStatus(id, 'complete', 'recovered')
   }
   if (!index.getAttachmentsForNote(notePath).some(({ file_path }) => file_path === audio)) {
     index.addAttachment(notePath, basename(audio), audio, 'audio', size)

@@ -16,3 +16,4 @@ export {
 export { StoredText } from './stored-text.ts'
 export { changeBetween, changesBetween, type TextChange } from './text-changes.ts'
 export { readVoiceNoteMeta, type VoiceNoteMeta } from './voice-note-meta.ts'
+export { hasEmptyTranscript, TRANSCRIPT_MARKER, withoutTranscriptMarks } from './voice-transcript.ts'

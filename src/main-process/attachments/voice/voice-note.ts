@@ -1,6 +1,6 @@
 import { writeFrontMatterValue } from '#shared/markdown/index.ts'
+import { TRANSCRIPT_MARKER } from '#shared/notes/index.ts'
 import { localDateKey } from '#shared/paths/index.ts'
-import { TRANSCRIPT_MARKER } from '../../indexing/voice-sidecar.ts'
 
 /** What a voice note says and how its files are named. */
 

@@ -6,6 +6,7 @@ import { type Connection, getTransactionScope } from '../../database/index.ts'
 import { withLockedFileAccess } from '../../vault/files/index.ts'
 import { readableText } from '../../vault/note-texts/decode-note.ts'
 import { isAppInboxPath } from '../app-inbox.ts'
+import { wordsOf } from '../read-note.ts'
 import { chunkNote } from './chunk-note.ts'
 import type { EmbeddingClient } from './embedding-client.ts'
 import type { VectorStore } from './vector-store.ts'
@@ -115,7 +116,7 @@ export class EmbeddingQueue {
     const vectors = this.unstored.get(path) ?? new Map<string, Float32Array>()
     this.unstored.delete(path)
     if (text === null) return true
-    const chunks = holdsJson(text) ? [] : chunkNote(text)
+    const chunks = holdsJson(text) ? [] : chunkNote(wordsOf(path, text))
     const newTexts = store.findNewTexts(path, chunks)
     if (newTexts.length > 0) this.unstored.set(path, vectors)
     for (const chunkText of newTexts) {

@@ -1,11 +1,11 @@
-import { Mic, RotateCw } from 'lucide-react'
+import { Mic, MicOff, RotateCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { Button, Icon, Spinner } from '#core/ui/index.ts'
 import { recordingStatusStore, uiController } from '#core/workspace/index.ts'
 import { isTranscriptionSetupError } from '#core/workspace/recording-status-store.ts'
 import type { NotePartProps, TitlePartProps } from '#editor/screen/note-parts.ts'
-import { readVoiceNoteMeta } from '#shared/notes/index.ts'
+import { hasEmptyTranscript, readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { voiceController } from './voice-controller.ts'
 import styles from './voice-transcript-banner.module.css'
 
@@ -16,7 +16,7 @@ function useRecordingOf(notePath: string) {
   return last && { id: last[0], ...last[1] }
 }
 
-function State({ path }: { path: string }) {
+function State({ path, isSilent }: { path: string; isSilent: boolean }) {
   const recording = useRecordingOf(path)
   const [isRetrying, setRetrying] = useState(false)
   useEffect(() => {
@@ -27,6 +27,13 @@ function State({ path }: { path: string }) {
     )
     return () => void (isGone = true)
   }, [path])
+  if (recording?.status === 'complete' && isSilent)
+    return (
+      <span className={styles.banner} role="status" data-testid="voice-transcript-banner">
+        <Icon of={MicOff} />
+        No speech found
+      </span>
+    )
   if (!recording || recording.status === 'complete' || recording.status === 'skipped') return null
 
   const { id, status, error } = recording
@@ -69,7 +76,8 @@ function State({ path }: { path: string }) {
 
 function OfVoiceNote({ editor, path }: NotePartProps) {
   const isVoiceNote = useStore(editor.shown, (note) => note.path === path && readVoiceNoteMeta(note.text) !== null)
-  return isVoiceNote && <State key={path} path={path} />
+  const isSilent = useStore(editor.shown, (note) => hasEmptyTranscript(note.text))
+  return isVoiceNote && <State key={path} path={path} isSilent={isSilent} />
 }
 
 /** Shows the progress of a voice note's transcript until it is complete. */
