@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import '../testing/empty-page.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { uiStore } from '../workspace/ui-store.ts'
 import { createVaultController } from './vault-controller.ts'

@@ -15,6 +15,7 @@ import { bindPort } from '../platform/bind-port.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { switchVault, type SwitchVaultResult, type SwitchVaultSteps } from './switch-vault.ts'
 import { featureService } from '../registry/feature-services.ts'
+import { holdingKeys } from '../registry/typed-ahead.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
@@ -154,8 +155,11 @@ export function createVaultController(options: VaultControllerOptions = {}) {
       if (persist) await Promise.all([stored, keepRecentVaults()])
     },
 
-    /** With `isFirstRun`, the screens of the first run stay open until the user has finished them. */
-    async switchToVault(path: string, { isFirstRun = false } = {}): Promise<SwitchVaultResult> {
+    /**
+     * With `isFirstRun`, the screens of the first run stay open until the user has finished them. What is typed meanwhile
+     * is for the new vault.
+     */
+    switchToVault: holdingKeys(async (path: string, { isFirstRun = false } = {}): Promise<SwitchVaultResult> => {
       if (!mayLeaveVault()) return { success: false, reason: 'busy' }
       if (!(await operations.canBeVault(path))) {
         uiController.showToast(NO_VAULT, 'error')
@@ -213,7 +217,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         },
       }
       return switchVault(path, steps, whileSaved)
-    },
+    }),
 
     async openNewVault(): Promise<void> {
       if (!mayLeaveVault()) return

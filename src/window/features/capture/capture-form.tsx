@@ -9,6 +9,7 @@ import { Button, Icon, IconButton, Keys, Segments } from '#core/ui/index.ts'
 import { CaptureHeader, isCovered } from '#core/ui/parts/capture-card.tsx'
 import { appStore } from '#core/workspace/index.ts'
 import { CaptureEditor, type CaptureEditorHandle } from '#editor/capture/capture-editor.tsx'
+import { isBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { AppendTargetPicker } from './append-target-picker.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
@@ -21,6 +22,8 @@ const MODES = [
   { value: 'new', label: 'New' },
   { value: 'append', label: 'Append' },
 ] as const
+
+const OTHER_VAULT = 'This note is in the vault that was open before'
 
 const PLAIN = { title: 'Quick Capture', new: 'Capture', append: 'Append' }
 const ARCADE = { title: 'QUICK SAVE', new: 'SAVE GAME', append: 'APPEND' }
@@ -98,10 +101,14 @@ export function CaptureForm(props: CaptureFormProps) {
   }
 
   async function save(text: string) {
+    // The main window may have opened another vault since this one was shown.
+    if (isWholeWindow) await quickCaptureFacade.loadOverlayData()
+    const { vaultPath } = appStore.getState()
+    if (isAppending && target && vaultPath && !isBelow(target.path, vaultPath)) throw new Error(OTHER_VAULT)
     const { success, error } =
       isAppending && target
         ? await quickCaptureFacade.appendTimestamped(target.path, text)
-        : await quickCaptureFacade.createNote(appStore.getState().vaultPath, text, captureSource)
+        : await quickCaptureFacade.createNote(vaultPath, text, captureSource)
     if (!success) throw new Error(error ?? 'The text could not be saved.')
     if (isAppending && target) quickCaptureFacade.rememberRecentTarget(target.path)
   }

@@ -1,7 +1,6 @@
 import { ChevronsUpDown, Folder, FolderOpen } from 'lucide-react'
 import { vaultController, vaultInSync } from '#core/vault/index.ts'
 import { useTranslation } from '#core/language/index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Icon, showMenu, type MenuEntry } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
@@ -18,7 +17,7 @@ export function VaultSwitcher() {
   const open = (button: HTMLElement) => {
     const vaults = recent.map((path): MenuEntry => {
       const isCurrent = path === current
-      const run = () => void (isCurrent || holdKeysFor(vaultController.switchToVault(path)))
+      const run = () => void (isCurrent || vaultController.switchToVault(path))
       return { label: pathBaseName(path) || path, tip: path, icon: Folder, checked: isCurrent || undefined, run }
     })
     const another = { label: t('openAnotherVault'), icon: FolderOpen, run: () => void vaultController.openNewVault() }

@@ -101,12 +101,14 @@ function Capture() {
         isInCard
         unsaved={unsavedTasks.window}
         placeholder="what needs doing?"
-        onCommit={(fields) =>
-          tasksController.create(buildQuickAddTaskLine(fields), {
+        onCommit={async (fields) => {
+          // The main window may have opened another vault since this one was shown.
+          await vaultController.adoptStoredVault()
+          return tasksController.create(buildQuickAddTaskLine(fields), {
             event: 'task_quick_add',
             source: 'task_quick_capture_window',
           })
-        }
+        }}
       />
       <TaskViewTabs tab={tab} onChange={setTab} />
       <div className={styles.list}>

@@ -1,0 +1,117 @@
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { localDateKey } from '../src/shared/paths/date-keys.ts'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+/** What the user types, and what it writes. */
+const inputs: [type: () => Promise<void>, written: string][] = [
+  [() => yorv.type('heron '), 'heron '],
+  [() => yorv.press('Control+b', 'h', 'i', 'Control+b', 'Space'), '**hi** '],
+  [() => yorv.press('x', 'Backspace', 'y', 'Space'), 'y '],
+  [() => yorv.press('Enter', 'z', 'Space'), '\nz '],
+  [() => yorv.press('Control+v', 'Space'), 'pasted '],
+]
+
+interface Door {
+  /** What the user does before. */
+  before?(): Promise<unknown>
+  open(name: string): Promise<unknown>
+  /** The name of the note that opens, and its text around what is typed. */
+  note: string
+  around: [before: string, after: string]
+}
+
+async function find(name: string) {
+  await yorv.press('Control+o')
+  await yorv.type(name)
+  await yorv.press('Enter')
+}
+
+async function create(name: string) {
+  await yorv.press('Control+n')
+  await yorv.type(name)
+  await yorv.press('Enter')
+}
+
+const today = localDateKey(new Date())
+const daily = { note: `Daily Notes - Yorv/${today}`, around: [`# ${today}\n\n`, ''] } satisfies Partial<Door>
+const showDashboard = async () => {
+  await yorv.press('Control+j')
+  await yorv.page.getByRole('region', { name: 'Create' }).waitFor()
+}
+const press = (name: string | RegExp) => yorv.page.getByRole('button', { name }).click()
+
+const doors: Door[] = [
+  { open: (name) => yorv.row(name).click(), note: 'From tree', around: ['', '\nold\n'] },
+  { open: find, note: 'From search', around: ['', '\nold\n'] },
+  {
+    open: (name) => yorv.page.locator('.cm-wikilink', { hasText: name }).click(),
+    note: 'From link',
+    around: ['', '\nold\n'],
+  },
+  { open: create, note: 'New', around: ['', ''] },
+  // This name is taken.
+  { open: () => create('Alpha'), note: 'Untitled', around: ['', ''] },
+  { ...daily, before: showDashboard, open: () => yorv.press('Control+d') },
+  { ...daily, before: showDashboard, open: () => press(/^Daily log/) },
+  { ...daily, before: () => yorv.runCommand('Diary'), open: () => press('Open Today') },
+  {
+    ...daily,
+    async open() {
+      await yorv.press('Control+p')
+      await yorv.type('Open Daily Note')
+      await yorv.press('Enter')
+    },
+  },
+]
+
+test('through whatever door a note is opened, what is typed next stands in it, and nowhere else', async () => {
+  const first = 'first [[From link]]\n'
+  const old = doors.flatMap(({ note, around: [, after] }) => (after ? [[`${note}.md`, after]] : []))
+  yorv = await Driver.start({ notes: { 'Alpha.md': first, ...Object.fromEntries(old) } })
+  await yorv.page.evaluate(() => window.appBridge!.clipboardWriteText('pasted'))
+  for (const [at, { before, open, note, around }] of doors.entries()) {
+    await yorv.openNote('Alpha', 'first')
+    await before?.()
+    // Each door is followed by another key.
+    const typed = [...inputs.slice(at % inputs.length), ...inputs.slice(0, at % inputs.length)]
+    await yorv.whileStalled(async () => {
+      await open(note)
+      for (const [type] of typed) await type()
+    })
+    await yorv.untilSaved(`${note}.md`, around.join(typed.map(([, written]) => written).join('')))
+    expect(await yorv.read('Alpha.md')).toBe(first)
+    if (note !== daily.note) continue
+    await yorv.press('Control+w')
+    await rm(join(yorv.vault, `${note}.md`))
+  }
+  expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toHaveLength(old.length + 3)
+}, 300_000)
+
+test('what the small window captures after the vault has changed is a note of the new one', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  const { page } = yorv
+  const other = join(yorv.folder, 'second')
+  await mkdir(other)
+  await writeFile(join(other, 'New.md'), 'second\n')
+  await yorv.query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [
+    JSON.stringify([yorv.vault, other]),
+  ])
+  await yorv.reload()
+  await yorv.openNote('Alpha', 'first')
+  await page.evaluate(() => window.appBridge!.showQuickCapture())
+  const capture = await yorv.window('quick-capture')
+  const text = capture.getByRole('textbox', { name: 'Text' })
+  await text.fill('ibis')
+
+  await page.getByRole('button', { name: /^Switch vault/ }).click()
+  await page.getByRole('menuitem', { name: 'second', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'New' }).waitFor()
+  await text.press('Control+Enter')
+  await page.getByRole('treeitem', { name: 'ibis' }).waitFor()
+  expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toEqual(['Alpha.md'])
+})
