@@ -1,9 +1,6 @@
 import { moved, within } from './path-ranges.ts'
 import type { Connection } from './types.ts'
 
-/** Replaces an answer in a chat that used a note which is protected now. */
-const REMOVED = 'This answer was removed: it was made from a note that is protected now.'
-
 /** The sources of a message as rows, if one of them may be the path; other messages cost no more than a look. */
 const SOURCES = `json_each(iif(instr(sources_json, @quoted) AND json_valid(sources_json), sources_json, '[]')) AS source`
 const SOURCE_PATH = "json_extract(source.value, '$.path')"
@@ -22,11 +19,4 @@ export function moveAnswerSources(connection: Connection, oldPath: string, newPa
       ) ${IS_MEANT}`,
     )
     .run({ old: oldPath, new: newPath, quoted: quote(oldPath) })
-}
-
-/** An answer holds words of the notes that it was made from. */
-export function forgetAnswersFrom(connection: Connection, path: string): void {
-  connection
-    .prepare(`UPDATE ask_brain_messages SET content = '${REMOVED}', sources_json = NULL, cut = NULL ${IS_MEANT}`)
-    .run({ old: path, quoted: quote(path) })
 }

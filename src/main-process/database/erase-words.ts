@@ -9,7 +9,7 @@ import type { Connection } from './types.ts'
 
 const PENDING = 'eraseDeletedWords'
 
-/** In milliseconds. While a folder is being encrypted, one note after the other asks for this. */
+/** In milliseconds. While a folder is being encrypted, one group of notes after the other asks for this. */
 const UNTIL_QUIET = 200
 
 /** Also those of vaults that are not open: one may be left before the words are erased. */
@@ -48,13 +48,15 @@ async function eraseAll(connection: Connection): Promise<void> {
       if (current === undefined) return
       await delay(UNTIL_QUIET)
       if (!connection.open) return
-      if (wish.get(PENDING) !== current) continue
+      // More is being deleted: merging before that has ended would be for nothing.
+      const isWanted = () => connection.open && wish.get(PENDING) === current
       try {
-        for (const table of listWordIndexes(connection)) await mergeWordIndex(connection, table, { isWhole: true })
+        for (const table of listWordIndexes(connection))
+          if (isWanted()) await mergeWordIndex(connection, table, { isWhole: true, isWanted })
       } catch (error) {
-        if (wish.get(PENDING) === current) throw error
-        continue
+        if (isWanted()) throw error
       }
+      if (!isWanted()) continue
       // In its turn: within somebody's transaction the log can't be emptied.
       await getTransactionScope(connection).step(() => {
         if (!connection.open) return

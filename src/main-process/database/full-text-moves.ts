@@ -19,11 +19,6 @@ function rowsWithin(connection: Connection, path: string, limit = -1) {
     .all({ old: path, limit }) as { id: number; path: string }[]
 }
 
-export function deleteFullTextWithin(connection: Connection, path: string): void {
-  const remove = connection.prepare('DELETE FROM notes_fts WHERE rowid = ?')
-  for (const { id } of rowsWithin(connection, path)) remove.run(id)
-}
-
 /** Moves as many rows as fit into one turn, and returns their number. */
 function moveRows(connection: Connection, oldPath: string, newPath: string): number {
   const rows = rowsWithin(connection, oldPath, ROWS_IN_A_TURN)

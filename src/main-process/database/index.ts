@@ -16,6 +16,7 @@ import { eraseDeletedWords } from './erase-words.ts'
 import { resumeFullTextMoves } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { moveNotePaths, type MoveNotePathsOptions } from './note-paths.ts'
+import { createNoteProtection } from './protect-notes.ts'
 import { openConnection } from './open-connection.ts'
 import { openOrReplace } from './damaged-file.ts'
 import { createActionItemsRepository } from './repositories/action-items.ts'
@@ -97,6 +98,8 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     storePreference: (key: string, value: string) => scope.step(() => preferences.setPreference(key, value)),
     moveNotePaths: (oldPath: string, newPath: string, moveOptions?: MoveNotePathsOptions) =>
       moveNotePaths(connection, oldPath, newPath, moveOptions),
+
+    protectNote: createNoteProtection(connection),
 
     getNextDayOfWeekStr,
     hashTaskContent,

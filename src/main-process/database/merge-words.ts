@@ -62,11 +62,11 @@ export async function catchUpMerging(connection: Connection): Promise<void> {
   }
 }
 
-/** `isWhole` merges even a few pieces, until there is only one. */
+/** `isWhole` merges even a few pieces, until there is only one. The work ends early once `isWanted` returns false. */
 export async function mergeWordIndex(
   connection: Connection,
   table: string,
-  { isWhole = false, pages = PAGES_IN_A_TURN, turns = Infinity } = {},
+  { isWhole = false, pages = PAGES_IN_A_TURN, turns = Infinity, isWanted = (): boolean => true } = {},
 ): Promise<void> {
   const merge = connection.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`)
   const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
@@ -82,5 +82,8 @@ export async function mergeWordIndex(
     wanted = pages
     return changes.get()! - before < 2
   }
-  for (let left = turns; left > 0 && !(await getTransactionScope(connection).step(turn)); left--) await nextTurn()
+  for (let left = turns; left > 0 && isWanted(); left--) {
+    if (await getTransactionScope(connection).step(turn)) return
+    await nextTurn()
+  }
 }

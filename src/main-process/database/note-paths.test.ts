@@ -132,7 +132,8 @@ test('the database forgets the text of a note that is being encrypted, but not i
   addNote('/v/a.md', 'a')
   connection.exec(`INSERT INTO sync_state (file_path, vault_id, blob_id, local_hash, ancestor_content)
     VALUES ('/a.md', 'cloud', '1', '', 'secret'), ('/b.md', 'cloud', '2', '', 'other')`)
-  await database.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false, vault: '/v' })
+  await database.storePreference('vaultPath', '/v')
+  await database.protectNote('/v/a.md', '/v/a.md.yorv-lock')
   expect(database.saveTranscriptDraft('/v/a.md', 'secret', 'words')).toBe(false)
   expect(dump() + JSON.stringify(database.exportAuditLog())).not.toContain('secret')
   expect(dump()).toContain('other')
@@ -141,12 +142,33 @@ test('the database forgets the text of a note that is being encrypted, but not i
   expect(database.getAudioRecordingsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
 })
 
+test('notes of a folder that are encrypted together leave no text, and their neighbours keep theirs', async () => {
+  const names = Array.from({ length: 250 }, (_, at) => `${at}`)
+  for (const name of names) {
+    insertText(`/v/f/${name}.md`, name, 'secret')
+    database.upsertNote({ path: `/v/f/${name}.md`, title: name, created: 5, modified: 6, lifecycle_override: 'idle' })
+  }
+  addNote('/v/f/250.md', 'last')
+  addNote('/v/g/a.md', 'neighbour')
+  const neighbour = dump()
+    .split('\n')
+    .filter((line) => line.includes('/v/g/a.md'))
+  await Promise.all(
+    [...names, '250'].map((name) => database.protectNote(`/v/f/${name}.md`, `/v/f/${name}.md.yorv-lock`)),
+  )
+  expect(dump().replaceAll(/.*\/v\/g\/a\.md.*/g, '')).not.toMatch(/secret (of last|plan)|\/v\/f\/\d+\.md"/)
+  expect(dump().split('\n')).toEqual(expect.arrayContaining(neighbour))
+  expect(connection.prepare('SELECT DISTINCT path FROM notes_fts').pluck().all()).toEqual(['/v/g/a.md'])
+  expect(database.getNote('/v/f/249.md.yorv-lock')).toMatchObject({ lifecycle_override: 'idle' })
+  expect(JSON.stringify(database.exportAuditLog())).toContain('/v/g/a.md')
+})
+
 test('what waits for the notes of an excluded folder moves with them, and forgets the text of an encrypted one', async () => {
   for (const name of ['a', 'b']) addNote(`/v/Old/${name}.md`, name)
   parkRows(connection, anyPath)
   connection.exec('DELETE FROM notes; DELETE FROM kanban_boards; DELETE FROM auto_tags')
   await database.moveNotePaths('/v/Old', '/v/New')
-  await database.moveNotePaths('/v/New/a.md', '/v/New/a.md.yorv-lock', { keepText: false })
+  await database.protectNote('/v/New/a.md', '/v/New/a.md.yorv-lock')
   const texts = connection.prepare("SELECT path FROM parked_rows WHERE instr(row, 'secret') GROUP BY path").pluck()
   expect(texts.all()).toEqual(['/v/New/b.md'])
 
@@ -168,7 +190,7 @@ test('the file keeps no word of an encrypted note, nor of what it said before', 
       insert.run('/v/a.md', 'a', text)
     }
     insert.run('/v/b.md', 'b', 'voyage')
-    await onDisk.moveNotePaths('/v/a.md', '/v/a.md.locked', { keepText: false })
+    await onDisk.protectNote('/v/a.md', '/v/a.md.locked')
     // Joins the work that the move has begun.
     await eraseDeletedWords(onDisk.getDb())
     expect(onDisk.getPreference('eraseDeletedWords')).toBeNull()
@@ -190,7 +212,7 @@ test('once written anew, the file has no gap with a word of an encrypted note', 
     ['yorv.db', 'yorv.db-wal'].some((name) => readFileSync(join(folder, name), 'latin1').includes(word))
   try {
     onDisk.upsertNote({ path: '/v/a.md', title: 'a', created: 1, modified: 1 })
-    await onDisk.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false })
+    await onDisk.protectNote('/v/a.md', '/v/a.md.yorv-lock')
     // Stands for what SQLite leaves when it moves the rows of a page together.
     connection.pragma('secure_delete = OFF')
     connection.exec("CREATE TABLE left_over AS SELECT 'xylophone' AS text; DROP TABLE left_over")

@@ -1,19 +1,17 @@
-import { isBelow, noteBaseName, pathBelow } from '#shared/paths/index.ts'
-import { forgetAnswersFrom, moveAnswerSources } from './answer-sources.ts'
-import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
-import { beginFullTextMove, deleteFullTextWithin, finishFullTextMove, nextTurn } from './full-text-moves.ts'
+import { noteBaseName } from '#shared/paths/index.ts'
+import { moveAnswerSources } from './answer-sources.ts'
+import { beginFullTextMove, finishFullTextMove, nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
-import { forgetParkedText, moveParkedRows } from './parked-paths.ts'
+import { moveParkedRows } from './parked-paths.ts'
 import { moved, within } from './path-ranges.ts'
 import { columnExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
-import { takeFromKeptVaults, taskTablesWith } from './vault-tables.ts'
-import { wantFileWrittenAnew } from './write-file-anew.ts'
+import { takeFromKeptVaults } from './vault-tables.ts'
 
-type PathColumn = readonly [table: string, column: string]
+export type PathColumn = readonly [table: string, column: string]
 
 /** Rows that are made from a note's text. */
-const DERIVED: PathColumn[] = [
+export const DERIVED: PathColumn[] = [
   ['backlinks', 'source_path'],
   ['note_tags', 'note_path'],
   ['auto_tags', 'note_path'],
@@ -24,7 +22,7 @@ const DERIVED: PathColumn[] = [
 ]
 
 /** Columns of other tables with the path of a note, or of a file or folder that moves with it. */
-const ATTACHED: PathColumn[] = [
+export const ATTACHED: PathColumn[] = [
   ['backlinks', 'target_path'],
   ['note_attachments', 'note_path'],
   ['note_attachments', 'file_path'],
@@ -41,13 +39,11 @@ const ATTACHED: PathColumn[] = [
   ['ask_brain_chats', 'folder_scope'],
 ]
 
-const COPIED_COLUMNS = `created, modified, indexed_modified, quick_capture, lifecycle_override, bucket, intent, state,
+export const COPIED_COLUMNS = `created, modified, indexed_modified, quick_capture, lifecycle_override, bucket, intent, state,
   confidence, summary, last_analyzed, activated`
 
-const COPY_NOTES = `
-  INSERT INTO notes (path, title, ${COPIED_COLUMNS})
-  SELECT ${moved('path')}, iif(path = @old AND title = @oldTitle, @newTitle, title), ${COPIED_COLUMNS}
-  FROM notes WHERE ${within('path')}
+/** The watcher may have given the new file a row already. */
+export const UNLESS_KNOWN = `
   ON CONFLICT (path) DO UPDATE SET
     created = excluded.created,
     indexed_modified = excluded.indexed_modified,
@@ -56,11 +52,17 @@ const COPY_NOTES = `
     activated = coalesce(excluded.activated, activated),
     bucket = excluded.bucket`
 
+const COPY_NOTES = `
+  INSERT INTO notes (path, title, ${COPIED_COLUMNS})
+  SELECT ${moved('path')}, iif(path = @old AND title = @oldTitle, @newTitle, title), ${COPIED_COLUMNS}
+  FROM notes WHERE ${within('path')}
+  ${UNLESS_KNOWN}`
+
+/** Some tables exist only once they are needed. */
+export const existingColumns = (connection: Connection, columns: readonly PathColumn[]): PathColumn[] =>
+  columns.filter((column) => columnExists(connection, ...column))
+
 export interface MoveNotePathsOptions {
-  /** False when the file is being encrypted: nothing made from its text may stay in the database. */
-  keepText?: boolean
-  /** The folder below which sync names the file; needed to forget its text. */
-  vault?: string | null
   /** Runs in the same transaction. */
   store?(): void
 }
@@ -74,44 +76,20 @@ export async function moveNotePaths(
   connection: Connection,
   oldPath: string,
   newPath: string,
-  { keepText = true, vault, store }: MoveNotePathsOptions = {},
+  { store }: MoveNotePathsOptions = {},
 ): Promise<void> {
   if (oldPath === newPath) return
-  const existing = (columns: PathColumn[]) => columns.filter((column) => columnExists(connection, ...column))
   const run = (sql: string, params: object) => connection.prepare(sql).run(params).changes
 
   const textFollows = await getTransactionScope(connection).transaction(async () => {
-    if (!keepText) forgetAuditDetails(connection, oldPath)
     takeFromKeptVaults(connection, oldPath)
-    if (!keepText) {
-      forgetAnswersFrom(connection, oldPath)
-      forgetParkedText(connection, oldPath)
-      deleteFullTextWithin(connection, oldPath)
-      for (const [table, column] of existing([
-        ...DERIVED,
-        ['waiting_attachments', 'note_path'],
-        ['voice_insights', 'note_path'],
-        ['kanban_boards', 'note_path'],
-      ])) {
-        run(`DELETE FROM ${table} WHERE ${within(column!)}`, { old: oldPath })
-      }
-      run(`UPDATE audio_recordings SET transcript_text = NULL WHERE ${within('note_path')}`, { old: oldPath })
-      if (vault && isBelow(oldPath, vault)) {
-        run(`UPDATE sync_state SET ancestor_content = NULL WHERE ${within('file_path')}`, {
-          old: `/${pathBelow(oldPath, vault)}`,
-        })
-      }
-      connection.exec('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
-      wantWordsErased(connection)
-      wantFileWrittenAnew(connection)
-    }
     const titles = { oldTitle: noteBaseName(oldPath), newTitle: noteBaseName(newPath) }
     const copied = run(COPY_NOTES, { old: oldPath, new: newPath, ...titles })
-    for (const [table, column] of existing(DERIVED)) {
+    for (const [table, column] of existingColumns(connection, DERIVED)) {
       // An earlier file of that name may have left rows, which would mix with the moved ones.
       if (copied > 0) run(`DELETE FROM ${table} WHERE ${column} = ?`, [newPath])
     }
-    for (const [table, column] of existing([...DERIVED, ...ATTACHED])) {
+    for (const [table, column] of existingColumns(connection, [...DERIVED, ...ATTACHED])) {
       run(`UPDATE OR REPLACE ${table} SET ${column} = ${moved(column)} WHERE ${within(column)}`, {
         old: oldPath,
         new: newPath,
@@ -124,24 +102,8 @@ export async function moveNotePaths(
     store?.()
     return beginFullTextMove(connection, oldPath, newPath)
   })
-  if (!keepText) {
-    eraseDeletedWords(connection).catch((error) =>
-      console.error('[Database] Could not erase the words of an encrypted note:', error),
-    )
-  }
   if (!textFollows) return
   finishFullTextMove(connection, oldPath).catch((error) =>
     console.error('[Database] Could not move the full text of a folder:', error),
   )
-}
-
-/** The log keeps the parameters of statements, and with them texts of tasks and links. */
-function forgetAuditDetails(connection: Connection, path: string): void {
-  const tasks = taskTablesWith(connection, path).map((table) => `SELECT id FROM ${table} WHERE ${within('note_path')}`)
-  connection
-    .prepare(
-      `UPDATE audit_log SET details = NULL
-      WHERE instr(details, @quoted) OR row_id IN (${tasks.join(' UNION ALL ')})`,
-    )
-    .run({ old: path, quoted: JSON.stringify(path).slice(0, -1) })
 }

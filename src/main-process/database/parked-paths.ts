@@ -17,16 +17,3 @@ export function moveParkedRows(connection: Connection, oldPath: string, newPath:
     )
     .run({ old: oldPath, new: newPath })
 }
-
-/** For a note that is being encrypted: nothing made from its text may stay. */
-export function forgetParkedText(connection: Connection, path: string): void {
-  if (!tableExists(connection, 'parked_rows')) return
-  connection
-    .prepare(
-      `DELETE FROM parked_rows WHERE ${within('path')} AND source IN ('auto_tags', 'action_items', 'kanban_boards')`,
-    )
-    .run({ old: path })
-  connection
-    .prepare(`UPDATE parked_rows SET row = json_replace(row, '$.transcript_text', NULL) WHERE ${within('path')}`)
-    .run({ old: path })
-}

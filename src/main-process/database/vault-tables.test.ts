@@ -175,7 +175,7 @@ test.each(['before', 'after'])(
   async (when) => {
     addNote('/v/a.md', 'xylophone')
     addNote('/v/b.md', 'voyage')
-    const encrypt = () => index.moveNotePaths('/v/a.md', '/v/a.md.yorv-lock', { keepText: false, vault: '/v' })
+    const encrypt = () => index.protectNote('/v/a.md', '/v/a.md.yorv-lock')
     if (when === 'before') await encrypt()
     open('/w')
     if (when === 'after') await encrypt()

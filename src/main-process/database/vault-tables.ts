@@ -1,4 +1,4 @@
-import { isBelow } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow } from '#shared/paths/index.ts'
 import { FULL_TEXT_MOVE } from '#shared/search/index.ts'
 import { eraseWordsAgain } from './erase-words.ts'
 import { runVaultMigrations } from './migrations.ts'
@@ -224,13 +224,15 @@ const keptWith = (connection: Connection, path: string) =>
     .filter(({ vault }) => isBelow(path, vault))
     .map(prefixOf)
 
+/** The open vault, and those whose tables are kept. */
+export function listVaultPaths(connection: Connection): string[] {
+  const open = connection.prepare<[], string>("SELECT value FROM preferences WHERE key = 'vaultPath'").pluck().all()
+  return [...open.map(forwardSlashPath), ...listKept(connection).map(({ vault }) => vault)]
+}
+
 /** The tables of this name that other vaults have. */
 export const keptTables = (connection: Connection, name: string): string[] =>
   listKept(connection).map((kept) => prefixOf(kept) + name)
-
-/** All tables of tasks that may have some of this file or folder. */
-export const taskTablesWith = (connection: Connection, path: string): string[] =>
-  ['', ...keptWith(connection, path)].map((prefix) => `${prefix}action_items`)
 
 /**
  * Handles a file or folder that is moved or encrypted after its vault was left: what the files don't tell goes to

@@ -10,11 +10,10 @@ const LAST_PURGED = 1000
 
 interface Options {
   index: IndexDatabase
-  getVaultPath(): string | null
   removeEmbeddings(path: string): void
 }
 
-export function createPurges({ index, getVaultPath, removeEmbeddings }: Options) {
+export function createPurges({ index, removeEmbeddings }: Options) {
   const connection = index.getDb()
   const inTurn = (work: () => void) => getTransactionScope(connection).step(() => connection.transaction(work)())
 
@@ -41,16 +40,13 @@ export function createPurges({ index, getVaultPath, removeEmbeddings }: Options)
    * Handles a note that was protected on another device as if it had been protected here. Its words are erased, and its
    * pin and files move to the encrypted file.
    */
-  async function becomeProtected(path: string): Promise<void> {
-    await inTurn(() => removeEmbeddings(path))
-    await index.moveNotePaths(path, path + LOCKED_FILE_SUFFIX, { keepText: false, vault: getVaultPath() })
-  }
+  const becomeProtected = (path: string) => index.protectNote(path, path + LOCKED_FILE_SUFFIX)
 
   /** Removes all that the index holds of files that are gone. */
   async function purgeNotes(paths: readonly string[]): Promise<void> {
     const gone = paths.filter((path) => !isAppInboxPath(path))
-    for (const path of gone)
-      if (existsSync(path + LOCKED_FILE_SUFFIX) && index.getNote(path)) await becomeProtected(path)
+    const isProtected = (path: string) => existsSync(path + LOCKED_FILE_SUFFIX) && index.getNote(path)
+    await Promise.all(gone.filter(isProtected).map(becomeProtected))
     lastPurged = [...lastPurged, ...gone].slice(-LAST_PURGED)
     for (let from = 0; from < gone.length; from += NOTES_AT_ONCE) {
       const some = gone.slice(from, from + NOTES_AT_ONCE)

@@ -37,8 +37,7 @@ export function registerVaultFileHandlers(context: Context) {
   const files = withDeleteOriginal(
     createLockedFileApi(),
     async (move, key) => {
-      // If the note is now locked, its words are deleted from the index.
-      await index.moveNotePaths(move.from, move.to, { keepText: !isLockedFilePath(move.to), vault: getVaultPath() })
+      await (isLockedFilePath(move.to) ? index.protectNote : index.moveNotePaths)(move.from, move.to)
       if (key) await context.unsavedTexts.follow(move, key)
       const vault = getVaultPath()
       if (vault) await context.unsavedTexts.forget(draftPath(vault, templateDraft(move.from)))

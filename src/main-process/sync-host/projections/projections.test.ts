@@ -46,7 +46,7 @@ beforeEach(async () => {
   projections = createSyncProjections({
     channels: { handle: (name: RequestName, handler: never) => void handlers.set(name, handler) },
     index,
-    indexing: createPurges({ index, getVaultPath: () => openVault, removeEmbeddings() {} }),
+    indexing: createPurges({ index, removeEmbeddings() {} }),
     getDb: () => db,
     getVaultPath: () => openVault,
     settings: {

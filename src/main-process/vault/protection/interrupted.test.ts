@@ -42,13 +42,18 @@ function tree() {
 async function killedAfter(changes: number, work: (files: ChangingFiles) => Promise<unknown>): Promise<boolean> {
   let left = changes
   let kill!: () => void
-  const killed = new Promise<false>((resolve) => (kill = () => resolve(false)))
+  const killed = new Promise<void>((resolve) => (kill = resolve))
+  const begun: Promise<unknown>[] = []
   const mortal =
     <Args extends unknown[], Result>(change: (...args: Args) => Promise<Result>) =>
     (...args: Args): Promise<Result> => {
-      if (left-- > 0) return change(...args)
-      kill()
-      return new Promise(() => {})
+      if (left-- <= 0) {
+        kill()
+        return new Promise(() => {})
+      }
+      const work = change(...args)
+      begun.push(work)
+      return work
     }
   const { unfinished } = files
   const running = work({
@@ -59,7 +64,7 @@ async function killedAfter(changes: number, work: (files: ChangingFiles) => Prom
     deleteOriginal: mortal(files.deleteOriginal),
     unfinished: { ...unfinished, write: mortal(unfinished.write), remove: mortal(unfinished.remove) },
   })
-  return Promise.race([running.then(() => true), killed])
+  return Promise.race([running.then(() => true), killed.then(() => Promise.allSettled(begun)).then(() => false)])
 }
 
 test.each(['Private', 'Private/A.md'])('after a kill at any moment, %s is protected or as it was', async (name) => {

@@ -19,7 +19,8 @@ import {
   listOpenFiles,
   toSlashes,
 } from './locate.ts'
-import { noteUnfinished } from './unfinished.ts'
+import { severalAtOnce } from './several-at-once.ts'
+import { DELETED_AT_ONCE, noteUnfinished } from './unfinished.ts'
 import type { ChangingFiles, PathMove, ProtectionChange, ProtectionFiles, Refused } from './types.ts'
 
 export interface ProtectRequest {
@@ -29,6 +30,9 @@ export interface ProtectRequest {
 }
 
 type OnProgress = (done: number, total: number) => void
+
+/** Each is read as a whole. */
+const SEALED_AT_ONCE = 8
 
 /** How often a file may change under our hands before we give up on it. */
 export const COPY_ATTEMPTS = 20
@@ -193,12 +197,16 @@ async function protectFolder(
     const sealed: Sealed[] = []
     // Each file is handled twice, and counts as half done after the first time.
     const tell = (halves: number) => onProgress(Math.floor(halves / 2), moves.length)
-    for (const move of moves) tell(sealed.push(await seal(files, key, move, { kind: 'entry' })))
+    await severalAtOnce(moves, SEALED_AT_ONCE, async (move) => {
+      const entry = await seal(files, key, move, { kind: 'entry' })
+      tell(sealed.push(entry))
+    })
     await noteUnfinished(files, { root: folder, moves: sealed, isSealed: true })
-    for (const [at, entry] of sealed.entries()) {
+    let halves = sealed.length
+    await severalAtOnce(sealed, DELETED_AT_ONCE, async (entry) => {
       await deleteSealed(files, key, entry)
-      tell(sealed.length + at + 1)
-    }
+      tell(++halves)
+    })
     await sealRest(files, folder, key, moves)
   } catch (error) {
     // A lock file whose plaintext could not be written back is the only copy left: it stays, and so does its key.

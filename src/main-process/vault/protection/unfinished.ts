@@ -2,10 +2,14 @@ import { dirname } from 'node:path'
 import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { hasProtectedFolderManifest } from './format.ts'
 import { isFolder, listOpenFiles } from './locate.ts'
+import { severalAtOnce } from './several-at-once.ts'
 import type { ChangingFiles, PathMove } from './types.ts'
 
 // Only the password has the key. So what the program was protecting when it was killed is undone as long as all texts
 // are still there, and finished once each has its sealed copy.
+
+/** The index forgets the texts of many notes together, so the next files go while it does. */
+export const DELETED_AT_ONCE = 500
 
 interface Unfinished {
   /** The note or folder. */
@@ -27,10 +31,10 @@ export const noteUnfinished = (files: ChangingFiles, { root, moves, isSealed }: 
 async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinished): Promise<boolean> {
   const isProtectedFolder = (await isFolder(files, root)) && (await hasProtectedFolderManifest(files, root))
   if (!isSealed) return undo(files, root, moves, isProtectedFolder)
-  for (const move of moves) {
+  await severalAtOnce(moves, DELETED_AT_ONCE, async (move) => {
     // An open text that has changed since stays: only the key could seal it.
     if (await files.exists(move.to)) await files.deleteOriginal(move, move.changeToken)
-  }
+  })
   return !isProtectedFolder || (await listOpenFiles(files, root)).length === 0
 }
 
@@ -43,11 +47,11 @@ async function undo(
 ): Promise<boolean> {
   let isNeeded = false
   const failures: unknown[] = []
-  for (const { from, to } of moves) {
-    if (!(await files.exists(to))) continue
+  await severalAtOnce(moves, DELETED_AT_ONCE, async ({ from, to }) => {
+    if (!(await files.exists(to))) return
     if (await files.exists(from)) await files.deleteFile(to).catch((error) => failures.push(error))
     else isNeeded = true
-  }
+  })
   if (isProtectedFolder && !isNeeded) await files.deleteFile(`${root}/${PROTECTED_FOLDER_MANIFEST_NAME}`)
   if (failures.length > 0) throw failures[0]
   return !isProtectedFolder || !isNeeded

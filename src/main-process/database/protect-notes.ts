@@ -1,0 +1,167 @@
+import { FULL_TEXT_MOVE } from '#shared/search/index.ts'
+import { isBelow, noteBaseName, pathAfterMove, pathBelow, pathDirName } from '#shared/paths/index.ts'
+import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
+import { nextTurn } from './full-text-moves.ts'
+import { getTransactionScope } from './index-scope.ts'
+import { ATTACHED, COPIED_COLUMNS, DERIVED, existingColumns, type PathColumn, UNLESS_KNOWN } from './note-paths.ts'
+import { tableExists } from './schema-version.ts'
+import type { Connection } from './types.ts'
+import { keptTables, listVaultPaths, takeFromKeptVaults } from './vault-tables.ts'
+import { wantFileWrittenAnew } from './write-file-anew.ts'
+
+// When a note is encrypted, nothing made from its text may stay in the database. Whatever else is known of the note moves
+// to the encrypted file. Some of this goes through whole tables, so the notes of a folder are handled together.
+
+interface ProtectedNote {
+  from: string
+  to: string
+}
+
+/** So many take about a third of a second, during which no other query runs. */
+const NOTES_AT_ONCE = 200
+/** With more notes, details of all notes in their folders go from the log, since each text is compared with each path. */
+const FEW_NOTES = 10
+
+/** Replaces an answer in a chat that used a note which is protected now. */
+const REMOVED = 'This answer was removed: it was made from a note that is protected now.'
+
+/** Other texts of a note that are deleted with it. */
+const TEXTS: PathColumn[] = [
+  ...DERIVED,
+  ['waiting_attachments', 'note_path'],
+  ['voice_insights', 'note_path'],
+  ['kanban_boards', 'note_path'],
+]
+
+const CREATE_LIST = `
+  CREATE TEMP TABLE IF NOT EXISTS protected_notes (
+    old TEXT PRIMARY KEY, new TEXT NOT NULL, old_title TEXT NOT NULL, new_title TEXT NOT NULL
+  ) WITHOUT ROWID`
+const isListed = (column: string) => `${column} IN (SELECT old FROM temp.protected_notes)`
+const newPathOf = (column: string) => `(SELECT new FROM temp.protected_notes WHERE old = ${column})`
+
+const SOURCES = "json_each(iif(json_valid(sources_json), sources_json, '[]'))"
+
+/** The log keeps the parameters of statements, and with them texts of tasks and links. */
+function forgetAuditDetails(connection: Connection, notes: readonly ProtectedNote[]): void {
+  const tasks = ['action_items', ...keptTables(connection, 'action_items')].map(
+    (table) => `SELECT id FROM ${table} WHERE ${isListed('note_path')}`,
+  )
+  connection.exec(`UPDATE audit_log SET details = NULL WHERE row_id IN (${tasks.join(' UNION ALL ')})`)
+  const paths = notes.map(({ from }) => from)
+  const forget = connection.prepare('UPDATE audit_log SET details = NULL WHERE instr(details, ?)')
+  for (const path of paths.length > FEW_NOTES ? new Set(paths.map((path) => `${pathDirName(path)}/`)) : paths)
+    forget.run(JSON.stringify(path).slice(0, -1))
+}
+
+/** Waiting rows are JSON, with the paths in fields of their own. */
+function protectParkedRows(connection: Connection): void {
+  if (!tableExists(connection, 'parked_rows')) return
+  connection.exec(`
+    DELETE FROM parked_rows WHERE ${isListed('path')} AND source IN ('auto_tags', 'action_items', 'kanban_boards');
+    UPDATE parked_rows SET path = ${newPathOf('path')}, row = json_replace(row, '$.transcript_text', NULL,
+      '$.path', ${newPathOf('path')}, '$.note_path', ${newPathOf('path')},
+      '$.file_path', coalesce(${newPathOf("row ->> '$.file_path'")}, row ->> '$.file_path'))
+    WHERE ${isListed('path')}`)
+}
+
+/** A folder's full text follows its rename in turns, and may still have the old path. */
+function textPathsOf(connection: Connection, notes: readonly ProtectedNote[]): string[] {
+  const moves = connection
+    .prepare<[], [string, string]>(
+      `SELECT substr(key, ${FULL_TEXT_MOVE.length + 1}), value FROM preferences
+      WHERE substr(key, 1, ${FULL_TEXT_MOVE.length}) = '${FULL_TEXT_MOVE}'`,
+    )
+    .raw()
+    .all()
+  return notes.flatMap(({ from }) => [from, ...moves.map(([before, after]) => pathAfterMove(from, after, before))])
+}
+
+/** Sync keeps the last common text of a note, by its path in the vault. */
+function forgetSyncedTexts(connection: Connection, notes: readonly ProtectedNote[]): void {
+  const vaults = listVaultPaths(connection)
+  const forget = connection.prepare('UPDATE sync_state SET ancestor_content = NULL WHERE file_path = ?')
+  for (const { from } of notes)
+    for (const vault of vaults) if (isBelow(from, vault)) forget.run(`/${pathBelow(from, vault)}`)
+}
+
+async function protectSome(connection: Connection, notes: readonly ProtectedNote[]): Promise<void> {
+  const run = (sql: string) => connection.prepare(sql).run().changes
+  connection.exec(`${CREATE_LIST}; DELETE FROM temp.protected_notes`)
+  const list = connection.prepare('INSERT OR REPLACE INTO temp.protected_notes VALUES (?, ?, ?, ?)')
+  for (const { from, to } of notes) list.run(from, to, noteBaseName(from), noteBaseName(to))
+
+  wantWordsErased(connection)
+  wantFileWrittenAnew(connection)
+  forgetAuditDetails(connection, notes)
+  for (const { from } of notes) takeFromKeptVaults(connection, from)
+  protectParkedRows(connection)
+  run(`UPDATE ask_brain_messages SET content = '${REMOVED}', sources_json = NULL, cut = NULL
+    WHERE EXISTS (SELECT 1 FROM ${SOURCES} AS source WHERE ${isListed("json_extract(source.value, '$.path')")})`)
+  forgetSyncedTexts(connection, notes)
+  await nextTurn()
+  connection
+    .prepare(
+      'DELETE FROM notes_fts WHERE rowid IN (SELECT id FROM notes_fts_content WHERE c0 IN (SELECT value FROM json_each(?)))',
+    )
+    .run(JSON.stringify(textPathsOf(connection, notes)))
+  for (const [table, column] of existingColumns(connection, TEXTS)) {
+    await nextTurn()
+    run(`DELETE FROM ${table} WHERE ${isListed(column)}`)
+  }
+  run('DELETE FROM tags WHERE NOT EXISTS (SELECT 1 FROM note_tags WHERE tag_id = tags.id)')
+  run(`UPDATE audio_recordings SET transcript_text = NULL WHERE ${isListed('note_path')}`)
+
+  run(`
+    INSERT INTO notes (path, title, ${COPIED_COLUMNS})
+    SELECT new, iif(title = old_title, new_title, title), ${COPIED_COLUMNS}
+    FROM temp.protected_notes JOIN notes ON path = old WHERE TRUE ${UNLESS_KNOWN}`)
+  for (const [table, column] of existingColumns(connection, ATTACHED))
+    run(`UPDATE OR REPLACE ${table} SET ${column} = ${newPathOf(column)} WHERE ${isListed(column)}`)
+  run(`DELETE FROM notes WHERE ${isListed('path')}`)
+}
+
+interface Waiting {
+  note: ProtectedNote
+  resolve(): void
+  reject(error: unknown): void
+}
+
+/**
+ * Returns a function that erases the text of a note whose encrypted file has taken its place. Notes that come while it
+ * works are handled together. Call it before anything removes the rows of the old path.
+ */
+export function createNoteProtection(connection: Connection): (from: string, to: string) => Promise<void> {
+  let waiting: Waiting[] = []
+  let isWorking = false
+
+  async function work(): Promise<void> {
+    isWorking = true
+    while (waiting.length > 0) {
+      const some = waiting.splice(0, NOTES_AT_ONCE)
+      try {
+        await getTransactionScope(connection).transaction(() =>
+          protectSome(
+            connection,
+            some.map(({ note }) => note),
+          ),
+        )
+        for (const { resolve } of some) resolve()
+      } catch (error) {
+        for (const { reject } of some) reject(error)
+      }
+      // The callers that were told may have more.
+      await nextTurn()
+    }
+    isWorking = false
+    eraseDeletedWords(connection).catch((error) =>
+      console.error('[Database] Could not erase the words of an encrypted note:', error),
+    )
+  }
+
+  return (from, to) =>
+    new Promise((resolve, reject) => {
+      waiting.push({ note: { from, to }, resolve, reject })
+      if (!isWorking) void work()
+    })
+}
