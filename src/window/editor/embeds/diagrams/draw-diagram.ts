@@ -7,7 +7,7 @@ export interface DrawingOrder {
   text: string
   /** Some diagrams are as wide as the note. */
   width: number
-  colors: Record<string, string>
+  colors: Record<string, string | Record<string, string>>
   fontFamily: string
   /** Rules for the diagram's own elements. */
   themeCSS: string
