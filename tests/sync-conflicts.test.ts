@@ -76,6 +76,8 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
   await writeEarlier(a, 'Plan.md', merged.replace('Raise', 'Weed'))
   await writeEarlier(a, PDF, 'pine')
   await untilPublished(a)
+  await closeSettings(a)
+  await a.openNote('Plan', 'Weed')
   await b.launch()
   const settings = await openSettings(b, 'Sync')
   await expect.poll(() => settings.getByTestId('foundation-sync-status').innerText()).toBe('2 sync conflicts')
@@ -87,6 +89,10 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
       .toBe(left)
     if (left) await settings.getByRole('list', { name: 'Conflicts on this page' }).getByRole('button').click()
   }
+  // The user of the other device learns where the words are that have left the open note.
+  await a.page.getByText('Both versions were kept. The other one is "Plan (kept copy').waitFor()
+  await a.page.getByRole('button', { name: 'Open', exact: true }).click()
+  await a.untilWritingIn('Weed')
   for (const device of [a, b]) {
     await device.until('all versions', async () => {
       const texts = await textsOf(device)

@@ -20,8 +20,8 @@ import { isSameContent, type VaultFiles } from './vault-files.ts'
 import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
 
 export type ApplyResult =
-  /** `paths` are the file's paths before and after the change. */
-  | { outcome: 'applied'; itemId: string; revision: number; paths: string[] }
+  /** `paths` are the file's paths before and after the change, `newPaths` that of a file which is new to this device. */
+  | { outcome: 'applied'; itemId: string; revision: number; paths: string[]; newPaths: string[] }
   | { outcome: 'review'; itemId: string; revision: number }
   /** There are further changes, but none that can be applied now. */
   | { outcome: 'waiting' }
@@ -230,7 +230,13 @@ export class FileApply {
   async execute(run: RunToken, intent: ApplyIntent): Promise<ApplyResult> {
     const { id, itemId, revision, before, merged, incoming, sourcePath, targetPath } = intent
     const paths = [...new Set([sourcePath, targetPath])].filter((path) => path !== null)
-    const applied: ApplyResult = { outcome: 'applied', itemId, revision, paths }
+    const applied: ApplyResult = {
+      outcome: 'applied',
+      itemId,
+      revision,
+      paths,
+      newPaths: sourcePath === null ? paths : [],
+    }
 
     const expected = measureOf(this.#versions.describe(itemId, before))
     const { itemType, current, base } = await this.#journal.itemFingerprints(run, itemId)

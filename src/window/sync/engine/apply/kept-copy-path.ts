@@ -1,5 +1,7 @@
 import { fittingStem } from '#shared/paths/index.ts'
 
+const COPY_ID = / \(kept copy ([0-9a-f]{32})\)/
+
 /**
  * Returns the path of the second version when the user keeps both. A long name is shortened so that the disk accepts
  * it.
@@ -10,4 +12,11 @@ export function keptCopyPath(path: string, copyId: string): string {
   const dot = name.lastIndexOf('.')
   const end = ` (kept copy ${copyId.replaceAll('-', '')})${dot > 0 ? name.slice(dot) : ''}`
   return path.slice(0, slash + 1) + fittingStem(dot > 0 ? name.slice(0, dot) : name, end) + end
+}
+
+export const isKeptCopy = (path: string): boolean => COPY_ID.test(path)
+
+export function isKeptCopyOf(copy: string, path: string): boolean {
+  const id = COPY_ID.exec(copy)?.[1]
+  return id !== undefined && keptCopyPath(path, id) === copy
 }

@@ -28,6 +28,7 @@ const MOST_AT_ONCE = 25
 interface NewFilesResult {
   outcome: 'applied'
   paths: string[]
+  newPaths: string[]
   count: number
 }
 
@@ -66,7 +67,7 @@ export class Reconciler {
     return this.#queued(run, async () => {
       const { journal, beforeApply } = this.#options
       const applied = most > 1 ? await this.#applyNew(run, Math.min(most, MOST_AT_ONCE)) : []
-      if (applied.length > 0) return { outcome: 'applied', paths: applied, count: applied.length }
+      if (applied.length > 0) return { outcome: 'applied', paths: applied, newPaths: applied, count: applied.length }
       const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
       if (!change) {
         await journal.settleAgreedDeletions(run)

@@ -10,6 +10,8 @@ export interface EngineSurroundings {
   openRuntime(): Promise<FoundationRuntime>
   /** Called after files of the vault were changed. Without `paths`, any file may have changed. */
   refresh(vaultPath: string, paths?: string[]): unknown
+  /** Called after another device has kept two versions of a note, with the path of the second one. */
+  copyKept(path: string): void
   /** Called after a pass, when nothing is left to do. */
   caughtUp(vaultPath: string): void
 }

@@ -46,6 +46,7 @@ function connected() {
   const sync = createFoundationSync({
     openRuntime: async () => runtime as never,
     refresh,
+    copyKept: () => {},
     caughtUp: () => {},
   })
   return {

@@ -8,6 +8,7 @@ import { foundationSyncStore } from './foundation-sync-store.ts'
 import type { FoundationSync } from './foundation-sync-types.ts'
 import { refreshSyncStatus, resume, runSyncPass, wake } from './sync-pass.ts'
 import { foundationSyncTelemetry } from './telemetry.ts'
+import { tellOfKeptCopy } from './tell-of-kept-copy.ts'
 
 /** Whether the connected folder has to be opened again: that failed, or the folder was gone for a while. */
 function isFolderLost({ runtime, lease }: EngineClient): boolean {
@@ -86,6 +87,7 @@ export const foundationSync = createFoundationSync({
     return openFoundationRuntime()
   },
   refresh: (vaultPath, paths) => refreshBus.refresh(vaultPath, paths),
+  copyKept: tellOfKeptCopy,
   caughtUp: () => {
     findAppBridge()
       ?.syncBackUpVault?.()

@@ -76,14 +76,13 @@ export async function refreshSyncStatus(
   showStatus({ state, error, conflicts })
 }
 
-function refreshWorkspace({ surroundings, vaultPath }: EngineClient, result: SyncPassResult): Promise<unknown> {
+async function refreshWorkspace({ surroundings, vaultPath }: EngineClient, result: SyncPassResult): Promise<void> {
   const paths = result.observation?.projected ? undefined : result.appliedPaths
-  return Promise.resolve(
-    surroundings.refresh(
-      vaultPath,
-      paths?.map((path) => toAbsoluteVaultPath(vaultPath, path)),
-    ),
+  await surroundings.refresh(
+    vaultPath,
+    paths?.map((path) => toAbsoluteVaultPath(vaultPath, path)),
   )
+  for (const path of result.keptCopies) surroundings.copyKept(toAbsoluteVaultPath(vaultPath, path))
 }
 
 function showPending({ hasMore }: EngineClient): void {

@@ -46,4 +46,6 @@ export interface SyncPassResult {
   journal: JournalStatus
   /** Undefined if there were too many paths. */
   appliedPaths?: string[]
+  /** The received copies of notes of which another device has kept two versions. */
+  keptCopies: string[]
 }

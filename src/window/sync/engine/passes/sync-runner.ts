@@ -1,3 +1,4 @@
+import { isKeptCopy } from '../apply/kept-copy-path.ts'
 import type { JournalStatus, RunToken, SyncJournal } from '../journal/index.ts'
 import { FoundationHttpError } from '../protocol/index.ts'
 import { Delivery } from './delivery.ts'
@@ -27,6 +28,8 @@ export interface ApplyOutcome {
   paths?: readonly string[]
   /** The number of applied changes, if there were several. */
   count?: number
+  /** The paths among them that are new to this device. */
+  newPaths?: readonly string[]
 }
 
 export interface SyncRunnerOptions {
@@ -110,6 +113,7 @@ class SyncPass {
   #blockedCode: string | undefined
   #observation: ObservationResult | undefined
   #appliedPaths: Set<string> | null = new Set()
+  readonly #keptCopies: string[] = []
   /** Whether this pass has to end, and leave the rest to the next one. */
   #stopped = false
   #rejoinedHistory = false
@@ -173,6 +177,7 @@ class SyncPass {
       observation,
       journal,
       appliedPaths: this.#appliedPaths ? [...this.#appliedPaths] : undefined,
+      keptCopies: this.#keptCopies,
       waitingFile: this.#postponed.failure() ?? undefined,
       transfer: this.#options.transport.underway ?? undefined,
     }
@@ -266,6 +271,7 @@ class SyncPass {
       if (result.outcome === 'review') this.#reviews += 1
       else this.#applied += result.count ?? 1
       this.#remember(result.paths ?? [])
+      this.#keptCopies.push(...(result.newPaths ?? []).filter(isKeptCopy))
     }
   }
 

@@ -526,9 +526,7 @@ test.each([
           // Nobody is changing the files any more.
           for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
             if (!name.startsWith('.yorv')) utimesSync(join(folder, name), new Date(0), new Date(0))
-          const result = await lease.sync(true, () => {})
-          console.log('###', folder, JSON.stringify({ ...result, appliedPaths: undefined }))
-          return result
+          return lease.sync(true, () => {})
         }
         await syncAll({ sync })
       }
