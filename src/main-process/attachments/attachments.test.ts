@@ -9,7 +9,7 @@ import { isPathInside } from '../vault/is-path-inside.ts'
 import { postPatiently } from '../ai/providers/ollama-request.ts'
 import type { Context } from './context.ts'
 import { registerAttachmentHandlers } from './index.ts'
-import { replaceVoiceTranscript } from './voice/voice-note.ts'
+import { replaceVoiceTranscript, writeSpokenTask } from './voice/voice-note.ts'
 
 vi.mock('../ai/providers/ollama-request.ts', () => ({ postPatiently: vi.fn() }))
 
@@ -247,6 +247,17 @@ test('a save that failed can be tried again, also in another folder', async () =
   })
   expect(readdirSync(`${vault}/.yorv/attachments/audio`)).toHaveLength(1)
   expect(await ask('voice-list-pending-transcriptions')).toHaveLength(1)
+})
+
+test.each([
+  ['Call Ann tomorrow at three', 'Call Ann at three 📅 2026-12-29'],
+  ['Send the report by Friday', 'Send the report by Friday 📅 2027-01-01'],
+  ['Water the plants', 'Water the plants'],
+  ["Answer yesterday's and today's mail", "Answer yesterday's and today's mail"],
+  ['Ask what happened yesterday', 'Ask what happened yesterday'],
+  ['Anna morgen um drei anrufen', 'Anna morgen um drei anrufen'],
+])('the day of a spoken task counts from the recording: %s', (words, line) => {
+  expect(writeSpokenTask(words, new Date(2026, 11, 28, 23).getTime())).toBe(`- [ ] ${line}`)
 })
 
 test('text after a section that lost its end stays', () => {
