@@ -1,6 +1,7 @@
 import { noteBaseName } from '#shared/paths/index.ts'
 import { moveAnswerSources } from './answer-sources.ts'
-import { beginFullTextMove, finishFullTextMove, nextTurn } from './full-text-moves.ts'
+import { keepTurnShort } from '../vault/files/index.ts'
+import { beginFullTextMove, finishFullTextMove } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { moveParkedRows } from './parked-paths.ts'
 import { moved, within } from './path-ranges.ts'
@@ -94,7 +95,7 @@ export async function moveNotePaths(
         old: oldPath,
         new: newPath,
       })
-      await nextTurn()
+      await keepTurnShort()
     }
     moveAnswerSources(connection, oldPath, newPath)
     moveParkedRows(connection, oldPath, newPath)

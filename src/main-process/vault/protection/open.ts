@@ -28,6 +28,7 @@ import {
   toSlashes,
 } from './locate.ts'
 import { COPY_ATTEMPTS, finishProtection, readDecrypted } from './protect.ts'
+import { READ_AT_ONCE, severalAtOnce } from './several-at-once.ts'
 import { noteUnfinished } from './unfinished.ts'
 import type {
   ChangingFiles,
@@ -277,9 +278,11 @@ async function decryptProtectedFileInPlace(
 async function unprotectFolder(files: ChangingFiles, folder: string, key: Uint8Array): Promise<ProtectionChange> {
   const moves: PathMove[] = []
   await noteUnfinished(files, { root: folder, moves, isSealed: true })
-  for (const { path } of await listFilesWithModified(files, folder)) {
-    if (isProtectedPath(path)) moves.push(await decryptBeside(files, path, key))
-  }
+  const sealed = (await listFilesWithModified(files, folder)).filter(({ path }) => isProtectedPath(path))
+  await severalAtOnce(sealed, READ_AT_ONCE, async ({ path }) => {
+    const move = await decryptBeside(files, path, key)
+    moves.push(move)
+  })
   const manifest = `${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`
   await files.deleteFile(manifest)
   await files.unfinished.remove(folder)

@@ -19,7 +19,7 @@ import {
   listOpenFiles,
   toSlashes,
 } from './locate.ts'
-import { severalAtOnce } from './several-at-once.ts'
+import { READ_AT_ONCE, severalAtOnce } from './several-at-once.ts'
 import { DELETED_AT_ONCE, noteUnfinished } from './unfinished.ts'
 import type { ChangingFiles, PathMove, ProtectionChange, ProtectionFiles, Refused } from './types.ts'
 
@@ -30,9 +30,6 @@ export interface ProtectRequest {
 }
 
 type OnProgress = (done: number, total: number) => void
-
-/** Each is read as a whole. */
-const SEALED_AT_ONCE = 8
 
 /** How often a file may change under our hands before we give up on it. */
 export const COPY_ATTEMPTS = 20
@@ -197,7 +194,7 @@ async function protectFolder(
     const sealed: Sealed[] = []
     // Each file is handled twice, and counts as half done after the first time.
     const tell = (halves: number) => onProgress(Math.floor(halves / 2), moves.length)
-    await severalAtOnce(moves, SEALED_AT_ONCE, async (move) => {
+    await severalAtOnce(moves, READ_AT_ONCE, async (move) => {
       const entry = await seal(files, key, move, { kind: 'entry' })
       tell(sealed.push(entry))
     })

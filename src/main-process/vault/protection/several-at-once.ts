@@ -1,3 +1,6 @@
+/** For work that reads each file as a whole. */
+export const READ_AT_ONCE = 8
+
 /** After a failure it begins with no other item, and throws once all that it has begun with are done. */
 export async function severalAtOnce<Item>(
   items: readonly Item[],
