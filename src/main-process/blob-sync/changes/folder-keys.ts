@@ -8,6 +8,7 @@ import {
   withoutClosingSlashes,
 } from '#shared/paths/index.ts'
 import type { TrackedRow } from '../ground/index.ts'
+import type { VaultMutationContext } from '../run/types.ts'
 
 const QUIET_MS = 5000
 
@@ -24,6 +25,17 @@ export async function filesNeedingKeys(fs: FileApi, vaultDir: string, keysPath: 
   for (const path of filesLockedBelow(keysPath, files))
     if (await fs.needsFolderKeys!(files.get(path)!)) found.push(path)
   return found
+}
+
+/** After another device has renamed a protected folder: files that were added here meanwhile stay, and need the keys, too. */
+export async function copyNeededKeys(
+  { fs, vaultDir }: Pick<VaultMutationContext, 'fs' | 'vaultDir'>,
+  oldPath: string,
+  newPath: string,
+): Promise<void> {
+  const [from, to] = [newPath, oldPath].map((path) => toAbsoluteVaultPath(vaultDir, path)) as [string, string]
+  if ((await fs.exists(to)) || (await filesNeedingKeys(fs, vaultDir, oldPath)).length === 0) return
+  await fs.writeFileBytesNoReplace(to, await fs.readFileBytes(from))
 }
 
 /** Returns the keys that are gone although a file needs them. */

@@ -1,5 +1,5 @@
 export { applyPullPlan } from './apply-pull-plan.ts'
-export { filesNeedingKeys, missingKeys } from './folder-keys.ts'
+export { copyNeededKeys, filesNeedingKeys, missingKeys } from './folder-keys.ts'
 export { holdVaultFiles } from './hold-vault-files.ts'
 export {
   DELETED_WRITE_MARKER,

@@ -69,7 +69,9 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
   const changes = [...toUpload, ...retried.map((path) => ({ path, action: 'update' as const }))]
 
   const quarantined = new Set(options.quarantinedPaths)
-  const uploads = changes.filter(({ path }) => !quarantined.has(path))
+  const areKeys = ({ path }: { path: string }) => Number(isProtectionManifestPath(path))
+  // Keys that move come after all that they open, so that the other devices know what has stayed behind.
+  const uploads = changes.filter(({ path }) => !quarantined.has(path)).sort((a, b) => areKeys(a) - areKeys(b))
   const result: PushResult = {
     uploaded: [],
     deleted: [],
@@ -110,7 +112,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
   }
 
   // The keys of a protected folder go after all that they open.
-  deletions.sort((a, b) => Number(isProtectionManifestPath(a)) - Number(isProtectionManifestPath(b)))
+  deletions.sort((a, b) => areKeys({ path: a }) - areKeys({ path: b }))
   const gate = await holdLocalDeletions(options, deletions, files.length + locallyDeleted.length)
   const count = reportProgress('push', uploads.length + locallyDeleted.length, onProgress)
   for (const path of result.declinedDeletes) count(path)

@@ -475,3 +475,21 @@ test.each(['remover', 'writer'])(
     expect([privateFiles(a), privateFiles(b)]).toEqual([open, open])
   },
 )
+
+test('a note locked while another device renames its folder keeps its keys', async () => {
+  const lock = (text: string) => encodeLockFile({ kind: 'entry' }, Buffer.from(text))
+  a.write('/Private/folder.yorv-keys', 'keys')
+  a.write('/Private/Plan.md.yorv-lock', lock('plan'))
+  await syncBoth()
+  a.rename('/Private', '/Secret')
+  b.write('/Private/New.md.yorv-lock', lock('new'))
+  await syncBoth(2)
+  const files = ['/Private/New.md.yorv-lock', '/Private/folder.yorv-keys']
+  files.push('/Secret/Plan.md.yorv-lock', '/Secret/folder.yorv-keys')
+  expect([a.files(), b.files()]).toEqual([files, files])
+  expect(b.read('/Private/folder.yorv-keys')).toBe('keys')
+
+  a.rename('/Private', '/Other')
+  await syncBoth()
+  expect(b.files().filter((path) => path.startsWith('/Private'))).toEqual([])
+})

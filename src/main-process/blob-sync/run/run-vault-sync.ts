@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { errorText } from '#shared/result.ts'
 import { join } from 'node:path'
+import { isProtectionManifestPath } from '#shared/paths/index.ts'
 import {
   createSyncServiceClient,
   sharedBindingLease,
   type BindingLeaseToken,
   type SyncBindingRef,
 } from '#shared/sync/service/index.ts'
-import { applyPullPlan, missingKeys, SyncPullRecoveryRequiredError } from '../changes/index.ts'
+import { applyPullPlan, copyNeededKeys, missingKeys, SyncPullRecoveryRequiredError } from '../changes/index.ts'
 import { conflictStore, resolveSyncConflicts } from '../conflicts/index.ts'
 import {
   buildEligibilityReport,
@@ -323,6 +324,8 @@ async function applyPlan(context: VaultMutationContext, plan: PullPlan, scannedP
     plannedRenames,
   })
   await retireRemoteRenames(context, plan)
+  for (const { oldPath, newPath } of plan.renamed)
+    if (isProtectionManifestPath(newPath)) await copyNeededKeys(context, oldPath, newPath)
   return [...renames, ...changes]
 }
 

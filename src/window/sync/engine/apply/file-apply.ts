@@ -222,8 +222,15 @@ export class FileApply {
     }
   }
 
+  /** A file that has moved away since doesn't claim the path any more. */
   async #isClaimed(run: RunToken, path: string): Promise<boolean> {
-    return (await this.#journal.filePathOwners(run, this.#versions.pathClaim(path))).length > 0
+    const owners = await this.#journal.filePathOwners(run, this.#versions.pathClaim(path))
+    for (const { itemId } of owners) {
+      const current = this.#versions.describe(itemId, (await this.#journal.item(run, itemId))?.current ?? null)
+      if (!current || pathIdentityKey(current.path) === pathIdentityKey(path)) return true
+    }
+    // There may be more than these two.
+    return owners.length > 1
   }
 
   /** Carries out a prepared intent, and continues where an earlier attempt has stopped. */

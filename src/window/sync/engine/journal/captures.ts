@@ -92,6 +92,16 @@ export const lastContent = (journal: JournalContext, run: RunToken, itemId: stri
     return row?.ciphertext_base64 ? captureFromRow(journal, row) : null
   })
 
+/** Returns the metadata of all versions with a content. */
+export const pastMetadata = (journal: JournalContext, run: RunToken, itemId: string): Promise<string[]> =>
+  inRun(journal, run, async (tx) => {
+    const rows = await tx.query<{ metadata_ciphertext: string }>(
+      "SELECT metadata_ciphertext FROM sf_versions WHERE item_id=? AND kind='put'",
+      [itemId],
+    )
+    return rows.map((row) => row.metadata_ciphertext)
+  })
+
 /** Stores a version outside a run. */
 export async function capture(
   journal: JournalContext,

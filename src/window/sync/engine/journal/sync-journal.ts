@@ -12,7 +12,7 @@ import {
   requireApplyReview,
   withdrawApply,
 } from './apply-outcome.ts'
-import { capture, captureDuringRun, lastContent, stagedCapture } from './captures.ts'
+import { capture, captureDuringRun, lastContent, pastMetadata, stagedCapture } from './captures.ts'
 import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
 import { fileHeads } from './file-heads.ts'
@@ -88,6 +88,7 @@ function functionsOf(journal: JournalContext) {
     capture: of(capture),
     captureDuringRun: of(captureDuringRun),
     lastContent: of(lastContent),
+    pastMetadata: of(pastMetadata),
     stagedCapture: of(stagedCapture),
     stageWriter: (stage: StageHandle) => new StageWriter(journal, stage),
 

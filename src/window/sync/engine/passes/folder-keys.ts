@@ -15,6 +15,7 @@ import type { RunToken, SyncJournal } from '../journal/index.ts'
 import { type KnownFile, openLast } from './known-paths.ts'
 
 const MOST_OUTGOING = 100
+const QUIET_MS = 5000
 
 export interface FolderKeysOptions {
   journal: SyncJournal
@@ -41,23 +42,66 @@ const keyOf = ({ path }: KnownFile) => pathIdentityKey(path)
 
 /**
  * Without the keys of its protected folder, which are a file of their own, a locked note can never be read again. One
- * device may remove the password, and so the keys, while another one still writes such a note.
+ * device may remove the password, and so the keys, or rename the folder, while another one still writes such a note.
  */
 export class FolderKeys {
   readonly #options: FolderKeysOptions
   /** The change tokens of locked files that hold their own keys. */
   readonly #independent = new Set<string>()
+  /** The paths at which the keys were before, by item and generation. */
+  readonly #earlierPaths = new Map<string, string[]>()
+  /** What was received of the cloud vault's history, and since when no more has come. */
+  #received = { revision: -1, since: 0 }
 
   constructor(options: FolderKeysOptions) {
     this.#options = options
   }
 
-  /** Writes deleted keys again if a locked file still needs them. Returns whether it wrote any. */
-  async restore(scan: Scan, deleted: readonly KnownFile[]): Promise<boolean> {
+  /**
+   * Returns the keys with the paths from which they have moved, if a locked file there still needs them. Returns null while
+   * that file may just be following them.
+   */
+  async movedAway(scan: Scan): Promise<KnownFile[] | null> {
+    const moved: KnownFile[] = []
+    for (const keys of scan.known.values()) {
+      if (!isProtectionManifestPath(keys.path)) continue
+      const earlier = (await this.#pathsBefore(scan.run, keys)).map((path) => ({ ...keys, path }))
+      moved.push(...earlier.filter((file) => !scan.known.has(keyOf(file))))
+    }
+    if (moved.length === 0) return []
+    const present = presentFiles(scan)
+    const needed: KnownFile[] = []
+    for (const keys of moved) {
+      if (!present.has(keyOf(keys)) && (await this.#findDependent(scan, present, keys)) !== null) needed.push(keys)
+    }
+    if (needed.length === 0) return []
+    const { received } = await this.#options.journal.status()
+    const now = Date.now()
+    if (received !== this.#received.revision) this.#received = { revision: received, since: now }
+    return now - this.#received.since < QUIET_MS ? null : needed
+  }
+
+  async #pathsBefore(run: RunToken, { item, path, sha256 }: KnownFile): Promise<string[]> {
+    const { journal, codec } = this.#options
+    const version = `${item.itemId}:${item.generation}`
+    const known = this.#earlierPaths.get(version)
+    if (known) return known
+    const identity = { scope: journal.binding.scope, itemId: item.itemId }
+    const headers = (await journal.pastMetadata(run, item.itemId)).map((text) => codec.describe(identity, text))
+    // With another password, the keys were others.
+    const same = headers.filter((header) => header.plaintextSha256 === sha256).map((header) => header.path)
+    const paths = [...new Set(same)].filter((earlier) => earlier !== path)
+    this.#earlierPaths.set(version, paths)
+    return paths
+  }
+
+  /** Writes missing keys again if a locked file still needs them. Returns whether it wrote any. */
+  async restore(scan: Scan, missing: readonly KnownFile[]): Promise<boolean> {
     const { journal, codec, root } = this.#options
     const present = presentFiles(scan)
-    let isRestored = false
-    for (const keys of deleted) {
+    const written = new Set<string>()
+    for (const keys of missing) {
+      if (written.has(keyOf(keys))) continue
       const locked = await this.#findDependent(scan, present, keys)
       const content = locked && (await openLast(journal, codec, scan.run, keys.item.itemId))
       if (!content) continue
@@ -65,9 +109,9 @@ export class FolderKeys {
       const folder = locked.split('/').slice(0, keys.path.split('/').length - 1)
       const place = toAbsoluteVaultPath(root, [...folder, PROTECTED_FOLDER_MANIFEST_NAME].join('/'))
       await scan.files.writeFileBytesNoReplace(place, content.plaintext)
-      isRestored = true
+      written.add(keyOf(keys))
     }
-    return isRestored
+    return written.size > 0
   }
 
   /**

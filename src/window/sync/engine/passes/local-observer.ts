@@ -99,7 +99,8 @@ export class LocalObserver {
     const { journal, stamps, settle, places, folderKeys, onCaptured } = this.#options
     const generation = stamps.stamp()
     let scan = await this.#list(files, run)
-    if (await this.#restoreFolderKeys(scan)) scan = await this.#list(files, run)
+    const keys = await this.#restoreFolderKeys(scan)
+    if (keys.hasWritten) scan = await this.#list(files, run)
     const displaced = await this.#settleRivals(scan)
     const vanished = this.#findVanished(scan)
     const unclaimed = [...scan.listedFiles.values()].filter(
@@ -141,7 +142,8 @@ export class LocalObserver {
     places.remember(scan.listing)
     stamps.commit(generation, new Set(scan.listedFiles.keys()), compared)
     settle.keepOnly(settling)
-    return { ...scan.result, changed: capturing.count, ...(settling.size > 0 && { settling: settling.size }) }
+    const unsettled = settling.size + Number(keys.mustWait)
+    return { ...scan.result, changed: capturing.count, ...(unsettled > 0 && { settling: unsettled }) }
   }
 
   async #list(files: FileApi, run: RunToken): Promise<Scan> {
@@ -217,18 +219,15 @@ export class LocalObserver {
     return this.#scanner.isExcluded(path) || item.blocked || reserved.has(key) || skipReason(key) !== null
   }
 
-  /** Returns whether it wrote files. */
-  async #restoreFolderKeys(scan: Scan): Promise<boolean> {
-    const missing = [...scan.known]
-      .filter(([key]) => isProtectionManifestPath(key) && !scan.listedFiles.has(key))
-      .filter(([key, file]) => !this.#isLeftAlone(scan, key, file) && !this.#isBeingDeleted(scan, file))
-    return (
-      missing.length > 0 &&
-      this.#options.folderKeys.restore(
-        scan,
-        missing.map(([, file]) => file),
-      )
-    )
+  async #restoreFolderKeys(scan: Scan): Promise<{ hasWritten: boolean; mustWait: boolean }> {
+    const { folderKeys } = this.#options
+    const deleted = [...scan.known].flatMap(([key, file]) => {
+      if (!isProtectionManifestPath(key) || scan.listedFiles.has(key)) return []
+      return this.#isLeftAlone(scan, key, file) || this.#isBeingDeleted(scan, file) ? [] : file
+    })
+    const moved = await folderKeys.movedAway(scan)
+    const missing = [...deleted, ...(moved ?? [])]
+    return { hasWritten: missing.length > 0 && (await folderKeys.restore(scan, missing)), mustWait: moved === null }
   }
 
   /** Whether somebody may just be deleting or moving the whole folder of a missing file. */

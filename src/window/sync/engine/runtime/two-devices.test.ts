@@ -548,6 +548,39 @@ test.each([
   60_000,
 )
 
+test('a note locked while another device renames its folder keeps its keys, and nothing else stays behind', async () => {
+  const session = await newSession(service)
+  const lock = (text: string) => Buffer.from(encodeLockFile({ kind: 'entry' }, Buffer.from(text))).toString()
+  // More than one pass can send.
+  const names = Array.from({ length: 120 }, (_, index) => `Note ${index}.md.yorv-lock`)
+  const notes = Object.fromEntries(names.map((name) => [`Private/${name}`, lock(name)]))
+  const a = await connect(session, { ...notes, 'Private/folder.yorv-keys': 'keys' }, newVault('Protected'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  await a.rename('Private', 'Secret')
+  for (const device of [a, b]) await device.sync()
+  expect(readdirSync(b.folder)).toEqual(['.yorv', 'Secret'])
+
+  const added = { 'Secret/New.md.yorv-lock': lock('new') }
+  write(b.folder, added)
+  await a.rename('Secret', 'Hidden')
+  const now = vi.spyOn(Date, 'now')
+  for (let round = 1; round < 6; round++) {
+    // The devices wait until no more changes come.
+    now.mockReturnValue(performance.timeOrigin + performance.now() + round * 10_000)
+    for (const { lease } of [a, b]) for (let pass = 0; pass < 3; pass++) await lease.sync(true, () => {})
+  }
+  now.mockRestore()
+  for (const device of [a, b]) {
+    expect((await device.sync()).state).toBe('caught_up')
+    const files = read(device.folder)
+    expect(files).toMatchObject({ ...added, 'Secret/folder.yorv-keys': 'keys', 'Hidden/folder.yorv-keys': 'keys' })
+    expect(Object.keys(files)).toHaveLength(names.length + 3)
+  }
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+}, 60_000)
+
 test('a note can take the name of one that was just deleted', async () => {
   const session = await newSession(service)
   const a = await connect(session, { 'Draft.md': 'draft', 'Plan.md': 'old plan' }, newVault('Names'))
