@@ -6,7 +6,8 @@ export function spelledName(folder: string, name: string): string {
   let found = ''
   for (const part of name.split('/')) {
     const names = existsSync(join(folder, found)) ? readdirSync(join(folder, found)) : []
-    found = join(found, names.find((other) => other.toLowerCase() === part.toLowerCase()) ?? part)
+    const other = names.includes(part) ? part : names.find((name) => name.toLowerCase() === part.toLowerCase())
+    found = join(found, other ?? part)
   }
   return found
 }
