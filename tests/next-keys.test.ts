@@ -115,3 +115,20 @@ test('what the small window captures after the vault has changed is a note of th
   await page.getByRole('treeitem', { name: 'ibis' }).waitFor()
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toEqual(['Alpha.md'])
 })
+
+test('a new note takes its name at once, also when another program takes the file name that it was to get', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  await yorv.openNote('Alpha', 'first')
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+n')
+    await yorv.type('He')
+    await yorv.write('Untitled.md', 'of others\n')
+  })
+  await yorv.page.getByRole('tab', { name: 'Untitled (1)' }).waitFor()
+  await yorv.row('Untitled').waitFor()
+  await yorv.type('ron')
+  await yorv.press('Enter')
+  await yorv.type('grey')
+  await yorv.untilSaved('Heron.md', 'grey')
+  expect(await yorv.read('Untitled.md')).toBe('of others\n')
+})

@@ -245,6 +245,8 @@ test('accents, composed text and bold that are typed while a note gets its name 
   const name = async (title: string) => {
     await yorv.press('Control+n')
     await page.locator('[aria-label="Name"]:focus').waitFor()
+    // The field is there before the note itself.
+    await page.locator('.cm-content[contenteditable="true"]', { hasText: "What's on your mind?" }).waitFor()
     await yorv.type(title)
   }
   await name('Heron')
@@ -294,7 +296,7 @@ test('accents, composed text and bold that are typed while a note gets its name 
     await insert('日')
     await yorv.type('Stork')
   })
-  await page.locator('[aria-label="Name"][value$="Stork"]:focus').waitFor()
+  await page.locator('[aria-label="Name"][value="日Stork"]:focus').waitFor()
   expect(await yorv.read('Ibis.md')).toBe('a 日记 b')
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 })

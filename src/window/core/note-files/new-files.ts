@@ -18,6 +18,7 @@ export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string,
 /** The old paths of files that are being renamed. */
 const leftPaths = new Set<string>()
 const HEARD_LATE = 1000
+export const isBeingLeft = (path: string): boolean => leftPaths.has(path)
 /** The renames that are not finished, each with the old paths. */
 const running = new Set<{ paths: readonly string[]; end: Promise<unknown> }>()
 
@@ -46,6 +47,18 @@ export async function whileLeaving<Result>(given: readonly string[], rename: () 
   }
 }
 
+/** New notes that are shown before their files exist, by the path that each will most likely get. */
+const coming = new Map<string, Promise<string>>()
+
+export function showWhileComing(path: string, making: Promise<{ path?: string }>): void {
+  const real = making.then((made) => made.path ?? path)
+  coming.set(path, real)
+  void real.finally(() => coming.delete(path))
+}
+
+/** The path of a note whose file may still be on its way to the disk. */
+export const pathOnDisk = async (path: string): Promise<string> => (await coming.get(path)) ?? path
+
 export interface NewNoteFile {
   folder: string
   name: string
@@ -61,7 +74,8 @@ export const createUnderFreeName = (
 ): Promise<string> =>
   takeFreeName(name, numbered, async (free) => {
     const path = `${folder}/${free}${suffix}`
-    return !leftPaths.has(path) && (await createNoteFile(fs, path, text)) ? free : null
+    const isForAnother = free !== name && coming.has(path)
+    return !isForAnother && !leftPaths.has(path) && (await createNoteFile(fs, path, text)) ? free : null
   })
 
 /** Adds a note's words to the search in one batch. Otherwise two saves of the same note could leave two rows. */

@@ -1,18 +1,45 @@
-import { isAtOrBelow, pathDirName } from '#shared/paths/index.ts'
+import { forwardSlashPath, freeName, isAtOrBelow, LOCKED_FILE_SUFFIX, pathDirName } from '#shared/paths/index.ts'
+import { isBeingLeft } from '../note-files/new-files.ts'
+import { sanitizeNoteTitle } from '../note-files/note-paths.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { focusedPath } from '../workspace/active-note.ts'
+import { appStore } from '../workspace/app-store.ts'
+import { vaultTree } from '../workspace/vault-tree.ts'
+
+const inboxOf = (vaultPath: string) => `${vaultPath}/Inbox`
 
 /** The folder that the settings name for new notes. Null means the inbox if there is one, and else the vault itself. */
-export async function newNoteFolder(fs: FsDriver, vaultPath: string): Promise<string | null> {
+function folderOfSettings(vaultPath: string): string | null {
   const location = settingsStore.getState().getSetting('files.defaultLocation')
-  if (location === 'inbox') {
-    const inbox = `${vaultPath}/Inbox`
-    // If it can't be made, neither can the note, and that is reported.
-    await fs.mkdir(inbox).catch(() => {})
-    return inbox
-  }
+  if (location === 'inbox') return inboxOf(vaultPath)
   const current = location === 'current' && focusedPath()
   // A note from elsewhere may be open.
   return current && isAtOrBelow(current, vaultPath) ? pathDirName(current) : null
+}
+
+export async function newNoteFolder(fs: FsDriver, vaultPath: string): Promise<string | null> {
+  const folder = folderOfSettings(vaultPath)
+  // If the inbox can't be made, neither can the note, and that is reported.
+  if (folder === inboxOf(vaultPath)) await fs.mkdir(folder).catch(() => {})
+  return folder
+}
+
+/** The path that a new note will most likely get, as far as the window knows the vault. Only the disk knows for sure. */
+export function likelyPath(vaultPath: string, title: string, targetDirectory?: string | null): string | null {
+  const { index, isComplete } = vaultTree.getState()
+  const vault = forwardSlashPath(vaultPath)
+  if (!index || !isComplete || index.root !== vault) return null
+  const inbox = inboxOf(vault)
+  const folder = forwardSlashPath(targetDirectory ?? folderOfSettings(vault) ?? (index.find(inbox) ? inbox : vault))
+  const isProtected = appStore.getState().unlockedProtectedRoots.some((root) => isAtOrBelow(folder, root))
+  const pathOf = (name: string) => `${folder}/${name}.md${isProtected ? LOCKED_FILE_SUFFIX : ''}`
+  const name = sanitizeNoteTitle(title)
+  return pathOf(
+    freeName(
+      name,
+      (count) => `${name} (${count})`,
+      (free) => isBeingLeft(pathOf(free)) || index.find(pathOf(free)) !== undefined,
+    ),
+  )
 }

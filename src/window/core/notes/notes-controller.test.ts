@@ -137,6 +137,20 @@ test('a new note is opened in a tab of its own, marked as new and in the inbox',
   expect(state().notes.at(-1)).toMatchObject({ path: '/v/Plan.md', lifecycle_override: 'inbox', quick_capture: true })
 })
 
+test('an empty note is shown before its file exists, and is no longer listed if that can not be made', async () => {
+  await openVault({ 'a.md': '' })
+  const write = fake.bridge.writeNoteText
+  const create = () => notes.create({ title: 'Plan', defaultLocation: 'root', open: true })
+  fake.bridge.writeNoteText = () => Promise.reject(new Error('disk full'))
+  const failing = create()
+  expect([paths(), state().tabs.map(({ path }) => path)]).toEqual([['/v/a.md', '/v/Plan.md'], ['/v/Plan.md']])
+  expect(await failing).toMatchObject({ success: false, error: 'disk full' })
+  expect(paths()).toEqual(['/v/a.md'])
+  fake.bridge.writeNoteText = write
+  expect(await create()).toEqual({ success: true, path: '/v/Plan.md' })
+  expect(paths()).toEqual(['/v/a.md', '/v/Plan.md'])
+})
+
 test('copies of protected notes are never readable by others', async () => {
   await openVault({
     'plain.md': 'plain',

@@ -13,10 +13,12 @@ import { FolderService } from '../note-files/folder-service.ts'
 import { lifecycleBuckets } from '../note-files/lifecycle-buckets.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
-import { nameWhenMade, openFor, type Purpose } from './focus-text.ts'
+import { nameWhenMade, openFor, untilNameIsAsked, type Purpose } from './focus-text.ts'
+import { displayName } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
-import { whileLeaving } from '../note-files/new-files.ts'
+import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
+import { holdKeysFor, leaveField } from '../registry/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -29,7 +31,7 @@ import type { SplitViewState } from '../workspace/workspace-state.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { duplicateNote } from './duplicate-note.ts'
-import { newNoteFolder } from './new-note-folder.ts'
+import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
 import { tellOfLostProtection } from './tell-open-files.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
@@ -91,7 +93,7 @@ function createNotesController(options: NotesControllerOptions) {
     const candidates = notes.length ? tabs.filter(({ path }) => path !== null && !findNote(notes, path)) : []
     const isGone = async ({ path }: { path: string | null }) => {
       try {
-        return !(await fs.exists(path!))
+        return !(await fs.exists(await pathOnDisk(path!)))
       } catch (error) {
         console.warn('[notesController] could not verify tab path', path, error)
         return false
@@ -186,25 +188,60 @@ function createNotesController(options: NotesControllerOptions) {
     return gone ?? true
   }
 
-  async function createNote({ open, source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
+  async function createFile({ source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
     const vaultPath = request.vaultPath ?? state().vaultPath
     if (!vaultPath) return { success: false, error: 'No vault selected' }
     const isPlaced = request.targetDirectory || request.defaultLocation !== 'root'
     const targetDirectory = isPlaced ? request.targetDirectory : await newNoteFolder(fs, vaultPath)
     const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory })
     if (!result.success || !result.path) return result
-    const content = request.content ?? ''
-    if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(content)
+    if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(request.content ?? '')
     if (telemetry?.created) trackEvent('note_created')
     if (telemetry?.mobileSource && isNativeMobile())
       trackEvent('mobile_note_created', { source: telemetry.mobileSource })
-    const captured = request.isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
-    state().addNote({ ...noteRecords.fromPath(result.path, content), ...captured })
-    if (open) {
-      controller.open(result.path, 'look', true, source)
-      uiStore.getState().setPreviewMode(false)
-      editorPanelsStore.getState().setNewlyCreatedNotePath(result.path)
+    return result
+  }
+
+  function addNew(path: string, { content = '', isQuickCapture }: CreateNoteOptions): void {
+    const captured = isQuickCapture !== false && ({ quick_capture: true, lifecycle_override: 'inbox' } as const)
+    state().addNote({ ...noteRecords.fromPath(path, content), ...captured })
+  }
+
+  /** Opens a new note, whose name the user types first. */
+  function showNew(path: string, { source }: CreateNoteOptions): void {
+    controller.open(path, 'look', true, source)
+    uiStore.getState().setPreviewMode(false)
+    editorPanelsStore.getState().setNewlyCreatedNotePath(path)
+  }
+
+  /** Shows an empty note with the key that asks for it. Its file follows, and the note then gets the file's path. */
+  async function showAndCreate(path: string, options: CreateNoteOptions): Promise<FileOperationResult> {
+    const shown = activeTabIdOf(state(), focusedPaneOf(state()))
+    const making = createFile({ ...options, title: displayName(path) })
+    showWhileComing(path, making)
+    addNew(path, options)
+    showNew(path, options)
+    holdKeysFor(untilNameIsAsked())
+    const result = await making
+    if (!result.path) {
+      dropRecords([path])
+      for (const { id } of tabsBelow(path)) state().closeTab(id)
+      if (shown) state().setActiveTab(shown)
+      // The note that is shown again must not get what is still being typed.
+      holdKeysFor(new Promise((resolve) => setTimeout(resolve)).then(leaveField))
+    } else if (result.path !== path) {
+      controller.renameInStore([{ from: path, to: result.path }])
+      // The window doesn't know yet what has the expected path.
+      rescanInBackground(state().vaultPath)
     }
+    return result
+  }
+
+  async function createNote(options: CreateNoteOptions): Promise<FileOperationResult> {
+    const result = await createFile(options)
+    if (!result.path) return result
+    addNew(result.path, options)
+    if (options.open) showNew(result.path, options)
     return result
   }
 
@@ -267,8 +304,12 @@ function createNotesController(options: NotesControllerOptions) {
 
     /** With `open`, what is typed from now on is the new note's name. */
     create(options: CreateNoteOptions): Promise<FileOperationResult> {
+      const { open, content, title, targetDirectory, defaultLocation, vaultPath = state().vaultPath } = options
+      const isUsual = open && !content && (targetDirectory || defaultLocation === 'root')
+      const path = isUsual && vaultPath ? likelyPath(vaultPath, title, targetDirectory) : null
+      if (path) return showAndCreate(path, options)
       const making = createNote(options)
-      if (options.open) nameWhenMade(making)
+      if (open) nameWhenMade(making)
       return making
     },
 
@@ -349,7 +390,8 @@ function createNotesController(options: NotesControllerOptions) {
       }
     },
 
-    async rename(path: string, newName: string): Promise<FileOperationResult> {
+    async rename(given: string, newName: string): Promise<FileOperationResult> {
+      const path = await pathOnDisk(given)
       const [result] = await relocate([path], async () => [await NoteFileService.rename(db, fs, path, newName)])
       return result!
     },

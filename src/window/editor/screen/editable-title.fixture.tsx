@@ -7,7 +7,6 @@ const ignore = () => {}
 const Title = () => (
   <EditableTitle
     path="/vault/Plan.md"
-    isLoading={false}
     hasChanges={false}
     isSaving={false}
     isDeleted={false}

@@ -4,7 +4,7 @@ import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
-import { uiController } from '#core/workspace/index.ts'
+import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
 import { giveFirstName } from './first-names.ts'
@@ -14,7 +14,6 @@ export interface EditableTitleProps {
   /** Replaces the name, which then can't be changed. */
   titleControl?: ReactNode
   path: string
-  isLoading: boolean
   hasChanges: boolean
   isSaving: boolean
   /** Another program has deleted the note's file. */
@@ -49,16 +48,18 @@ function SaveState({
 
 /** The note's name. A double click lets the user change it. */
 export function EditableTitle(props: EditableTitleProps) {
-  const { path, isLoading, isNew, onClearNewlyCreated, editor } = props
+  const { path, isNew, onClearNewlyCreated, editor } = props
   const name = stripKnownNoteSuffix(pathBaseName(path))
   const [edited, setEdited] = useState<string | null>(null)
   const [wasNew, setWasNew] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const field = useRef<HTMLInputElement>(null)
   const isCommitting = useRef(false)
-  const refocusing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  // While the name is typed, another program may move the file, or a new note may get another path than expected.
+  const latestPath = useRef(path)
+  useEffect(() => void (latestPath.current = path), [path])
 
-  if (isNew && !isLoading && !wasNew) {
+  if (isNew && !wasNew) {
     setWasNew(true)
     setEdited(name)
   }
@@ -71,11 +72,6 @@ export function EditableTitle(props: EditableTitleProps) {
     if (!isEditing) return
     field.current?.focus()
     field.current?.select()
-    // The note's text takes the focus when it has been read. If it didn't, the field may already hold a first letter.
-    refocusing.current = setTimeout(() => {
-      if (document.activeElement !== field.current) field.current?.select()
-    }, 50)
-    return () => clearTimeout(refocusing.current)
   }, [isEditing])
 
   function write(toStart: boolean) {
@@ -86,6 +82,7 @@ export function EditableTitle(props: EditableTitleProps) {
 
   function stop(toStart: boolean) {
     setEdited(null)
+    setWasNew(false)
     setError(null)
     requestAnimationFrame(() => {
       // If the user has clicked elsewhere or is typing already, the focus stays there.
@@ -96,6 +93,7 @@ export function EditableTitle(props: EditableTitleProps) {
 
   /** Returns why the note could not be renamed, or null if it was. */
   async function rename(title: string): Promise<string | null> {
+    const { current: path } = latestPath
     try {
       // A slash would lead into a folder. Notes that get their title elsewhere have a hyphen in its place, too.
       const fileName = title.replace(/[/\\]/g, '-') + (noteFileSuffix(path) || '.md')
@@ -116,7 +114,8 @@ export function EditableTitle(props: EditableTitleProps) {
     const next = edited?.trim()
     if (!next || next === name || isCommitting.current) return
     const refusal = error ?? (await rename(next))
-    if (refusal !== null) tell(refusal)
+    // A note that could not be created has no name, which the user knows already.
+    if (refusal !== null && findNote(appStore.getState().notes, path)) tell(refusal)
   })
   useEffect(() => () => void leave(), [])
 
@@ -124,7 +123,6 @@ export function EditableTitle(props: EditableTitleProps) {
     const next = written.trim()
     if (isCommitting.current) return
     isCommitting.current = true
-    clearTimeout(refocusing.current)
     try {
       // What is typed while the file is being renamed already belongs to the text.
       if (document.activeElement === field.current) write(true)

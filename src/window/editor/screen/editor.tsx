@@ -106,15 +106,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   return (
     <>
       {!zenMode && (
-        <NoteHead
-          {...views}
-          tabId={tabId}
-          path={path}
-          editor={editor}
-          isLoading={state === 'loading'}
-          isResting={isResting}
-          hasMenu={showPanels}
-        />
+        <NoteHead {...views} tabId={tabId} path={path} editor={editor} isResting={isResting} hasMenu={showPanels} />
       )}
       <div className="note-area">
         <div className="note-column">

@@ -63,15 +63,15 @@ interface NoteHeadProps extends NoteViews {
   tabId: string
   path: string
   editor: MarkdownEditor | null
-  isLoading: boolean
   /** Another pane has the focus, so this one is dimmed. */
   isResting: boolean
   hasMenu: boolean
 }
 
 /** The line above a note, with its history, name and views. */
-export function NoteHead({ tabId, path, editor, isLoading, isResting, hasMenu, views, view, showView }: NoteHeadProps) {
+export function NoteHead({ tabId, path, editor, isResting, hasMenu, views, view, showView }: NoteHeadProps) {
   const record = useNoteAt(path)
+  const visit = appStore((state) => findTab(state, tabId)?.historyIndex)
   const isBookmarked = appStore((state) => state.bookmarks.includes(path))
   const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
   const isPhone = isNativeMobile()
@@ -85,9 +85,9 @@ export function NoteHead({ tabId, path, editor, isLoading, isResting, hasMenu, v
       <div>
         {parts('before')}
         <Title
-          key={path}
+          // A note that gets another path keeps the name that is being typed.
+          key={`${tabId} ${visit}`}
           path={path}
-          isLoading={isLoading}
           isBookmarked={isBookmarked}
           onToggleBookmark={(bookmarked) => void bookmarksController.toggle(bookmarked)}
           isNew={isNew}

@@ -1,5 +1,6 @@
 import type { ChangeDesc } from '@codemirror/state'
 import { create } from 'zustand'
+import { pathOnDisk } from '#core/note-files/new-files.ts'
 import { notesController } from '#core/notes/index.ts'
 import { createOpenFiles } from '#core/open-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
@@ -63,6 +64,7 @@ function start(path: string, stored: NoteText): NoteSession {
 }
 
 async function readSession(path: string): Promise<NoteSession | null> {
+  await pathOnDisk(path)
   const stored = await requireAppBridge().readNoteText(path)
   const known = find(path)
   if (known || stored === null) return known ?? null
