@@ -100,6 +100,27 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   expect(stored(world).nodes).toHaveLength(4)
 })
 
+test('a press beside a card never leads into its text', async () => {
+  const cards = [card('a', 'text', 400, 200, { text: 'Oak' }), card('b', 'text', 800, 200, { text: 'Ash' })]
+  const edge = { id: 'e', from: 'a', to: 'b', fromAnchor: 'right', toAnchor: 'left', createdAt: '' } as const
+  const world = await show({ ...boardOf(cards), edges: [edge] })
+  const { page } = bench
+  const texts = () => stored(world).nodes.map(({ text, title }) => text ?? title)
+  // Over an edge.
+  await drag([730, 285], [500, 285])
+  await page.keyboard.type('x')
+  await page.getByRole('toolbar').getByRole('button', { name: 'Frame', exact: true }).click()
+  await drag([350, 150], [1080, 400])
+  await page.keyboard.type('Trees')
+  await page.keyboard.press('Enter')
+  await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees'])
+  // Inside the frame.
+  await page.getByRole('button', { name: 'Text', exact: true }).click()
+  await page.mouse.click(380, 390)
+  await page.keyboard.type('Elm')
+  await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees', 'Elm'])
+})
+
 test('the text of a note card can be selected and written, and is the note itself', async () => {
   const text = '# Lamps\nSeats\n'
   const note = (id: string, file: string) => card(id, 'note', 300, id === 'n' ? 100 : 400, { ref: { vaultPath: file } })

@@ -160,11 +160,13 @@ export class BoardEditor implements EdgeHost {
 
   /**
    * Moves the focus into a card that was just added, so that the user can type without a click. The pressed key becomes
-   * the first letter.
+   * the first letter; for a frame, that of its name.
    */
   #writeInNewCard(): void {
     const [id, ...others] = this.store.getState().selectedCards
     if (!id || others.length) return
+    const frame = this.document.board.nodes.find((node) => node.id === id && node.type === newFrame.type)
+    if (frame) return void (frame.title === newFrame.title && this.renameFrame(frame))
     const card = this.camera.element?.querySelector(`[data-brainstorm-node-id="${CSS.escape(id)}"]`)
     const area = card?.querySelector('textarea')
     if (area?.value !== newTextCard.text) return

@@ -56,14 +56,20 @@ export function createGestures(editor: BoardEditor) {
     )
   }
 
+  /** Returns whether the tool places cards. */
+  function placeCard(at: Pointer): boolean {
+    const { tool } = store.getState()
+    if (tool !== 'text' && tool !== 'group') return false
+    editor.setTool('select')
+    editor.addCard({ ...(tool === 'text' ? newTextCard : newFrame), ...editor.toBoard(at) }, 'canvas')
+    return true
+  }
+
   function pressCanvas(press: PressEvent<HTMLElement>): void {
     const { tool } = store.getState()
     takeFocus()
     store.setState({ selectedEdge: null })
-    if (tool === 'text' || tool === 'group') {
-      editor.setTool('select')
-      return editor.addCard({ ...(tool === 'text' ? newTextCard : newFrame), ...editor.toBoard(press) }, 'canvas')
-    }
+    if (placeCard(press)) return
     if (tool === 'select' && press.shiftKey) return startMarquee(press)
     editor.selectCards([])
     if (press.button === 1 || tool === 'select' || editor.isSpaceHeld) startPan(press)
@@ -128,7 +134,10 @@ export function createGestures(editor: BoardEditor) {
     const { clientX, clientY } = press
     takeFocus()
     startDrag(press, members, (isMoved) => {
-      if (!isMoved && text instanceof HTMLTextAreaElement) writeAt(text, { clientX, clientY })
+      if (isMoved) return
+      // To the user, the inside of a frame is canvas.
+      if (card.type === 'group') placeCard({ clientX, clientY })
+      else if (text instanceof HTMLTextAreaElement) writeAt(text, { clientX, clientY })
     })
   }
 
