@@ -2,6 +2,7 @@ import {
   forwardSlashPath,
   isAtOrBelow,
   isBoardPath,
+  noteBaseName,
   pathAfterMove,
   pathBelow,
   stripLockedSuffix,
@@ -56,21 +57,34 @@ function findBoards({ index }: Given, vault: string): string[] {
   return ending.all().filter((path) => isBoardPath(stripLockedSuffix(path)) && isAtOrBelow(path, vault))
 }
 
-/** In a board only references have these members. Its texts can't match, since quotes are escaped in them. */
-const REFERENCE = /"(vaultPath|path)"(\s*:\s*)("(?:[^"\\]|\\.)*")/g
+const TEXT = String.raw`"(?:[^"\\]|\\.)*"`
+const MEMBERS = String.raw`(?:\s*,\s*"\w+"\s*:\s*(?:${TEXT}|[\w.+-]+))*`
+/**
+ * In a board only references have the members "vaultPath" and "path". Its texts can't match, since quotes are escaped in
+ * them. The title of a card stands before its reference.
+ */
+const REFERENCE = new RegExp(
+  String.raw`(?:("title"\s*:\s*)(${TEXT})(${MEMBERS}\s*,\s*"ref"\s*:\s*\{\s*))?("(?:vaultPath|path)"\s*:\s*)(${TEXT})`,
+  'g',
+)
 
-/** Changes nothing else in the board's text. */
+/** Changes nothing else in the board's text. A card that has the name of its file keeps having it. */
 function withMovedFiles(text: string, moves: Waiting['moves'], vault: string): string {
   const inVault = (path: string) => pathBelow(path, vault) ?? path.replace(/^\/+/, '')
-  return text.replace(REFERENCE, (whole, key: string, colon: string, stored: string) => {
-    const path = inVault(forwardSlashPath(JSON.parse(stored) as string))
+  return text.replace(REFERENCE, (whole, ...found: string[]) => {
+    const [titleKey, title, between, pathKey, stored] = found
+    const path = inVault(forwardSlashPath(JSON.parse(stored!) as string))
     // A card goes on naming a note as it did before the note was protected.
     const name = stripLockedSuffix(path)
     const moved = moves.reduce(
       (at, [from, to]) => pathAfterMove(at, stripLockedSuffix(inVault(from)), stripLockedSuffix(inVault(to))),
       name,
     )
-    return moved === name ? whole : `"${key}"${colon}${JSON.stringify(`/${moved}${path.slice(name.length)}`)}`
+    if (moved === name) return whole
+    const reference = pathKey + JSON.stringify(`/${moved}${path.slice(name.length)}`)
+    if (!titleKey) return reference
+    const isFileName = JSON.parse(title!) === noteBaseName(name)
+    return titleKey + (isFileName ? JSON.stringify(noteBaseName(moved)) : title) + between + reference
   })
 }
 

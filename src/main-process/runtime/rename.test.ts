@@ -183,3 +183,26 @@ test('cards keep their files after several moves, also on a board that can’t b
   await followMovesOnBoards(given)
   expect(vaultFiles()['Out.brain']).toBe(boardOf(...paths('Last')))
 })
+
+test('a card that is named after its file gets the new name', async () => {
+  const boardOf = (title: string, path: string) =>
+    JSON.stringify({
+      nodes: [
+        { id: 'n', title, width: 1.5, text: '"ref":{"path":"/Old/a.md"}', ref: { vaultPath: path } },
+        { id: 'o', title: 'My own', ref: { vaultPath: path } },
+        { id: 't', title: 'a', text: 'without a file' },
+      ],
+    })
+  write('Map.brain', boardOf('a', '/Old/a.md'))
+  index.upsertNote({ path: at('Map.brain'), title: 'Map', created: 1, modified: 1 })
+  connectNoteTexts({
+    getVaultPath: () => vault,
+    protection: createProtectionSessions(files, () => vault),
+    saveEditors: async () => {},
+    noteChanged() {},
+    noteMoved() {},
+  })
+  await rename('Old/a.md', 'Old/New "name".md')
+  await followMovesOnBoards({ index, getVaultPath: () => vault })
+  expect(vaultFiles()['Map.brain']).toBe(boardOf('New "name"', '/Old/New "name".md'))
+})
