@@ -2,6 +2,7 @@ import { Compartment, EditorState, Transaction, type ChangeSet } from '@codemirr
 import { EditorView } from '@codemirror/view'
 import { useEffect, useRef, useState } from 'react'
 import { settingsStore } from '#core/settings/index.ts'
+import { vaultTree } from '#core/workspace/index.ts'
 import { frontmatterCollapse } from '../extensions/folding/frontmatter-collapse.ts'
 import { formatKeymap } from '../extensions/formatting/index.ts'
 import { shownNote } from '../extensions/inline/picture-places.ts'
@@ -103,15 +104,27 @@ interface NoteCardEditorProps {
   label: string
 }
 
+/** Whether the note was deleted while it was shown. A file that the vault never listed may still exist. */
+function useIsDeleted(path: string): boolean {
+  const isListed = vaultTree(({ index }) => index?.find(path) !== undefined)
+  const [listed, setListed] = useState<string>()
+  if (isListed && listed !== path) setListed(path)
+  return !isListed && listed === path
+}
+
 /** A note on a card, where it can be written as in a tab. */
 export default function NoteCardEditor({ path, label }: NoteCardEditorProps) {
   const host = useRef<HTMLDivElement>(null)
-  const [isReadable, setReadable] = useState(true)
+  const [canRead, setCanRead] = useState(true)
+  const isDeleted = useIsDeleted(path)
+  const isReadable = canRead && !isDeleted
   useEffect(() => {
+    // What is typed into a deleted note would create its file again.
+    if (isDeleted) return
     const editor = new NoteCardView(host.current!, label)
-    void editor.show(path).then(setReadable)
+    void editor.show(path).then(setCanRead)
     return () => editor.destroy()
-  }, [path, label])
+  }, [path, label, isDeleted])
   return (
     <>
       <div ref={host} className={`note-surface ${styles.text}`} hidden={!isReadable} />
