@@ -128,16 +128,20 @@ async function sealRest(
       for (const path of tooLong) throw new Error(nameTooLong(path))
       return
     }
-    for (const { path } of open) {
-      // The other files are sealed first.
-      if (!(await hasRoomForLock(files, path))) {
-        tooLong.add(path)
-        continue
-      }
-      const move = { from: path, to: await lockPathFor(files, key, path) }
+    const sealAs = async (from: string, to: string) => {
+      const move = { from, to }
       done.push(move)
       await deleteSealed(files, key, await seal(files, key, move, { kind: 'entry' }))
     }
+    const taken: string[] = []
+    await severalAtOnce(open, READ_AT_ONCE, async ({ path }) => {
+      // The other files are sealed first.
+      if (!(await hasRoomForLock(files, path))) tooLong.add(path)
+      else if (await files.exists(path + LOCKED_FILE_SUFFIX)) taken.push(path)
+      else await sealAs(path, path + LOCKED_FILE_SUFFIX)
+    })
+    // One after the other, so that no two get the same free name.
+    for (const path of taken) await sealAs(path, await lockPathFor(files, key, path))
   }
   throw new Error('Files keep coming into this folder. Stop what adds them and try again.')
 }
