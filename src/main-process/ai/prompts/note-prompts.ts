@@ -98,7 +98,7 @@ ${output('{"summary": "one to two sentences on what the memo is about", "actionI
 RULES
 - The summary has at most two sentences of plain text, without Markdown.
 - Action items are only real to-dos that the speaker committed to or asked for. Return an empty list when there are none.
-- An action item keeps the day and the time that the speaker named for it, in the speaker's own words, such as "Call the bank tomorrow at three".
+- If the speaker named a day or time for an action item, it ends with those words of the transcript.
 - Return empty lists for open questions and decisions when the memo has none. Never invent any.
 - Give one to five topics of one to three words each, in lower case.
 - The transcript is spoken language: leave out fillers when you quote it, and invent nothing.
