@@ -56,6 +56,8 @@ export function showWhileComing(path: string, making: Promise<{ path?: string }>
   void real.finally(() => coming.delete(path))
 }
 
+export const isComing = (path: string): boolean => coming.has(path)
+
 /** The path of a note whose file may still be on its way to the disk. */
 export const pathOnDisk = async (path: string): Promise<string> => (await coming.get(path)) ?? path
 

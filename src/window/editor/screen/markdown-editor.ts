@@ -1,7 +1,7 @@
 import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, type Extension } from '@codemirror/state'
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
-import { endOfRename } from '#core/note-files/new-files.ts'
+import { endOfRename, isComing } from '#core/note-files/new-files.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { getNativePlatformName, hapticLight } from '#core/platform/index.ts'
 import { afterKeysIn, holdKeysIn } from '#core/registry/typed-ahead.ts'
@@ -160,6 +160,8 @@ export class MarkdownEditor {
       return this.#showNothing(path === null ? 'none' : 'locked')
     const wasEmpty = this.shown.getState().state !== 'loaded'
     this.shown.setState({ state: 'loading', path: null })
+    // The text of the last note would stand below the new name.
+    if (isComing(path)) this.view.setState(EditorState.create({ extensions: this.#lock.of(asHeld) }))
     const viewer: NoteViewer = {
       // Before the text is shown, the session alone keeps track of changes.
       follow: (changes, isTyped) => this.#viewer === viewer && this.#take(changes, isTyped),
