@@ -207,6 +207,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     indexNotes: async () => true,
     prepareSearch: async () => {},
     semanticSearch: async () => [],
+    otherSpellings: async () => ({}),
     findInFiles: async (request) => {
       const room = createFindRoom()
       const paths = request.pathList === undefined ? request.filePaths : [...files.keys()].filter(isMarkdownNotePath)
