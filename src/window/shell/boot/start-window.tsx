@@ -20,7 +20,7 @@ import { crashClient } from './services/crash-client.ts'
 import { giveMemoryBack, tidyIndex } from './services/when-unused.ts'
 import { keepFieldsPrivate } from './services/keep-fields-private.ts'
 import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
-import { undoOnlyInTexts } from './services/undo-only-in-texts.ts'
+import { undoInTexts } from './services/undo-in-texts.ts'
 import { loadStored } from './start-up.ts'
 import { CAPTURE_TITLES, WINDOW_MODE } from './window-mode.ts'
 
@@ -67,7 +67,7 @@ export function startWindow(root: HTMLElement) {
   followSettings()
   keepFieldsPrivate()
   pasteOnlyIntoTexts()
-  undoOnlyInTexts()
+  undoInTexts()
   if (WINDOW_MODE === 'main') startMainWindow()
   else {
     document.title = CAPTURE_TITLES[WINDOW_MODE]
