@@ -32,7 +32,13 @@ export function createNavigationController(options: NavigationControllerOptions 
     showDashboard(): void {
       if (store.getState().splitView.enabled) store.getState().toggleSplitView()
       controller.setCurrentView('files')
-      store.setState({ activeTabId: null, activeTag: null, tagNotePaths: [] })
+      const { activeTabId, previousActiveTabId } = store.getState()
+      store.setState({
+        activeTabId: null,
+        previousActiveTabId: activeTabId ?? previousActiveTabId,
+        activeTag: null,
+        tagNotePaths: [],
+      })
     },
     openDashboard(): void {
       controller.showDashboard()

@@ -21,12 +21,22 @@ export function openBoard(path: string, source: string, state: 'existing' | 'emp
   dashboardController.brainstormOpened(state)
 }
 
-/** `isThere`: whether there is a home board, which only then gets the cards. */
+const contentOf = ({ ref, text }: Pick<BrainstormCardInput, 'ref' | 'text'>) =>
+  ref?.vaultPath ?? ref?.path ?? ref?.url ?? text
+
+async function addToHome(cards: readonly BrainstormCardInput[], source: string): Promise<Result> {
+  const home = await brainstormController.ensureDefaultBoard(source)
+  if (!home.success) return home
+  const { board } = await brainstormController.read(home.path)
+  const known = new Set(board.nodes.map(contentOf))
+  const missing = cards.filter((card) => !known.has(contentOf(card)))
+  return missing.length ? brainstormController.addCardsToDefault(missing, source) : home
+}
+
+/** `isThere`: whether there is a home board. Only then it gets the cards, except those that it has. */
 export const openHome = (source: string, isThere: boolean, cards: readonly BrainstormCardInput[] = []) =>
   openResult(
-    isThere && cards.length
-      ? brainstormController.addCardsToDefault(cards, source)
-      : brainstormController.ensureDefaultBoard(source, cards),
+    isThere && cards.length ? addToHome(cards, source) : brainstormController.ensureDefaultBoard(source, cards),
     source,
     isThere ? 'existing' : 'empty',
   )

@@ -14,10 +14,11 @@ export function cardsForNotes(notes: readonly Pick<NoteRecord, 'path'>[]): Brain
   }))
 }
 
-/** The open note with a few others; only these while none is open. */
+/** The open note, or the one from which the user came to the dashboard, with a few others. */
 export function cardsForCurrentNote(recentNotes: readonly Pick<NoteRecord, 'path'>[]): BrainstormCardInput[] {
   const state = appStore.getState()
-  const open = [state.activeTabId, state.splitView.activeSecondaryTabId].map((id) => findTab(state, id)?.path)
+  const tabs = [state.activeTabId, state.splitView.activeSecondaryTabId, state.previousActiveTabId]
+  const open = tabs.map((id) => findTab(state, id)?.path)
   const current = open.find((path) => path && isMarkdownNotePath(path))
   const others = recentNotes.filter(({ path }) => path !== current).slice(0, MOST_BESIDE_CURRENT)
   return cardsForNotes(current ? [{ path: current }, ...others] : others)

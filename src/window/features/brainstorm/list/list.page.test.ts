@@ -38,6 +38,9 @@ test('boards are listed around the home board, and captures are added to it', as
     .getByRole('status')
     .filter({ hasText: `/vault/${home}` })
     .waitFor()
+  // Once more: the board has them already.
+  await page.getByRole('button', { name: 'Add captures to Mind' }).click()
+  await page.getByRole('button', { name: 'Add captures to Mind', disabled: false }).waitFor()
   const { nodes } = JSON.parse(files.get(`/vault/${home}`)!) as BrainstormBoard
   expect(nodes.map(({ text, title }) => text ?? title)).toEqual(['a', 'b', 'Lamp'])
 })
