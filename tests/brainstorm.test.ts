@@ -59,6 +59,11 @@ test(
     await yorv.page.getByRole('button', { name: 'Harbour.brain' }).click()
     await yorv.page.getByText('Masts').waitFor()
 
+    // A card doesn't let anybody write in a deleted note, which would bring its file back.
+    await yorv.chooseFor('Boats', 'Delete')
+    await yorv.page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()
+    await yorv.page.getByText('It may have been moved or deleted').waitFor()
+
     await yorv.page.getByRole('button', { name: 'Text card', exact: true }).click()
     await yorv.chooseFor('Harbour.brain', 'Delete')
     await yorv.page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click()

@@ -1,5 +1,5 @@
 import { ArrowUpRight } from 'lucide-react'
-import { memo, useState, type PointerEvent } from 'react'
+import { memo, useLayoutEffect, useRef, useState, type PointerEvent } from 'react'
 import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode } from '#core/brainstorm/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { IconButton } from '#core/ui/index.ts'
@@ -62,9 +62,20 @@ function Handles({ node, actions }: Pick<BrainstormNodeCardProps, 'node' | 'acti
   )
 }
 
+/** A card that is left shows its beginning again: only a selected card can be scrolled. */
+function useScrolledBack(isSelected: boolean) {
+  const body = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (isSelected) return
+    for (const part of body.current?.querySelectorAll('textarea, .cm-scroller') ?? []) part.scrollTop = 0
+  }, [isSelected])
+  return body
+}
+
 export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: BrainstormNodeCardProps) {
   const { node, isSelected, childCount, vaultPath, isReadable, actions } = props
   const [isReached, setReached] = useState(false)
+  const body = useScrolledBack(isSelected)
   const file = nodeVaultPath(node)
   const path = vaultTree(() => findCardFile(node, vaultPath))
   const title = node.title || (file && displayName(file)) || node.ref?.url || ''
@@ -104,7 +115,7 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
               {(file || address) && <IconButton small turns icon={ArrowUpRight} label="Open" onClick={open} />}
             </header>
           )}
-          <div className={styles.body}>
+          <div ref={body} className={styles.body}>
             <CardBody
               node={node}
               title={title}

@@ -109,12 +109,13 @@ function takeLinks(editor: BoardEditor, event: DragEvent): void {
   event.preventDefault()
   event.stopPropagation()
   const text = event.dataTransfer.getData('text/uri-list') || event.dataTransfer.getData('text/plain')
-  editor.addLinks(text, editor.toBoard(event), 'drop')
+  if (!editor.addLinks(text, editor.toBoard(event), 'drop')) editor.refuse(event.dataTransfer)
 }
 
 function takePaste(editor: BoardEditor, event: ClipboardEvent): void {
   if (isTextField(event.target)) return
-  if (editor.addLinks(event.clipboardData.getData('text/plain'), editor.camera.center, 'paste')) event.preventDefault()
+  event.preventDefault()
+  editor.paste(event.clipboardData)
 }
 
 /** Cards and edges, and what the pointer does with them. */

@@ -119,6 +119,15 @@ test('a press beside a card never leads into its text', async () => {
   await page.mouse.click(380, 390)
   await page.keyboard.type('Elm')
   await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees', 'Elm'])
+  const paste = (text: string) =>
+    page.evaluate((words) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', words)
+      document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, clipboardData }))
+    }, text)
+  await page.getByRole('button', { name: 'Add text card' }).click()
+  await paste('Yew and fir')
+  await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees', 'Elm', 'Yew and fir'])
 })
 
 test('the text of a note card can be selected and written, and is the note itself', async () => {

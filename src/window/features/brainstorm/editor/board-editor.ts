@@ -10,7 +10,7 @@ import {
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { askText } from '#core/ui/index.ts'
-import { appStore } from '#core/workspace/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { BoardDocument } from '../document/board-document.ts'
 import { withoutEdge } from '../edges/edge-changes.ts'
@@ -158,20 +158,45 @@ export class BoardEditor implements EdgeHost {
     return true
   }
 
+  /** The selected card, if it was just added. */
+  get #newCard(): BrainstormNode | undefined {
+    const [id, ...others] = this.store.getState().selectedCards
+    const card = others.length ? undefined : this.document.board.nodes.find((node) => node.id === id)
+    return card && (card.text === newTextCard.text || card.title === newFrame.title) ? card : undefined
+  }
+
   /**
    * Moves the focus into a card that was just added, so that the user can type without a click. The pressed key becomes
-   * the first letter; for a frame, that of its name.
+   * the first letter; for a frame, that of its name. Returns whether the card takes text now.
    */
-  #writeInNewCard(): void {
-    const [id, ...others] = this.store.getState().selectedCards
-    if (!id || others.length) return
-    const frame = this.document.board.nodes.find((node) => node.id === id && node.type === newFrame.type)
-    if (frame) return void (frame.title === newFrame.title && this.renameFrame(frame))
-    const card = this.camera.element?.querySelector(`[data-brainstorm-node-id="${CSS.escape(id)}"]`)
-    const area = card?.querySelector('textarea')
-    if (area?.value !== newTextCard.text) return
-    area.focus({ preventScroll: true })
-    area.select()
+  #writeInNewCard(): boolean {
+    const card = this.#newCard
+    if (card?.type === newFrame.type) void this.renameFrame(card)
+    if (card?.type !== newTextCard.type) return false
+    const area = this.camera.element?.querySelector<HTMLTextAreaElement>(
+      `[data-brainstorm-node-id="${CSS.escape(card.id)}"] textarea`,
+    )
+    area?.focus({ preventScroll: true })
+    area?.select()
+    return Boolean(area)
+  }
+
+  /** Web addresses become cards. Other text is for a text card that was just added. Says so if it can't be used. */
+  paste(data: DataTransfer): void {
+    const text = data.getData('text/plain')
+    if (this.addLinks(text, this.camera.center, 'paste')) return
+    if (text && this.#writeInNewCard()) document.execCommand('insertText', false, text)
+    else this.refuse(data)
+  }
+
+  /** Tells the user why pasted or dropped data became no card. */
+  refuse(data: DataTransfer): void {
+    const isFile = data.types.includes('Files')
+    if (!isFile && !data.getData('text/plain')) return
+    const message = isFile
+      ? 'Drop files on the sidebar first, then drag them from there'
+      : 'Only web addresses become cards. Put text into a text card.'
+    uiController.showToast(message, 'info')
   }
 
   addCard = (input: BrainstormCardInput, source: string): void => {
