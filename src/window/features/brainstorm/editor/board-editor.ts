@@ -17,7 +17,7 @@ import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
 import type { SnapGuide } from '../geometry/snapping.ts'
 import { findCardFile, nodeFromPath } from '../links/file-cards.ts'
-import { extractUrls, linkAddressOf, linkNodeFromUrl } from '../links/link-cards.ts'
+import { extractUrls, hasOtherWords, linkAddressOf, linkNodeFromUrl } from '../links/link-cards.ts'
 import type { BoardTool } from '../tools.ts'
 import { BoardCamera } from './board-camera.ts'
 import {
@@ -46,6 +46,8 @@ export interface CopyBuffer {
 
 /** The ways to add a card in which the pointer chooses its place. */
 const BY_POINTER: readonly string[] = ['canvas', 'drop', 'sidebar_drop']
+
+const ONLY_ADDRESSES = 'Only web addresses become cards. Put text into a text card.'
 
 export const newTextCard = { type: 'text', text: 'New thought' } as const
 export const newFrame = { type: 'group', title: 'Frame' } as const
@@ -193,9 +195,7 @@ export class BoardEditor implements EdgeHost {
   refuse(data: DataTransfer): void {
     const isFile = data.types.includes('Files')
     if (!isFile && !data.getData('text/plain')) return
-    const message = isFile
-      ? 'Drop files on the sidebar first, then drag them from there'
-      : 'Only web addresses become cards. Put text into a text card.'
+    const message = isFile ? 'Drop files on the sidebar first, then drag them from there' : ONLY_ADDRESSES
     uiController.showToast(message, 'info')
   }
 
@@ -216,6 +216,7 @@ export class BoardEditor implements EdgeHost {
     addresses.forEach((address, at) =>
       this.addCard(linkNodeFromUrl(address, x + CARD_STEP * at, y + CARD_STEP * at), source),
     )
+    if (addresses.length && hasOtherWords(text)) uiController.showToast(ONLY_ADDRESSES, 'info')
     return addresses.length
   }
 

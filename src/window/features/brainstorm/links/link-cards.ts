@@ -12,6 +12,8 @@ export function extractUrls(text: string): string[] {
   return [...new Set(found.map((address) => address.replace(/(?<![),.;!?])[),.;!?]+$/, '')))]
 }
 
+export const hasOtherWords = (text: string): boolean => /[\p{L}\p{N}]/u.test(text.replace(ADDRESS, ''))
+
 /** Where a link card leads; undefined for all other cards. Some boards have the address in the card's text. */
 export const linkAddressOf = ({ type, ref, text = '' }: BrainstormNode): string | undefined =>
   type === 'link' ? ref?.url || extractUrls(text)[0] : undefined
