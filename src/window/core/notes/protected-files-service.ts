@@ -83,7 +83,8 @@ export const protectedFilesService = {
   removeProtectionWithPassword: (path: string, password: string) => removeProtection(path, { password }),
   removeProtectionWithRecovery: (path: string, recoveryAnswers: string[]) =>
     removeProtection(path, { recoveryAnswers }),
-  lock: (path: string): void => appStore.getState().lockProtectedRoot(path),
+  /** Returns what was locked, which is the folder for a note in a protected folder. */
+  lock: (path: string): string => appStore.getState().lockProtectedRoot(path),
 
   /** The main process keeps the keys while this page is loaded again. */
   async syncSessions(): Promise<void> {

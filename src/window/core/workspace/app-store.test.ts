@@ -91,7 +91,7 @@ test('a renamed folder takes along all that points into it', () => {
   ])
 })
 
-test('the key of a protected folder is dropped after the last text in it was saved', async () => {
+test('a note locks its whole protected folder, whose key is dropped after its last text was saved', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})
@@ -117,7 +117,7 @@ test('the key of a protected folder is dropped after the last text in it was sav
   state().unlockProtectedRoot('\\v\\Secret')
   state().openNote('/v/open.md')
   state().openNote('/v/Secret/a.md.yorv-lock', true)
-  state().lockProtectedRoot('/v/Secret')
+  expect(state().lockProtectedRoot('/v/Secret/b.md.yorv-lock')).toBe('/v/Secret')
   expect([state().tabs.length, state().activeTabId, state().unlockedProtectedRoots, state().notes[0]!.content]).toEqual(
     [1, state().tabs[0]!.id, [], ''],
   )

@@ -54,8 +54,11 @@ interface WorkspaceActions {
 
   setUnlockedProtectedRoots(paths: string[]): void
   unlockProtectedRoot(path: string): void
-  /** Closes what lies in it, once its last text is saved. */
-  lockProtectedRoot(path: string): void
+  /**
+   * Closes what lies in it, once its last text is saved. A note in an unlocked folder is locked with the whole folder,
+   * since they share one key. Returns what was locked.
+   */
+  lockProtectedRoot(path: string): string
 
   /** In the focused pane. */
   openNote(path: string, forceNewTab?: boolean, options?: tabs.OpenNoteOptions): void
@@ -213,8 +216,10 @@ export const createAppStore = () =>
           unlockedProtectedRoots: uniquePaths([...unlockedProtectedRoots, path]),
         })),
       lockProtectedRoot(path) {
-        const root = forwardSlashPath(path)
+        const item = forwardSlashPath(path)
+        const root = get().unlockedProtectedRoots.find((unlocked) => isAtOrBelow(item, unlocked)) ?? item
         apply((state) => leaveProtectedRoot(state, root), [root])
+        return root
       },
 
       openNote: (path, forceNewTab = false, options = {}) =>

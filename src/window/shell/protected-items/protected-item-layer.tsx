@@ -5,7 +5,7 @@ import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
-import { isNoteLikePath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
 import { setExpanded } from '../shell-store.ts'
 import { ProtectedItemDialog } from './protected-item-dialog.tsx'
 import type { ProtectedItemMode, ProtectedItemTarget } from './protected-item-request.ts'
@@ -27,19 +27,23 @@ export async function askForProtection(mode: ProtectedItemMode, path: string): P
   useRequest.setState({ target: { mode, path, isDirectory, info } })
 }
 
+/** A note in a protected folder is locked with its folder, and the user is told so. */
+export function lockItem(path: string): void {
+  const root = protectedFilesService.lock(path)
+  const isFolderOfNote = root !== forwardSlashPath(path)
+  const message = isFolderOfNote ? `Protected folder "${pathBaseName(root)}" locked` : 'Protected item locked'
+  uiController.showToast(message, 'success')
+}
+
 /** Returns the menu entries that protect, lock or open a file. */
 export function protectionActions(path: string): MenuEntry[] {
   const state = protectionOf(path)
   if (state === 'none')
     return [{ label: 'Protect with password...', run: () => void askForProtection('protect', path) }]
-  const lock = () => {
-    protectedFilesService.lock(path)
-    uiController.showToast('Protected item locked', 'success')
-  }
   return [
     state === 'locked'
       ? { label: 'Open protected item...', run: () => void askForProtection('access', path) }
-      : { label: 'Lock protected item', run: lock },
+      : { label: 'Lock protected item', run: () => lockItem(path) },
     { label: 'Remove password protection...', run: () => void askForProtection('remove', path) },
   ]
 }

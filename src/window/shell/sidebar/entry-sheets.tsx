@@ -3,11 +3,10 @@ import { notesController } from '#core/notes/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
 import { BottomSheet } from '#core/ui/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
-import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
+import { askForProtection, lockItem, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { setExpanded } from '../shell-store.ts'
 import { buildFileTreeMenuItems, moveTargetItems, type Entry } from './entry-menu.ts'
 import { editName, sidebarStore } from './sidebar-store.ts'
-import { lockEntry } from './tree-menu-commands.ts'
 
 async function deleteFromSheet({ path, isDirectory }: Entry): Promise<void> {
   if (!confirm(`Move "${pathBaseName(path)}" to trash?`)) return
@@ -36,7 +35,7 @@ export function EntrySheets() {
       onProtect: () => void askForProtection('protect', of.path),
       onOpenProtected: () => void askForProtection('access', of.path),
       onRemoveProtection: () => void askForProtection('remove', of.path),
-      onLock: () => lockEntry(of.path),
+      onLock: () => lockItem(of.path),
       protectedState: protectionOf(of.path),
       supportsProtectedFiles: getPlatformCapabilities().protectedFiles,
     })

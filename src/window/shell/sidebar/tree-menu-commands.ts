@@ -1,10 +1,10 @@
-import { appStore, bookmarksController, findNote, uiController } from '#core/workspace/index.ts'
+import { appStore, bookmarksController, findNote } from '#core/workspace/index.ts'
 import { localTextStorage, shellController } from '#core/platform/index.ts'
-import { chooseBucket, notesController, protectedFilesService } from '#core/notes/index.ts'
+import { chooseBucket, notesController } from '#core/notes/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { pathAfterMove } from '#shared/paths/index.ts'
 import { FILE_COMMANDS } from '../note-actions.ts'
-import { askForProtection, protectionOf } from '../protected-items/protected-item-layer.tsx'
+import { askForProtection, lockItem, protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
 import { readFolderIcons, renameFolderIcons, writeFolderIcons } from './folder-icons.ts'
 import { clearSelection, editName, sidebarStore } from './sidebar-store.ts'
@@ -17,18 +17,13 @@ const split = (path: string, orientation: 'horizontal' | 'vertical') =>
 const whenOpen = (create: (folder: string) => unknown) => (path: string) =>
   protectionOf(path) === 'locked' ? void askForProtection('access', path) : create(path)
 
-export function lockEntry(path: string): void {
-  protectedFilesService.lock(path)
-  uiController.showToast('Protected item locked', 'success')
-}
-
 const COMMANDS: Record<string, (path: string) => unknown> = {
   ...FILE_COMMANDS,
   'new-note': whenOpen(createNote),
   'new-folder': whenOpen(createFolder),
   'change-folder-icon': (iconFolder) => sidebarStore.setState({ iconFolder }),
   'open-protected': (path) => askForProtection('access', path),
-  'lock-protected': lockEntry,
+  'lock-protected': lockItem,
   'remove-protection': (path) => askForProtection('remove', path),
   'protect-path': (path) => askForProtection('protect', path),
   'open-new-tab': (path) => notesController.open(path, 'read', true, 'sidebar'),
