@@ -13,8 +13,8 @@ declare global {
       view: EditorView
       calls: unknown[][]
       open(doc: string, parts: Part[], cursor: number): Promise<void>
-      /** Hides the editor and shows it again, as when the user switches tabs. */
-      showAgain(cursor: number): void
+      /** Hides the editor and shows it again, as when the user switches tabs, or another text instead. */
+      showAgain(cursor: number, text?: string): void
       /** Loads a module of the editor, for tests that call its functions in the page. */
       load(path: string): Promise<Record<string, unknown>>
     }
@@ -69,7 +69,7 @@ window.bench = {
         extensions: [EditorState.allowMultipleSelections.of(true), EditorView.lineWrapping, extensions],
       })
     this.view = new EditorView({ state: create(cursor), parent: document.querySelector('.note-surface')! })
-    this.showAgain = (anchor) => this.view.setState(create(anchor, this.view.state.doc))
+    this.showAgain = (anchor, text) => this.view.setState(create(anchor, text ?? this.view.state.doc))
   },
   showAgain: () => {},
 }

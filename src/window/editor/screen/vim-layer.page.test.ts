@@ -114,3 +114,33 @@ test('"+p writes all that another program has copied, after "+yy, too', async ()
   await bench.page.keyboard.type('"+p')
   await expect.poll(bench.text).toBe('ocopie|dne')
 })
+
+test.each([
+  ['gg', '|one two\none three'],
+  ['G', 'one two\n|one three'],
+  ['b*', 'one two\n|one three'],
+  ['Ggg``', 'one two\n|one three'],
+  ['n', 'one two\n|one three'],
+  ['ggdd', '|one three'],
+  ['/three\n', 'one two\none |three'],
+])('after jumps in a longer note, the keys %j make %j of a shorter one', async (keys, result) => {
+  await bench.open(`|${'one\n'.repeat(200)}`, [
+    ['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }],
+  ])
+  await bench.page.keyboard.type('G/one\nggG')
+  await bench.run(() => window.bench.showAgain(4, 'one two\none three'))
+  await bench.page.keyboard.type(keys)
+  await expect.poll(bench.text).toBe(result)
+})
+
+test('a command that throws does not write its key', async () => {
+  await bench.open('|one', [['screen/vim-layer.ts', 'vimLayer', {}]])
+  await bench.run((view) => {
+    const { cm } = view as unknown as { cm: { getCursor(): void } }
+    cm.getCursor = () => {
+      throw new Error('no cursor')
+    }
+  })
+  await bench.page.keyboard.type('xG')
+  expect(await bench.text()).toBe('|one')
+})
