@@ -91,13 +91,19 @@ function readFileDrag(data: string): Partial<FileDrag> | null {
   }
 }
 
-/** A file from the tree becomes a card wherever it is dropped: the text of another card must not get its path. */
+/**
+ * A file from the tree becomes a card wherever it is dropped: the text of another card must not get its path, nor what
+ * is in a file of another program. Pictures of web pages are files with an address.
+ */
 function takeFile(editor: BoardEditor, event: DragEvent): void {
   const { draggingNote, setDraggingNote } = appStore.getState()
-  const data = event.dataTransfer.getData(FILE_DRAG_TYPE)
-  if (!data && !draggingNote) return
+  const { dataTransfer } = event
+  const data = dataTransfer.getData(FILE_DRAG_TYPE)
+  const isForeign = !data && !draggingNote
+  if (isForeign && (!dataTransfer.types.includes('Files') || dataTransfer.getData('text/uri-list'))) return
   event.preventDefault()
   event.stopPropagation()
+  if (isForeign) return editor.refuse(dataTransfer)
   setDraggingNote(null)
   const file = data ? readFileDrag(data) : draggingNote
   if (file?.path && !file.isDirectory) editor.addFile(file.path, editor.toBoard(event), 'sidebar_drop')
