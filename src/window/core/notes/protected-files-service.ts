@@ -1,8 +1,16 @@
 import type { AppBridge } from '#shared/channels/index.ts'
-import { forwardSlashPath, isAtOrBelow, isLockedFilePath, isProtectionManifestPath } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  isAtOrBelow,
+  isBelow,
+  isLockedFilePath,
+  isProtectionManifestPath,
+  pathDirName,
+} from '#shared/paths/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore } from '../workspace/app-store.ts'
+import { findNote } from '../workspace/note-list.ts'
 import { withFileProgress } from './file-progress.ts'
 
 type Answer<Member extends 'protectedFileInfo' | 'protectPath' | 'accessProtectedPath' | 'removeProtection'> = Awaited<
@@ -55,6 +63,15 @@ export const protectedFilesService = {
   isManifestPath: isProtectionManifestPath,
   isUnlocked: (path: string): boolean =>
     appStore.getState().unlockedProtectedRoots.some((root) => isAtOrBelow(forwardSlashPath(path), root)),
+
+  /** Returns the protected folder that has the key of a file or folder, or the path itself. */
+  rootOf(path: string): string {
+    const { notes, vaultPath } = appStore.getState()
+    const item = forwardSlashPath(path)
+    for (let folder = item; vaultPath && isBelow(folder, vaultPath); folder = pathDirName(folder))
+      if (findNote(notes, folder)?.protected) return folder
+    return item
+  },
 
   async info(path: string): Promise<ProtectedItemInfo | null> {
     try {

@@ -1,8 +1,8 @@
 import { Lock, LockOpen } from 'lucide-react'
-import { useId, useState, type FormEvent } from 'react'
+import { useId, useRef, useState, type FormEvent } from 'react'
 import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { Button, Callout, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
+import { Button, Callout, Checkbox, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import {
   findMissing,
@@ -45,9 +45,10 @@ const METHODS = [
  * that succeeds.
  */
 export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCallbacks & { onClose(): void }) {
-  const { mode, path, info, isDirectory, onClose } = props
+  const { mode, path, note, info, isDirectory, onClose } = props
   const { title, action, notice, openFiles } = textsOf(props)
   const warningId = useId()
+  const password = useRef<HTMLInputElement>(null)
   const [error, setError] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [input, setInput] = useState<ProtectedItemInput>({
@@ -67,16 +68,24 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
   const missing = findMissing(props, input)
   const progress = fileProgress(({ current }) => (current ? `${current.done} of ${current.total} files` : null))
 
+  function fail(message: string | null) {
+    setError(message)
+    if (!message) return
+    // What is typed next replaces the wrong password.
+    password.current?.focus()
+    password.current?.select()
+  }
+
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (isBusy || missing) return
     setError(null)
     setBusy(true)
     try {
-      setError(await submitProtectedItem(props, input, props, protectedFilesService, trackEvent))
+      fail(await submitProtectedItem(props, input, props, protectedFilesService, trackEvent))
     } catch (failure) {
       console.error('[protectedFiles] request failed:', failure)
-      setError('Could not complete this action.')
+      fail('Could not complete this action.')
     } finally {
       setBusy(false)
     }
@@ -87,8 +96,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
       <form className="protected-item" onSubmit={(event) => void submit(event)}>
         <p className="item-name">
           <Icon of={mode === 'protect' ? Lock : LockOpen} />
-          {/* One password opens the whole folder of a note. */}
-          <b className="cut">{info?.kind === 'folder' ? info.label : nameOf(path)}</b>
+          <b className="cut">{nameOf(path)}</b>
         </p>
         {notice && <p>{notice}</p>}
         {openFiles && <p>{openFiles}</p>}
@@ -101,6 +109,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
             placeholder="Password"
             type="password"
             data-first
+            ref={password}
             autoComplete={mode === 'protect' ? 'new-password' : 'current-password'}
             value={input.password}
             onChange={(password) => change({ password })}
@@ -149,6 +158,22 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
                 so choose answers that nobody else knows.
               </p>
             </fieldset>
+          </>
+        )}
+        {mode === 'remove' && note && (
+          <>
+            <p>
+              "{nameOf(note)}" has no password of its own. To take only this note out of the protection, move it to
+              another folder.
+            </p>
+            <label className="whole-folder">
+              <Checkbox
+                label="Remove the protection from all files of this folder"
+                checked={input.isWholeFolder ?? false}
+                onChange={(isWholeFolder) => change({ isWholeFolder })}
+              />
+              Remove the protection from all files of this folder
+            </label>
           </>
         )}
         {error && (

@@ -5,7 +5,7 @@ import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
-import { forwardSlashPath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isLockedFilePath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
 import { setExpanded } from '../shell-store.ts'
 import { ProtectedItemDialog } from './protected-item-dialog.tsx'
 import type { ProtectedItemMode, ProtectedItemTarget } from './protected-item-request.ts'
@@ -24,7 +24,10 @@ export function protectionOf(path: string): ProtectionState {
 export async function askForProtection(mode: ProtectedItemMode, path: string): Promise<void> {
   const info = mode === 'protect' ? null : await protectedFilesService.info(path)
   const isDirectory = info ? info.kind === 'folder' : (findNote(appStore.getState().notes, path)?.isDirectory ?? false)
-  useRequest.setState({ target: { mode, path, isDirectory, info } })
+  // A note in a protected folder has no password of its own.
+  const root = info?.kind === 'folder' ? protectedFilesService.rootOf(path) : path
+  const note = isLockedFilePath(path) && root !== forwardSlashPath(path) ? path : undefined
+  useRequest.setState({ target: { mode, path: root, isDirectory, info, note } })
 }
 
 /** A note in a protected folder is locked with its folder, and the user is told so. */

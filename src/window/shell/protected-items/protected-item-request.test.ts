@@ -24,6 +24,8 @@ test.each<[Partial<ProtectedItemTarget>, Partial<ProtectedItemInput>, RegExp | n
   [{ mode: 'access' }, { password: 'x' }, null],
   [{ mode: 'remove' }, { method: 'recovery' }, /questions/],
   [{ mode: 'remove' }, { method: 'recovery', answers: ['one', ' '] }, /questions/],
+  [{ mode: 'remove', note: '/v/Secret/a.md.yorv-lock' }, {}, /whole folder/],
+  [{ mode: 'remove', note: '/v/Secret/a.md.yorv-lock' }, { isWholeFolder: true }, null],
 ])('%j with %j lacks %s', (target, changes, expected) => {
   const missing = findMissing({ ...folder, ...target }, { ...input, ...changes })
   expect(missing).toEqual(expected && expect.stringMatching(expected))

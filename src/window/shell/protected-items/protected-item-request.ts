@@ -10,6 +10,8 @@ export interface ProtectedItemTarget {
   isDirectory: boolean
   /** Null for items that are not protected yet. */
   info: ProtectedItemInfo | null
+  /** The note for which the user asked, if its folder has the password. */
+  note?: string
 }
 
 export interface ProtectedItemCallbacks {
@@ -25,6 +27,8 @@ export interface ProtectedItemInput {
   questions: { question: string; answer: string }[]
   /** Answers to the item's questions, in the same order. */
   answers: string[]
+  /** The user knows that all notes of the folder lose the protection, not only the chosen one. */
+  isWholeFolder?: boolean
 }
 
 const SHORTEST_PASSWORD = 8
@@ -32,7 +36,7 @@ const FAILED = 'Could not complete this action.'
 const isFilled = (text: string) => text.trim() !== ''
 
 /** Returns what the user still has to fill in, or null. */
-export function findMissing({ mode }: ProtectedItemTarget, input: ProtectedItemInput): string | null {
+export function findMissing({ mode, note }: ProtectedItemTarget, input: ProtectedItemInput): string | null {
   const { password, confirmation, questions, answers, method } = input
   if (mode === 'protect') {
     if ([...password].length < SHORTEST_PASSWORD) return `The password needs ${SHORTEST_PASSWORD} characters or more`
@@ -40,8 +44,9 @@ export function findMissing({ mode }: ProtectedItemTarget, input: ProtectedItemI
     const areAnswered = questions.every(({ question, answer }) => isFilled(question) && isFilled(answer))
     return areAnswered ? null : 'Answer the recovery questions'
   }
-  if (method === 'password') return password ? null : 'Enter the password'
-  return answers.length > 0 && answers.every(isFilled) ? null : 'Answer the recovery questions'
+  if (method === 'password' && !password) return 'Enter the password'
+  if (method === 'recovery' && !(answers.length > 0 && answers.every(isFilled))) return 'Answer the recovery questions'
+  return mode === 'remove' && note && !input.isWholeFolder ? 'Confirm that you mean the whole folder' : null
 }
 
 /** Returns the error message, or null. */

@@ -1,10 +1,11 @@
 import { useState } from 'react'
-import { Modal } from './modal.tsx'
+import { Dialog } from './dialog.tsx'
 
 /** A dialog over a button that fills the window. */
 export default function DialogOverButton() {
   const [isOpen, setOpen] = useState(true)
   const [presses, setPresses] = useState(0)
+  const [isBusy, setBusy] = useState(false)
   const close = () => setOpen(false)
   return (
     <>
@@ -12,11 +13,14 @@ export default function DialogOverButton() {
         {presses} presses
       </button>
       {isOpen && (
-        <Modal label="Question" onClose={close}>
+        <Dialog title="Question" onClose={close}>
           <button type="button" onClick={close}>
             Yes
           </button>
-        </Modal>
+          <button type="button" disabled={isBusy} onClick={() => setBusy(true)}>
+            Try
+          </button>
+        </Dialog>
       )}
     </>
   )

@@ -13,3 +13,12 @@ test('a double click that closes a dialog presses nothing below it', async () =>
   await below.click()
   await page.getByText('1 presses').waitFor()
 })
+
+test('Escape closes a dialog whose pressed button was disabled', async () => {
+  await bench.show('core/ui/parts/modal-layer.fixture.tsx')
+  const { page } = bench
+  await page.getByRole('button', { name: 'Try' }).click()
+  await page.locator('button:disabled').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})

@@ -75,6 +75,13 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     // The focus is only set when the layer opens.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
+  // A button that is disabled or removed loses the focus, and the layer would no longer get Escape.
+  useLayoutEffect(() => {
+    const layer = element.current
+    const focused = document.activeElement
+    const isLost = focused === document.body || (layer?.contains(focused) && focused?.matches(':disabled'))
+    if (isLost && openLayers.at(-1) === layer) layer?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus()
+  })
   return createPortal(
     <div
       className={className}
