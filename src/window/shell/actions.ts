@@ -1,6 +1,6 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
-import { notesController } from '#core/notes/index.ts'
-import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
+import { notesController, tellOfOpenItem } from '#core/notes/index.ts'
+import { appStore, focusedPath, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
@@ -14,6 +14,7 @@ type NewNote = Pick<Parameters<typeof notesController.create>[0], 'source' | 'ta
 export async function createEmptyNote(options: NewNote): Promise<void> {
   const { vaultPath } = appStore.getState()
   if (!vaultPath) return
+  const startedIn = focusedPath()
   const made = await notesController.create({
     vaultPath,
     title: settingsStore.getState().getSetting('files.newNoteName') || 'Untitled',
@@ -24,7 +25,10 @@ export async function createEmptyNote(options: NewNote): Promise<void> {
     ...options,
   })
   if (!made.success) uiController.showToast(`Could not create the note: ${made.error}`, 'error')
-  else if (made.path) await featureService('folder-templates')?.fill(made.path)
+  if (!made.path) return
+  // Who names a folder knows it.
+  if (!options.targetDirectory) tellOfOpenItem('note', made.path, startedIn)
+  await featureService('folder-templates')?.fill(made.path)
 }
 
 const createByCommand = (mobileSource?: string) =>

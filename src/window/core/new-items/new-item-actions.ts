@@ -1,14 +1,16 @@
 import { brainstormController } from '../brainstorm/index.ts'
 import { canvasController } from '../drawings/index.ts'
-import { notesController } from '../notes/index.ts'
-import { appStore, uiController, uiStore } from '../workspace/index.ts'
+import { notesController, tellOfOpenItem } from '../notes/index.ts'
+import { appStore, focusedPath, uiController, uiStore } from '../workspace/index.ts'
 
 export const newItemActions = {
   async newDiagram(): Promise<void> {
+    const startedIn = focusedPath()
     if (appStore.getState().splitView.enabled) appStore.getState().closeSplitView()
     const made = await canvasController.create(null, 'Untitled')
-    if (made.success) notesController.open(made.filePath, 'read', true, 'canvas')
-    else uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+    if (!made.success) return uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+    notesController.open(made.filePath, 'read', true, 'canvas')
+    tellOfOpenItem('drawing', made.filePath, startedIn)
   },
   /** Opens the home board, and creates it if there is none. */
   async openMindMap(source: 'command_palette' | 'dashboard_tile'): Promise<void> {
