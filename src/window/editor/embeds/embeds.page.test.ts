@@ -123,3 +123,22 @@ test('a diagram that takes too long is given up, and the next one is drawn', asy
   await bench.open(diagram('flowchart LR\nA --> B'), editor)
   await drawn().waitFor()
 })
+
+test('a click on a diagram leads into its code, and a wide one scrolls instead of shrinking', async () => {
+  const nodes = Array.from({ length: 17 }, (_, number) => `N${number}[Node number ${number}]`)
+  const wide = diagram(`flowchart LR\n${nodes.join(' --> ')}`)
+  await openDiagrams(`|Before\n\n${wide}After`)
+  await drawn().waitFor()
+  const { height, width } = (await bench.page.locator('.cm-mermaid-diagram').boundingBox())!
+  expect(height).toBeGreaterThan(30)
+  const text = await bench.text()
+  for (const x of [5, width - 5]) {
+    await bench.page.locator('.cm-mermaid-diagram').click({ position: { x, y: 20 } })
+    await drawn().waitFor({ state: 'detached' })
+    await bench.page.keyboard.type('!')
+    expect(await bench.text()).toBe(text.slice(1).replace('flowchart LR', 'flowchart LR!|'))
+    await bench.page.keyboard.press('Backspace')
+    await bench.page.keyboard.press('Control+Home')
+    await drawn().waitFor()
+  }
+})

@@ -21,12 +21,15 @@ function remember(key: string, picture: HTMLImageElement) {
   known.set(key, picture)
 }
 
+/** A wider diagram scrolls, since its words could not be read any more. */
+const SMALLEST_SCALE = 0.7
+
 /** Whatever a diagram names, a picture loads nothing. */
 async function pictureOf({ svg, width, height, words }: DrawnDiagram): Promise<HTMLImageElement> {
   const picture = new Image()
   picture.alt = words
   picture.draggable = false
-  picture.style.cssText = `width:${width}px;aspect-ratio:${width}/${height}`
+  picture.style.cssText = `width:${width}px;min-width:${width * SMALLEST_SCALE}px;aspect-ratio:${width}/${height}`
   picture.src = URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))
   await picture.decode()
   return picture
@@ -105,8 +108,10 @@ export class DiagramWidget extends PlainWidget {
     abandoned.add(container)
   }
 
-  /** A click puts the cursor into the block, which then shows its text. */
-  override ignoreEvent() {
-    return false
+  /** A click puts the cursor into the block, which then shows its text. A press on the scroll bar only scrolls. */
+  override ignoreEvent({ type, target, offsetY }: Event & Partial<MouseEvent>) {
+    return (
+      type === 'mousedown' && target instanceof HTMLElement && (offsetY ?? 0) > target.clientTop + target.clientHeight
+    )
   }
 }
