@@ -218,3 +218,29 @@ test('the cursor stays in its place when a closed dialog gives the focus back to
   await bench.page.keyboard.type('!')
   expect(await bench.text()).toBe('one two!|')
 })
+
+test.each([
+  ['> [!tip] Do this *nice* this', 'this', '> [!tip] Do this *nice* <this>'],
+  ['> [!tip] Do this *nice* thing', 'nice', '> [!tip] Do this *<nice>* thing'],
+  ['# A b cd here', 'cd', '# A b <cd> here'],
+  ['so **q** b', 'q', 'so **<q>** b'],
+])('in %j, a double click on %j selects it, though marks appear at the first press', async (line, word, result) => {
+  await write(`top|\n\n${line}`, '')
+  const { x, y } = await bench.run((view, word) => {
+    const texts = document.createNodeIterator(view.contentDOM, NodeFilter.SHOW_TEXT)
+    const place = document.createRange()
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      const start = text.textContent!.lastIndexOf(word)
+      if (start < 0) continue
+      place.setStart(text, start)
+      place.setEnd(text, start + word.length)
+    }
+    const { left, top, width, height } = place.getBoundingClientRect()
+    return { x: left + width / 2, y: top + height / 2 }
+  }, word)
+  await bench.page.mouse.click(x, y)
+  await expect.poll(shown).toContain(line.slice(0, 5))
+  await bench.page.mouse.down({ clickCount: 2 })
+  await bench.page.mouse.up({ clickCount: 2 })
+  await expect.poll(bench.text).toBe(`top\n\n${result}`)
+})

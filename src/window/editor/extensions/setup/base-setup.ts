@@ -33,6 +33,7 @@ import { typesByItself } from './type-key.ts'
 import { spokenCursor } from './spoken-cursor.ts'
 import { steadyCursor } from './steady-cursor.ts'
 import { undoSteps } from './undo-steps.ts'
+import { clicksInText } from './clicks-in-text.ts'
 import { unspacedWords } from './unspaced-words.ts'
 import { wordCorrections } from './word-corrections.ts'
 
@@ -116,6 +117,7 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   rectangularSelection({ eventFilter: startsRectangle }),
   crosshairCursor(),
   highlightActiveLine(),
+  clicksInText,
   unspacedWords,
   keymap.of([
     ...closeBracketsKeymap,

@@ -1,8 +1,8 @@
 import { EditorSelection, type EditorState, type Extension } from '@codemirror/state'
-import { EditorView, keymap, type Command } from '@codemirror/view'
+import { keymap, type Command } from '@codemirror/view'
 import { UNSPACED } from '#shared/search/unspaced-search.ts'
 
-interface Word {
+export interface Word {
   from: number
   to: number
 }
@@ -62,36 +62,8 @@ const moveByWord =
     return true
   }
 
-/** A double click selects a word, and dragging extends the selection by whole words. */
-const selectWord = EditorView.mouseSelectionStyle.of((view, press) => {
-  const wordUnder = ({ clientX: x, clientY: y }: MouseEvent): Word => {
-    const { pos, assoc } = view.posAndSideAtCoords({ x, y }, false)
-    return unspacedWordAt(view.state, pos, assoc) ?? view.state.wordAt(pos) ?? { from: pos, to: pos }
-  }
-  if (press.button !== 0 || press.detail !== 2) return null
-  const { pos, assoc } = view.posAndSideAtCoords({ x: press.clientX, y: press.clientY }, false)
-  if (!unspacedWordAt(view.state, pos, assoc)) return null
-  let start = wordUnder(press)
-  let before = view.state.selection
-  return {
-    update({ docChanged, changes }) {
-      if (!docChanged) return
-      start = { from: changes.mapPos(start.from), to: changes.mapPos(start.to) }
-      before = before.map(changes)
-    },
-    get(event, extend, multiple) {
-      const word = wordUnder(event)
-      if (extend) return before.replaceRange(before.main.extend(word.from, word.to))
-      const [from, to] = [Math.min(start.from, word.from), Math.max(start.to, word.to)]
-      const range = word.from < start.from ? EditorSelection.range(to, from) : EditorSelection.range(from, to)
-      return multiple ? before.addRange(range) : EditorSelection.create([range])
-    },
-  }
-})
-
 /** Commands for words in languages without spaces, where the default commands would take a whole clause for a word. */
 export const unspacedWords: Extension = [
-  selectWord,
   keymap.of([
     { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteWord(false) },
     { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteWord(true) },

@@ -1,0 +1,91 @@
+import { EditorSelection, type Text } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { parseCalloutHeader } from '../callouts/callout-header.ts'
+import { unspacedWordAt, type Word } from './unspaced-words.ts'
+
+const WORDS = /[\p{L}\p{N}_]+/gu
+
+/** The title of a callout is drawn in one piece, which has no places for a cursor: its words are counted instead. */
+function placeInCalloutTitle(view: EditorView, { target, clientX, clientY }: MouseEvent): number | null {
+  const label = target instanceof Element && target.closest('.cm-callout-label')
+  const caret = label && document.caretPositionFromPoint(clientX, clientY)
+  if (!caret || !label.contains(caret.offsetNode)) return null
+  const before = document.createRange()
+  before.setStart(label, 0)
+  before.setEnd(caret.offsetNode, caret.offset)
+  const place = before.toString().length
+  const words = [...label.textContent.matchAll(WORDS)]
+  const hit = words.find(({ index, 0: word }) => place <= index + word.length)
+  if (!hit) return null
+  const { state } = view
+  const line = state.doc.lineAt(view.posAtDOM(label))
+  const from = line.from + (parseCalloutHeader(line.text)?.titleFrom ?? 0)
+  const isSame = ([word]: RegExpExecArray) => word === hit[0]
+  const inNote = [...state.sliceDoc(from, line.to).matchAll(WORDS)].filter(isSame)
+  const found = inNote[words.filter(isSame).indexOf(hit)]
+  return found ? from + found.index + Math.max(0, place - hit.index) : null
+}
+
+function placeUnder(view: EditorView, event: MouseEvent) {
+  const inTitle = placeInCalloutTitle(view, event)
+  if (inTitle !== null) return { pos: inTitle, assoc: 1 as const }
+  return view.posAndSideAtCoords({ x: event.clientX, y: event.clientY }, false)
+}
+
+function wordUnder(view: EditorView, event: MouseEvent): Word {
+  const { pos, assoc } = placeUnder(view, event)
+  return unspacedWordAt(view.state, pos, assoc) ?? view.state.wordAt(pos) ?? { from: pos, to: pos }
+}
+
+/** A click into the drawn title of a callout puts the cursor where it was made, as in other text. */
+const clickInCalloutTitle = EditorView.mouseSelectionStyle.of((view, press) => {
+  if (press.button !== 0 || press.detail !== 1 || placeInCalloutTitle(view, press) === null) return null
+  let start = placeUnder(view, press).pos
+  const before = view.state.selection
+  return {
+    update: ({ changes }) => void (start = changes.mapPos(start)),
+    get(event, extend, multiple) {
+      const range = EditorSelection.range(extend ? before.main.anchor : start, placeUnder(view, event).pos)
+      return multiple ? before.addRange(range) : EditorSelection.create([range])
+    },
+  }
+})
+
+const firstPresses = new WeakMap<EditorView, { doc: Text; pos: number; word: Word }>()
+
+/**
+ * A double click selects a word, and dragging extends the selection by whole words. The word is what the first press hit:
+ * after it, the live preview shows the marks of the line, which moves other words under the pointer.
+ */
+const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
+  if (press.button !== 0 || press.detail > 2) return null
+  const { doc, selection } = view.state
+  const { pos, assoc } = placeUnder(view, press)
+  const now = wordUnder(view, press)
+  if (press.detail < 2) {
+    firstPresses.set(view, { doc, pos, word: now })
+    return null
+  }
+  const first = firstPresses.get(view)
+  const isMoved = first?.doc === doc && first.word.from < first.word.to && first.pos !== pos
+  if (!isMoved && !unspacedWordAt(view.state, pos, assoc)) return null
+  let start = isMoved ? first.word : now
+  let before = selection
+  return {
+    update({ docChanged, changes }) {
+      if (!docChanged) return
+      start = { from: changes.mapPos(start.from), to: changes.mapPos(start.to) }
+      before = before.map(changes)
+    },
+    get(event, extend, multiple) {
+      const isDragged = event.clientX !== press.clientX || event.clientY !== press.clientY
+      const word = isDragged ? wordUnder(view, event) : start
+      if (extend) return before.replaceRange(before.main.extend(word.from, word.to))
+      const [from, to] = [Math.min(start.from, word.from), Math.max(start.to, word.to)]
+      const range = word.from < start.from ? EditorSelection.range(to, from) : EditorSelection.range(from, to)
+      return multiple ? before.addRange(range) : EditorSelection.create([range])
+    },
+  }
+})
+
+export const clicksInText = [doubleClick, clickInCalloutTitle]
