@@ -142,3 +142,17 @@ test('a click on a diagram leads into its code, and a wide one scrolls instead o
     await drawn().waitFor()
   }
 })
+
+test('words of a diagram can be read on every colour', async () => {
+  await openDiagrams(diagram('flowchart LR\nA[white] --> B[black]\nstyle A fill:#000\nstyle B fill:#ffe'))
+  await drawn().waitFor()
+  const brightness = await drawn().evaluate(async (picture) => {
+    const text = await (await fetch((picture as HTMLImageElement).src)).text()
+    document.body.insertAdjacentHTML('beforeend', text)
+    const svg = document.body.lastElementChild!
+    const words = [...svg.querySelectorAll('.nodeLabel p')].map((word) => getComputedStyle(word).color)
+    svg.remove()
+    return words.map((color) => Number(/\d+/.exec(color)))
+  })
+  expect(brightness).toEqual([expect.toSatisfy((red) => red > 200), expect.toSatisfy((red) => red < 80)])
+})

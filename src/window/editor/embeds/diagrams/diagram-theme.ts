@@ -87,6 +87,7 @@ export async function diagramTheme(): Promise<Omit<DrawingOrder, 'text' | 'width
       xyChart: chartColors(text),
     },
     fontFamily,
+    paper,
     // Lines and their labels have to be seen on every theme's paper.
     themeCSS: `
 .flowchart-link, .relation, .transition, .messageLine0, .messageLine1, .relationshipLine { stroke: ${text3} }
@@ -96,7 +97,6 @@ export async function diagramTheme(): Promise<Omit<DrawingOrder, 'text' | 'width
 .edgeLabel rect { fill: ${paper}; opacity: 1 }
 .pieTitleText, .legend text { fill: ${text} }
 .pieCircle, .pieOuterCircle { stroke: ${paper} }
-.journey-section + switch .label, .task ~ switch .label { color: #f8fafc }
 .lineWrapper line { stroke: ${text3} }`,
     css: `${await fontFace(fontFamily.startsWith("'Yorv Code'") ? 'Yorv Code' : 'Inter')}
 * { box-sizing: border-box; margin: 0 }

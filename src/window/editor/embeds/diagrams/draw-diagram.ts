@@ -1,5 +1,6 @@
 import mermaid from 'mermaid'
 import { errorText } from '#shared/result.ts'
+import { makeWordsReadable } from './readable-words.ts'
 
 /** Draws diagrams in a frame that can load nothing, see `diagram-sandbox.html`. It is built into one text. */
 
@@ -13,6 +14,8 @@ export interface DrawingOrder {
   themeCSS: string
   /** Rules and fonts for everything. The picture gets them, too, since those of the window don't reach into it. */
   css: string
+  /** The colour behind the diagram. */
+  paper: string
 }
 
 export interface DrawnDiagram {
@@ -58,7 +61,7 @@ function wordsOf(svg: SVGSVGElement): string {
 let configuredBy = ''
 
 /** The theme is set once for all diagrams until it changes. */
-function configure({ colors, fontFamily, themeCSS, css }: Omit<DrawingOrder, 'text' | 'width'>) {
+function configure({ colors, fontFamily, themeCSS, css }: Omit<DrawingOrder, 'text' | 'width' | 'paper'>) {
   const theme = [fontFamily, themeCSS, css].join('\n')
   if (configuredBy === theme) return
   configuredBy = theme
@@ -88,7 +91,7 @@ function configure({ colors, fontFamily, themeCSS, css }: Omit<DrawingOrder, 'te
   })
 }
 
-async function draw({ text, width, ...theme }: DrawingOrder): Promise<DrawnDiagram> {
+async function draw({ text, width, paper, ...theme }: DrawingOrder): Promise<DrawnDiagram> {
   configure(theme)
   // Labels are measured while they are drawn.
   await Promise.all([...document.fonts].map((font) => font.load()))
@@ -100,6 +103,9 @@ async function draw({ text, width, ...theme }: DrawingOrder): Promise<DrawnDiagr
     svg.removeAttribute('style')
     svg.setAttribute('width', String(ownWidth))
     svg.setAttribute('height', String(height))
+    // Mermaid paints the flows of a Sankey diagram over their names.
+    for (const names of svg.querySelectorAll('.node-labels')) names.parentElement!.append(names)
+    makeWordsReadable(svg, paper)
     const words = wordsOf(svg)
     svg.prepend(style.cloneNode(true))
     return { svg: new XMLSerializer().serializeToString(svg), width: ownWidth, height, words }
