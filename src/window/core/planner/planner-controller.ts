@@ -7,6 +7,7 @@ import { exportController } from '../export/export-controller.ts'
 import { linkTo } from '../note-files/note-names.ts'
 import type { Purpose } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
+import { tellOfOpenItem } from '../notes/tell-open-files.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -163,6 +164,7 @@ export const plannerController = {
     await writeNote(path, (text) => timeBlockGrammar.attach(text, block, link))
     report('artifact_added', { kind })
     openFile(file, kind === 'note' ? 'write' : 'read')
+    tellOfOpenItem(kind === 'note' ? 'note' : 'drawing', file, path)
   },
   attachmentFile(notePath: string, { target }: TimeBlockAttachment): { path: string; modified: Date | null } {
     const path = attachmentPath(target, notePath)
