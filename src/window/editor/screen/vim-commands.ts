@@ -1,0 +1,82 @@
+import { CodeMirror, Vim } from '@replit/codemirror-vim'
+import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
+
+type Command = Parameters<typeof Vim.defineEx>[2]
+type Params = Parameters<Command>[1]
+type Name = 'substitute' | 'global' | 'vglobal' | 'normal'
+
+/** The vim layer calls its commands as methods of one object, so a new one under the same keys can call the old one. */
+function wrap(name: Name, prefix: string, run: (command: Command, ...given: Parameters<Command>) => void) {
+  const command = function (this: Record<Name, Command>, ...given: Parameters<Command>) {
+    run((...args) => this[name](...args), ...given)
+  }
+  Vim.defineEx(`${name}InNote`, prefix, command as Command)
+}
+
+const exact = ({ source, flags }: RegExp) => new RegExp(source, flags.replace('i', ''))
+
+/** The flags of a ":s" command, from its arguments or the whole line. */
+const flagsOf = (text: string, separator = text[0]!) =>
+  text.replaceAll(/\\./g, '').split(separator)[3]?.split(' ')[0] ?? ''
+
+/** What was searched for last. */
+let query: RegExp | undefined
+let mindsCase = false
+
+/** Runs a command. Unless its pattern is that of the last search, it finds only what is spelled in the same way. */
+function runExactly({ argString }: Params, isExact: boolean, run: () => void) {
+  const before = mindsCase
+  mindsCase = isExact && argString?.[0] !== argString?.[1]
+  try {
+    run()
+    if (mindsCase && query) query = exact(query)
+  } finally {
+    mindsCase = before
+  }
+}
+
+/** Lets ":s" and ":g" mind the case, as long as ":s" has no flag "i". The vim layer ignores it as in a search. */
+function mindCase() {
+  Object.defineProperty(Vim.getVimGlobalState_(), 'query', {
+    get: () => (mindsCase && query ? exact(query) : query),
+    set(next: RegExp | undefined) {
+      query = next
+    },
+  })
+  wrap('global', 'g', (command, cm, params) => runExactly(params, true, () => command(cm, params)))
+  wrap('vglobal', 'v', (command, cm, params) => runExactly(params, true, () => command(cm, params)))
+  wrap('substitute', 's', (command, cm, params) => {
+    const flags = flagsOf(params.argString ?? '')
+    const { callback } = params
+    // ":g" goes on to its next line after this call, or once the user has answered for each match.
+    if (flags.includes('c')) delete params.callback
+    const given = { ...params, callback: flags.includes('c') ? callback : undefined }
+    runExactly(params, !flags.includes('i'), () => command(cm, given as Params))
+  })
+
+  // What is marked while the user types ":s" is what it will replace.
+  const { addOverlay } = CodeMirror.prototype
+  CodeMirror.prototype.addOverlay = function (overlay) {
+    const dialog = this.state.dialog
+    const typed = dialog?.textContent?.startsWith(':') && dialog.querySelector('input')?.value
+    const isExact = typed && !flagsOf(typed, '/').includes('i')
+    return addOverlay.call(this, isExact ? { query: exact(overlay.query) } : overlay)
+  }
+}
+
+/** ":norm" would also run once for each line that is hidden or behind the end, always in the nearest other line. */
+function skipMissingLines() {
+  wrap('normal', 'norm', (command, cm, params) => {
+    const { line, lineEnd = line } = params
+    if (typeof line !== 'number') return command(cm, params)
+    const { state } = cm.cm6
+    const first = Math.max(line, state.doc.lineAt(hiddenPropertiesEnd(state)).number - 1)
+    const last = Math.min(lineEnd, cm.lastLine())
+    if (first <= last) command(cm, { ...params, line: first, lineEnd: last })
+  })
+}
+
+export function correctCommands() {
+  mindCase()
+  skipMissingLines()
+}
