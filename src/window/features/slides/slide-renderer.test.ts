@@ -15,3 +15,15 @@ test.each([
 ])('%j keeps its formulas on a slide', (text, html) =>
   expect(getSlideRenderer().render(text, { notePath: null }).html).toContain(`\n${html}\n</section>`),
 )
+
+test.each([
+  ['- a\n- b\nc\nd', '<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>c<br />\nd</p>'],
+  ['1. a\n   - b\n   c\nd', '<ol>\n<li>a\n<ul>\n<li>b</li>\n</ul>\nc</li>\n</ol>\n<p>d</p>'],
+  ['- > a\n  > b', '<ul>\n<li>\n<blockquote>\n<p>a<br />\nb</p>\n</blockquote>\n</li>\n</ul>'],
+  ['> a\n> b\nc', '<blockquote>\n<p>a<br />\nb</p>\n</blockquote>\n<p>c</p>'],
+  ['> - a\n> b', '<blockquote>\n<ul>\n<li>a</li>\n</ul>\n<p>b</p>\n</blockquote>'],
+  ['- a\nb\n---\nc', '<ul>\n<li>a</li>\n</ul>\n<p>b</p>'],
+  ['a\nb\n===', '<h1>a<br />\nb</h1>'],
+])('in %j, a line right below a list or a quote is a paragraph of its own', (text, html) =>
+  expect(getSlideRenderer().render(text, { notePath: null }).html).toContain(`\n${html}\n</section>`),
+)

@@ -9,6 +9,7 @@ import { isImagePath } from '#shared/paths/index.ts'
 import theme from './slide-theme.css?raw'
 
 interface Token {
+  type: string
   attrs: unknown
   children: unknown
   content: string
@@ -26,9 +27,13 @@ interface InlineState {
 
 interface BlockState {
   line: number
-  /** The indentation of each line, and that of the list item which is read. */
+  /** The indentation of each line, that of the list item which is read, and that of the item's list. */
   sCount: number[]
   blkIndent: number
+  listIndent: number
+  /** What is being read when a rule is asked whether a line ends it. */
+  parentType: string
+  tokens: Token[]
   isEmpty(line: number): boolean
   getLines(from: number, to: number, indent: number, keepLastBreak: boolean): string
   push(type: string, tag: string, nesting: number): Token
@@ -83,6 +88,21 @@ function typedMathLines(state: BlockState, first: number, end: number, silent: b
   return true
 }
 
+type BlockRule = (state: BlockState, first: number, end: number, silent: boolean) => boolean
+
+/**
+ * A line right below a list or a quote would join its last paragraph. Here it begins its own, as in the editor, and a
+ * rule below it stays a rule. `getParagraph` returns the parser's own rule for paragraphs.
+ */
+const lineBelow =
+  (getParagraph: () => BlockRule): BlockRule =>
+  (state, first, end, silent) => {
+    const { parentType, blkIndent, listIndent, sCount, tokens } = state
+    if (silent) return parentType === 'blockquote' || (blkIndent > listIndent && sCount[first]! <= listIndent)
+    const isBelow = /^(?:(?:bullet|ordered)_list|blockquote)_close$/.test(tokens.at(-1)?.type ?? '')
+    return isBelow && !state.isEmpty(first - 1) && getParagraph()(state, first, end, false)
+  }
+
 function createRenderer(): Marp {
   const marp = new Marp({
     html: true,
@@ -101,6 +121,13 @@ function createRenderer(): Marp {
   marp.markdown.block.ruler.before('fence', 'math_lines', typedMathLines, {
     alt: ['paragraph', 'reference', 'blockquote'],
   })
+  const { ruler } = marp.markdown.block
+  ruler.before(
+    'lheading',
+    'line_below',
+    lineBelow(() => ruler.getRules('').at(-1)),
+    { alt: ['paragraph', 'blockquote'] },
+  )
   marp.markdown.renderer.rules.math = (tokens: { content: string }[], index: number) =>
     marp.markdown.utils.escapeHtml(tokens[index]!.content).replaceAll('\n', '<br />\n')
   // Notes that name a theme of another program also get this theme.
