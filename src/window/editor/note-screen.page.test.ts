@@ -14,3 +14,16 @@ test('the keys go on when the note that they were to be written in is not there'
   // Keys that are held end by themselves only after a long while.
   await expect.poll(reachByKey, { timeout: 5000 }).toBe(1)
 })
+
+test.each([
+  ['# Monday\n\n## Tasks\n- [ ] Oars\n', '# Monday\n|\n## Tasks\n- [ ] Oars\n'],
+  ['---\nmood: 4\n---\n# Monday\n\n---\nRain\n\nWind', '---\nmood: 4\n---\n# Monday\n\n---\nRain\n|\nWind'],
+  ['# Monday\nRain\n', '# Monday\nRain\n|'],
+  ['Rain', '|Rain'],
+])('what is typed at once in %j breaks no heading', async (note, typed) => {
+  const props = { notes: ['Monday.md'], writes: true }
+  const { files } = await bench.show('editor/opened-notes.fixture.tsx', { props, notes: { 'Monday.md': note } })
+  await bench.page.locator('.cm-content:focus').waitFor()
+  await bench.page.keyboard.type('|')
+  await expect.poll(() => files.get('/vault/Monday.md')).toBe(typed)
+})

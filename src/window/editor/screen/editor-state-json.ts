@@ -5,6 +5,7 @@ import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
 import { findPlace } from './kept-places.ts'
+import { frontMatterOf } from '#shared/markdown/index.ts'
 import { changesBetween, type TextChange } from '#shared/notes/index.ts'
 
 const fields = { history: historyField, folds: foldState }
@@ -59,6 +60,24 @@ function restoreState(tabId: string, path: string, text: string, extensions: Ext
   return { state: since.state, scrollTo: scrollTo?.map(since.changes) }
 }
 
+const HEADING = /^\s*#{1,6}[^\S\n].*/
+
+/** Words above a line of dashes would become a heading. */
+const EMPTY_LINES = /\n(?:[^\S\n]*\n)+(?!(?:-+|=+)[^\S\n]*(?:\n|$))/g
+
+/**
+ * Where the cursor stands in a note in which it was never moved. Words before a heading or the properties would break
+ * them, so it is the empty line below the heading that is next to the text, and still at the beginning of the note.
+ */
+export function firstPlaceOf(text: string): number {
+  const start = frontMatterOf(text).length
+  const heading = HEADING.exec(text.slice(start))
+  if (!heading) return start
+  EMPTY_LINES.lastIndex = start + heading[0].length
+  const end = EMPTY_LINES.test(text) ? EMPTY_LINES.lastIndex : text.length
+  return end < text.length ? end - 1 : end
+}
+
 export function createState(tabId: string, path: string, text: string, extensions: Extension): ShownState {
   try {
     const restored = restoreState(tabId, path, text, extensions)
@@ -66,8 +85,6 @@ export function createState(tabId: string, path: string, text: string, extension
   } catch (error) {
     console.warn('[Editor] The kept state cannot be read:', error)
   }
-  const doc = docOf(text)
-  // In a note with nothing but a heading, such as a new daily note, the cursor starts below the heading.
-  const anchor = /^#{1,6} .*\n\s*$/.test(text) ? doc.length : 0
-  return { state: EditorState.create({ doc, selection: { anchor }, extensions }), isNew: true }
+  const selection = { anchor: firstPlaceOf(text) }
+  return { state: EditorState.create({ doc: docOf(text), selection, extensions }), isNew: true }
 }

@@ -1,9 +1,9 @@
 import { EditorView } from '@codemirror/view'
 import { holdKeysIn, isOpeningLeft, leaveField } from '#core/registry/typed-ahead.ts'
 import { editorPanelsStore, type EditorFocusOptions, type EditorFocusRequest } from '#core/workspace/index.ts'
-import { frontMatterOf } from '#shared/markdown/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { findAnchorLine } from '../extensions/links-and-menus/index.ts'
+import { firstPlaceOf } from './editor-state-json.ts'
 import { awaitedPlace } from './linked-notes.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -15,7 +15,7 @@ function placeCursor({ view }: MarkdownEditor, { findLine, goesOn, charactersBeh
   if (line !== null && line <= doc.lines) {
     const { from } = doc.line(line)
     view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
-  } else if (goesOn && selection.main.head <= frontMatterOf(text).length)
+  } else if (goesOn && selection.main.head <= firstPlaceOf(text))
     view.dispatch({ selection: { anchor: Math.max(0, doc.length - charactersBehind) }, scrollIntoView: true })
 }
 
