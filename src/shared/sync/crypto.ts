@@ -47,15 +47,17 @@ export function createSyncCrypto(primitives: CryptoPrimitives) {
   }
 
   /** Nonce, ciphertext and tag: always 28 bytes longer than the plaintext. */
-  function sealEnvelope(key: Uint8Array, plaintext: Uint8Array): Uint8Array {
+  function seal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array): Uint8Array {
     requireKey(key, 'key')
-    const nonce = primitives.randomBytes(NONCE_BYTES)
     const sealed = primitives.encrypt(key, nonce, plaintext)
     const envelope = new Uint8Array(NONCE_BYTES + sealed.length)
     envelope.set(nonce)
     envelope.set(sealed, NONCE_BYTES)
     return envelope
   }
+
+  const sealEnvelope = (key: Uint8Array, plaintext: Uint8Array) =>
+    seal(key, primitives.randomBytes(NONCE_BYTES), plaintext)
 
   function openEnvelope(key: Uint8Array, envelope: Uint8Array): Uint8Array {
     requireKey(key, 'key')
@@ -85,6 +87,12 @@ export function createSyncCrypto(primitives: CryptoPrimitives) {
     generateDataKey: () => primitives.randomBytes(SYNC_KEY_BYTES),
     sealEnvelope,
     openEnvelope,
+    /**
+     * Seals the content with another key. Keeps the nonce, which that key has never had, so that all devices that do this
+     * get the same envelope.
+     */
+    changeEnvelopeKey: (from: Uint8Array, to: Uint8Array, envelope: Uint8Array) =>
+      seal(to, envelope.subarray(0, NONCE_BYTES), openEnvelope(from, envelope)),
     wrapDataKey: sealEnvelope,
     unwrapDataKey: openEnvelope,
     deriveLegacyFileKey(vaultKey: Uint8Array, filePath: string) {

@@ -3,7 +3,7 @@ import { failureCodeOf, throwIfCanceled } from '../run/failure-code.ts'
 import type { RemoteDuplicate, ResolveSyncConflicts } from '../run/types.ts'
 import { ancestorOf, createConflictCopy } from './conflict-copies.ts'
 import { createResolutionLog, type ResolutionLog, REUSED_COPY } from './resolution-log.ts'
-import { type ConflictContext, settleConflict } from './settle-conflict.ts'
+import { addDuplicateKeys, type ConflictContext, settleConflict } from './settle-conflict.ts'
 
 /**
  * Merges what two devices changed in different lines of one text. Of every other conflict one version keeps the name,
@@ -56,9 +56,14 @@ export const resolveSyncConflicts: ResolveSyncConflicts = async (context, plan, 
 /** The blob goes only when its content has a file of its own. */
 async function preserveDuplicate(
   context: ConflictContext,
-  { path, blobId, version, canonicalBlobId, canonicalVersion, ...duplicate }: RemoteDuplicate,
+  duplicate: RemoteDuplicate,
   log: ResolutionLog,
 ): Promise<void> {
+  const { path, blobId, version, canonicalBlobId, canonicalVersion } = duplicate
+  if (await addDuplicateKeys(context, duplicate, log)) {
+    await context.client.deleteBlob(blobId, version, context.signal)
+    return
+  }
   const content = await duplicate.content.read()
   const copy = await createConflictCopy(context, { originalPath: path, content, blobId, version })
   if (copy.isNew) log.localFileChanges.push({ path: copy.path, action: 'added', source: 'conflict_copy' })

@@ -1,5 +1,6 @@
-import { pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import { mergeTextThreeWay } from '#shared/sync/text-merge/index.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { orRequireRecovery, stagePulledWrite } from '../changes/index.ts'
@@ -12,7 +13,7 @@ import {
   upsertSyncStateRow,
   wrappedDekOf,
 } from '../ground/index.ts'
-import type { PlannedConflict, ResolveSyncConflicts } from '../run/types.ts'
+import type { PlannedConflict, RemoteDuplicate, ResolveSyncConflicts } from '../run/types.ts'
 import { commitWrite } from './commit-write.ts'
 import { ancestorOf, createConflictCopy } from './conflict-copies.ts'
 import { type ResolutionLog, REUSED_COPY } from './resolution-log.ts'
@@ -56,6 +57,9 @@ export async function settleConflict(
     return true
   }
 
+  const keys = isProtectionManifestPath(path) ? mergeFolderKeys(local.content, remote.content) : null
+  if (keys) return keys === remote.content ? publishRemote(context, file, log) : publishMerged(context, file, keys, log)
+
   const isText =
     isSyncTextFile(path) && decodeSyncText(local.content) !== null && decodeSyncText(remote.content) !== null
   if (isText && !context.keepBoth) {
@@ -98,6 +102,22 @@ export async function settleConflict(
     deduped: !copy.isNew,
   })
   return true
+}
+
+/**
+ * Two devices have protected the same folder at the same time. Adds the keys of the second blob to the file. Returns false
+ * if this is another kind of file, or if the file has changed meanwhile.
+ */
+export async function addDuplicateKeys(
+  context: ConflictContext,
+  { path, content, canonicalBlobId, canonicalVersion }: RemoteDuplicate,
+  log: ResolutionLog,
+): Promise<boolean> {
+  if (!isProtectionManifestPath(path)) return false
+  const conflict = { path, localVersion: 0, remoteVersion: canonicalVersion, blobId: canonicalBlobId }
+  const file = await openConflict(context, { ...conflict, remoteContent: content })
+  const keys = file.local && mergeFolderKeys(file.local.content, file.remote.content)
+  return keys !== null && publishMerged(context, file, keys, log)
 }
 
 async function openConflict(context: ConflictContext, conflict: PlannedConflict): Promise<ConflictFile> {

@@ -1,7 +1,8 @@
-import { foldPathText } from '#shared/paths/index.ts'
+import { foldPathText, isProtectionManifestPath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash, getSyncStateRow, type TrackedRow } from '../ground/index.ts'
 import { isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { deriveFolderRename } from './folder-rename.ts'
 import { createFetcher, type FetchedFile, type PullOptions, type RemoteFile } from './pull-context.ts'
@@ -67,6 +68,15 @@ async function isUnsent({ db, vaultId, localRenamePaths }: PullOptions, row: Tra
   return typeof ancestor === 'string' && contentHash(Buffer.from(ancestor)) !== row.local_hash
 }
 
+/** Notes may still be locked with the keys that this vault has for the folder, so received ones are added to them. */
+async function withLocalKeys(planner: Planner, path: string, received: RemoteContent): Promise<RemoteContent> {
+  const { localFiles, options } = planner
+  if (!isProtectionManifestPath(path) || [undefined, received.hash].includes(localFiles.get(path))) return received
+  const remote = await received.read()
+  const merged = mergeFolderKeys(await options.readLocalFile(path), remote)
+  return !merged || merged === remote ? received : options.spool.put(merged, contentHash(merged))
+}
+
 /** Plans what a file that this vault tracks becomes, given what the cloud holds for it. */
 export async function planTrackedFile(planner: Planner, row: TrackedRow, file: RemoteFile): Promise<void> {
   const { options, plan, fetch, localFiles, rowByPath, spellings } = planner
@@ -101,7 +111,8 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
   }
 
   await attempt(planner, path, async () => {
-    const { content, version, wrappedDek } = await fetch(file)
+    const { content: received, version, wrappedDek } = await fetch(file)
+    const content = await withLocalKeys(planner, path, received)
     const target = isMoved ? file.path : path
     if (eligibility.skipsRemote(target, content.size)) return
     eligibility.remoteEligiblePaths.add(target)
@@ -116,7 +127,7 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
         last_synced_at: Date.now(),
         // The file replaces one whose name is spelled differently on this device. The push then sends this device's
         // spelling.
-        sync_status: isRenamedHere || target !== file.path ? 'pending_upload' : 'synced',
+        sync_status: isRenamedHere || target !== file.path || content !== received ? 'pending_upload' : 'synced',
         wrapped_dek: wrappedDek,
       },
       ancestor: ancestorOf(target, content),

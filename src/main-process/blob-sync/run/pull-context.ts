@@ -22,6 +22,7 @@ export interface PullOptions {
   rows: readonly TrackedRow[]
   /** Hashes of the local files by path. */
   localFiles: ReadonlyMap<string, string>
+  readLocalFile(path: string): Promise<Uint8Array>
   eligibility: RunEligibility
   /** Files renamed here whose new name the cloud doesn't know yet. */
   localRenamePaths: ReadonlySet<string>

@@ -493,3 +493,53 @@ test('a note locked while another device renames its folder keeps its keys', asy
   await syncBoth()
   expect(b.files().filter((path) => path.startsWith('/Private'))).toEqual([])
 })
+
+test.each([
+  'changed',
+  'removed and set again',
+  'changed with the folder’s name',
+  'set on both devices',
+  'set on both devices in the same moment',
+])('all keys of a folder stay when its password is %s while another device locks a note', async (change) => {
+  const slots = (key: string) => ({ password: { wrappedKeyBase64: key } })
+  const writeKeys = (device: typeof a, folder: string, key: string, protectedAt: string) =>
+    device.write(
+      `${folder}/folder.yorv-keys`,
+      JSON.stringify({ kind: 'yorv-protected-folder', protectedAt, keyslot: slots(key) }),
+    )
+  const lock = (text: string) => encodeLockFile({ kind: 'entry' }, Buffer.from(text))
+  a.write('/Private/Plan.md.yorv-lock', lock('plan'))
+  for (let note = 0; note < 9; note++) a.write(`/Note ${note}.md`, 'note')
+  const isSetOnBoth = change.startsWith('set on both')
+  if (!isSetOnBoth) writeKeys(a, '/Private', 'old', '2026-01-01')
+  await syncBoth()
+
+  b.write('/Private/New.md.yorv-lock', lock('new'))
+  if (isSetOnBoth) writeKeys(b, '/Private', 'old', '2026-01-01')
+  if (change === 'removed and set again') {
+    a.remove('/Private/folder.yorv-keys')
+    await a.sync()
+  }
+  const isRenamed = change === 'changed with the folder’s name'
+  if (isRenamed) a.rename('/Private', '/Secret')
+  if (isRenamed) await a.sync()
+  const folders = isRenamed ? ['/Secret', '/Private'] : ['/Private']
+  writeKeys(a, folders[0]!, 'new', '2026-01-02')
+  if (change.endsWith('moment')) {
+    const manifest = await cloud.client.listManifest(undefined)
+    await a.sync()
+    await b.sync({ transport: { ...cloud.client, listManifest: async () => manifest } })
+    expect(cloud.live()).toHaveLength(13)
+  }
+  await syncBoth(3)
+  for (const device of [a, b])
+    for (const folder of folders)
+      expect(JSON.parse(device.read(`${folder}/folder.yorv-keys`)!)).toMatchObject({
+        keyslot: slots('new'),
+        otherKeyslots: [slots('old')],
+      })
+  expect(a.files()).toEqual(b.files())
+  cloud.requests.length = 0
+  await syncBoth()
+  expect(cloud.requests).toEqual(['manifest', 'manifest'])
+})

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { errorText } from '#shared/result.ts'
 import { join } from 'node:path'
-import { isProtectionManifestPath } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import {
   createSyncServiceClient,
   sharedBindingLease,
@@ -143,6 +143,7 @@ async function runFullSync(
           vaultId,
           rows,
           localFiles,
+          readLocalFile: (path) => fs.readFileBytes(toAbsoluteVaultPath(vaultDir, path)),
           eligibility,
           localRenamePaths,
           restoreLocallyPaths,

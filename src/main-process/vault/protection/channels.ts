@@ -7,7 +7,7 @@ import { protectedAccessSchema, protectPathSchema } from './input-schemas.ts'
 import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
 import { findBackups, findDamagedIndex, forgetMigratedLines } from './older-copies.ts'
 import { settleUnfinished } from './unfinished.ts'
-import { getInfo, removeProtection, unlock } from './open.ts'
+import { getInfo, removeProtection, tellStillLocked, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import type { ProtectionSessions } from './sessions.ts'
 import type { ChangingFiles, SyncReplacement } from './types.ts'
@@ -106,9 +106,10 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       assertInsideVault(containerPath)
       const opened = await unlock(files, { targetPath: containerPath, ...secret }, getVaultPath())
       if (!opened.success) return opened
-      const { rootPath, kind, formatVersion, conversion, sealed } = opened
+      const { rootPath, kind, formatVersion, conversion, sealed, stillLocked } = opened
       sessions.rememberProtectedRootKey(rootPath, opened.dek)
       given.unlocked()
+      if (stillLocked?.length) given.windows.showMessage('Some notes stay locked', tellStillLocked(stillLocked))
       if (sealed?.length) {
         // Whoever writes in one of these notes goes on in the sealed file.
         for (const { from, to } of sealed) tellRenamed(from, to)

@@ -14,6 +14,8 @@ export interface ProtectedFolderManifest {
   label: string
   protectedAt: string
   keyslot: ProtectedKeyslots
+  /** What other devices gave the folder, perhaps with other passwords. Some notes may still need them. */
+  otherKeyslots?: ProtectedKeyslots[]
 }
 
 const utf8 = (bytes: Uint8Array) => new TextDecoder().decode(bytes)

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
-import { PROTECTED_FOLDER_MANIFEST_NAME, unlessTaken } from '#shared/paths/index.ts'
+import { noteBaseName, PROTECTED_FOLDER_MANIFEST_NAME, unlessTaken } from '#shared/paths/index.ts'
 import { hasProtectedLockMagic } from '../files/index.ts'
 import {
   contentOf,
@@ -27,6 +27,7 @@ import {
   plaintextPathFor,
   toSlashes,
 } from './locate.ts'
+import { adoptForeignNotes, enterOtherPassword } from './other-keys.ts'
 import { COPY_ATTEMPTS, finishProtection, readDecrypted } from './protect.ts'
 import { READ_AT_ONCE, severalAtOnce } from './several-at-once.ts'
 import { noteUnfinished } from './unfinished.ts'
@@ -40,6 +41,8 @@ import type {
 } from './types.ts'
 
 export const PROTECTED_OPEN_FAILED_MESSAGE = 'Could not open this item. Check the password or recovery answers.'
+const OTHER_PASSWORD_MESSAGE =
+  'The folder has another password now. Enter that one, too. Then you can read the notes that were locked with either.'
 const REMOVE_FAILED_MESSAGE = 'Could not remove protection. Check the password or recovery answers.'
 
 export type ProtectedItemInfo = Extract<ProtectedItem, { ok: true }>
@@ -54,6 +57,15 @@ export interface Unlocked {
   conversion?: SyncReplacement
   /** What lay open in the folder until now. */
   sealed?: PathMove[]
+  /** Notes in the folder that were locked with another password. */
+  stillLocked?: string[]
+}
+
+/** How the user gets at notes that were locked with another password of their folder. */
+export function tellStillLocked(paths: readonly string[]): string {
+  const more = paths.length > 1 ? ` and ${paths.length - 1} more` : ''
+  const name = noteBaseName(plaintextPathFor(paths[0]!))
+  return `"${name}"${more} can only be read with an earlier password of this folder, or with one from another device. Lock the folder, enter that password, and then the present one.`
 }
 
 const refuse = (error: string): Refused => ({ success: false, error })
@@ -103,15 +115,23 @@ export async function unlock(
     if (!root) return refuse('not a protected item')
     const { rootPath } = root
     if (root.kind === 'folder') {
-      const { keyslot } = await readProtectedFolderManifest(files, rootPath)
-      const dek = await unwrapProtectedContentKey(keyslot, credentials)
+      const manifest = await readProtectedFolderManifest(files, rootPath)
+      const dek = await unwrapProtectedContentKey(manifest.keyslot, credentials).catch(() => null)
+      if (!dek) {
+        const isOther = await enterOtherPassword(rootPath, manifest, credentials)
+        return refuse(isOther ? OTHER_PASSWORD_MESSAGE : PROTECTED_OPEN_FAILED_MESSAGE)
+      }
+      const stillLocked = await adoptForeignNotes(files, rootPath, manifest, dek, credentials).catch((error) => {
+        console.error('[protected-files] notes with other keys could not be looked for:', error)
+        return []
+      })
       const sealed: PathMove[] = []
       if (staysProtected) {
         await finishProtection(files, rootPath, dek, sealed).catch((error) =>
           console.error('[protected-files] a file in a protected folder could not be sealed:', error),
         )
       }
-      return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2, sealed }
+      return { success: true, rootPath, kind: 'folder', dek, formatVersion: 2, sealed, stillLocked }
     }
     const bytes = await files.readFileBytes(rootPath)
     if (hasProtectedLockMagic(bytes)) {
@@ -219,8 +239,11 @@ export async function removeProtection(
       if (looksLikeJson(bytes)) return await unprotectArchive(files, root.rootPath, bytes, credentials)
     }
     const opened = await unlock(files, credentials, vault, { staysProtected: false })
-    if (!opened.success) return refuse(REMOVE_FAILED_MESSAGE)
+    if (!opened.success) {
+      return refuse(opened.error === OTHER_PASSWORD_MESSAGE ? OTHER_PASSWORD_MESSAGE : REMOVE_FAILED_MESSAGE)
+    }
     key = opened.dek
+    if (opened.stillLocked?.length) return refuse(tellStillLocked(opened.stillLocked))
     return root.kind === 'file'
       ? await decryptProtectedFileInPlace(files, root.rootPath, key)
       : await unprotectFolder(files, root.rootPath, key)

@@ -2,6 +2,7 @@ import { isAtOrBelow, LOCKED_FILE_MESSAGE, pathAfterMove } from '#shared/paths/i
 import { readableText } from '../note-texts/decode-note.ts'
 import { zeroFill } from './keyslots.ts'
 import { absolute, findProtectedRoot, isManifestPath, isProtectedPath } from './locate.ts'
+import { forgetOtherKeys } from './other-keys.ts'
 import { readDecrypted, writeEncrypted } from './protect.ts'
 import type { ProtectedRoot, ProtectionFiles } from './types.ts'
 
@@ -127,6 +128,7 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
 
     forgetProtectedKeysUnder(path: string) {
       const under = absolute(path)
+      forgetOtherKeys(under)
       for (const [root, key] of keys) {
         if (!isAtOrBelow(root, under)) continue
         zeroFill(key)

@@ -1,4 +1,5 @@
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, pathIdentityKey } from '#shared/paths/index.ts'
+import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import type { FileCodec, ItemCapture } from '../codecs/index.ts'
 import {
   type ApplyIntent,
@@ -14,7 +15,7 @@ import type { SyncChange } from '../protocol/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
 import { intentFolder } from './new-files-apply.ts'
-import { mergeVersions } from './merge-versions.ts'
+import { mergePaths, mergeVersions } from './merge-versions.ts'
 import type { RenamedFolders } from './renamed-folders.ts'
 import { isSameContent, type VaultFiles } from './vault-files.ts'
 import { type Finding, type PublicationChange, VaultPublisher } from './vault-publisher.ts'
@@ -131,20 +132,24 @@ export class FileApply {
     try {
       decision.sourcePath = await this.#sourcePath(run, known)
       if (decision.targetPath !== null) decision.targetPath = await this.#files.localSpelling(decision.targetPath)
+      decision.sourcePath ??= await this.#uncapturedKeys(run, itemId, decision.targetPath)
     } catch (error) {
       if (!isUnsupported(error)) throw error
       decision.review = 'unsupported_path'
     }
     if (decision.sourcePath !== null && !decision.review) {
       try {
-        item = await this.#recordLocalChange(run, known!, decision.sourcePath)
+        item = await this.#recordLocalChange(run, itemId, known, decision.sourcePath)
       } catch (error) {
         if (!isUnsupported(error)) throw error
         decision.review = 'unsupported_path'
       }
     }
     const isDiverged = hasDiverged(item, incoming)
-    if (isDiverged && !decision.review) await this.#merge(run, change, item!, incoming, decision)
+    if (!decision.review) {
+      await this.#mergeKeys(run, item, incoming, decision)
+      if (isDiverged && !decision.merged) await this.#merge(run, change, item!, incoming, decision)
+    }
     await this.#checkTarget(run, change, item, incoming, decision)
     if (isDiverged && !decision.merged) decision.review ??= 'diverged'
     if (decision.review) decision.merged = null
@@ -169,17 +174,44 @@ export class FileApply {
     return this.#files.localSpelling(base.path)
   }
 
+  /**
+   * Returns the path if this device has just protected the folder to which the received keys belong. Its own keys then
+   * count as a change of these.
+   */
+  async #uncapturedKeys(run: RunToken, itemId: string, path: string | null): Promise<string | null> {
+    if (path === null || !isProtectionManifestPath(path) || !(await this.#files.measure(path))) return null
+    return (await this.#journal.isPathTaken(run, this.#versions.pathClaim(path), itemId)) ? null : path
+  }
+
   /** Captures the file's current content as a version of its own. */
-  async #recordLocalChange(run: RunToken, item: ItemState, path: string): Promise<ItemState> {
-    const { itemId, current } = item
+  async #recordLocalChange(run: RunToken, itemId: string, item: ItemState | null, path: string): Promise<ItemState> {
+    const current = item?.current ?? null
     const known = measureOf(this.#versions.describe(itemId, current))
-    if (isSameContent(await this.#files.measure(path), known)) return item
+    if (item && isSameContent(await this.#files.measure(path), known)) return item
     const found = this.#versions.seal(itemId, path, await this.#files.read(path), current)
-    if (sameCapture(found, current)) return item
+    if (item && sameCapture(found, current)) return item
     await this.#journal.captureDuringRun(run, itemId, found)
     const updated = await this.#journal.item(run, itemId)
     if (!updated || !sameCapture(updated.current, found)) return fail('preparation-generation-changed')
     return updated
+  }
+
+  /** Notes may be locked with keys that the other device doesn't have, so received keys never replace them. */
+  async #mergeKeys(run: RunToken, item: ItemState | null, incoming: ItemCapture, decision: Decision): Promise<void> {
+    if (!item || decision.targetPath === null || !isProtectionManifestPath(decision.targetPath)) return
+    const isDiverged = hasDiverged(item, incoming)
+    const isDeleted = item.current.kind === 'delete'
+    if (keepsLocal(item, incoming, decision) || (isDeleted && isDiverged)) return
+    const { itemId, base, current } = item
+    const local = this.#versions.open(itemId, await this.#journal.lastContent(run, itemId))
+    const remote = this.#versions.open(itemId, incoming)!
+    const bytes = local && mergeFolderKeys(local.plaintext, remote.plaintext)
+    if (!bytes || (bytes === remote.plaintext && !isDiverged)) return
+    const oldPath = (this.#versions.describe(itemId, base) ?? remote.header).path
+    const path = isDeleted ? remote.header.path : mergePaths(oldPath, local.header.path, remote.header.path)
+    if (path === null) return
+    decision.merged = this.#versions.seal(itemId, path, bytes, current)
+    decision.targetPath = await this.#files.localSpelling(path)
   }
 
   async #merge(run: RunToken, change: SyncChange, item: ItemState, incoming: ItemCapture, decision: Decision) {

@@ -18,7 +18,8 @@ export function mergeVersions(
   return path !== null && bytes ? { path, bytes } : null
 }
 
-function mergePaths(base: string, local: string, remote: string): string | null {
+/** Returns the path that one of the sides gave the file, or null if both did. */
+export function mergePaths(base: string, local: string, remote: string): string | null {
   const isSame = (one: string, other: string) => pathIdentityKey(one) === pathIdentityKey(other)
   if (isSame(local, remote) || isSame(remote, base)) return local
   return isSame(local, base) ? remote : null

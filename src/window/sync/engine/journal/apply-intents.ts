@@ -4,7 +4,7 @@ import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import { isIntegerIn, type SyncChange } from '../protocol/index.ts'
 import { assertRun, inRun } from './control.ts'
-import { type ItemFingerprints, itemSummary } from './item-fingerprints.ts'
+import { itemSummary } from './item-fingerprints.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { incomingAncestor } from './receiving.ts'
@@ -105,11 +105,9 @@ function assertPath(path: string | null): void {
   assertJournal(isSound, 'invalid-apply-path')
 }
 
-function assertMerge(item: ItemFingerprints, request: ApplyRequest, isFile: boolean, incoming: string | null): void {
-  const { merged, targetBefore, sourcePath, targetPath, expectedBaseRevision } = request
-  const isMergeable = isFile
-    ? item.base && item.current && sourcePath !== null && targetPath !== null && expectedBaseRevision > 0
-    : sourcePath === null && targetPath === null
+function assertMerge(request: ApplyRequest, isFile: boolean, incoming: string | null): void {
+  const { merged, targetBefore, sourcePath, targetPath } = request
+  const isMergeable = isFile ? targetPath !== null : sourcePath === null && targetPath === null
   assertJournal(merged?.kind === 'put' && incoming && !targetBefore && isMergeable, 'invalid-merge-input')
 }
 
@@ -166,7 +164,7 @@ export async function prepareApply(
     if (review === null) assertJournal(contentOf(request.before) === item.current, 'unrecorded-preimage')
     if (request.merged) {
       assertJournal(review === null, 'invalid-merge-input')
-      assertMerge(item, request, change.itemType === 'file', incoming)
+      assertMerge(request, change.itemType === 'file', incoming)
     } else if (review === null) {
       const { current, base } = item
       const isOneSided = current === base || incoming === base || incoming === current

@@ -57,7 +57,7 @@ function suits(mode: CommitMode, item: ItemFingerprints, incoming: string | null
   if (mode === 'adopt') return current === base || current === incoming
   if (itemType === null) return false
   if (mode === 'keep_local') return incoming === base || incoming === current
-  return isMerged && incoming !== null && (itemType === 'state' || (current !== null && base !== null))
+  return isMerged && incoming !== null
 }
 
 /** Ends an intent once its files are in place. The received revision becomes the item's base. */

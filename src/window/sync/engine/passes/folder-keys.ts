@@ -81,16 +81,14 @@ export class FolderKeys {
     return now - this.#received.since < QUIET_MS ? null : needed
   }
 
-  async #pathsBefore(run: RunToken, { item, path, sha256 }: KnownFile): Promise<string[]> {
+  async #pathsBefore(run: RunToken, { item, path }: KnownFile): Promise<string[]> {
     const { journal, codec } = this.#options
     const version = `${item.itemId}:${item.generation}`
     const known = this.#earlierPaths.get(version)
     if (known) return known
     const identity = { scope: journal.binding.scope, itemId: item.itemId }
     const headers = (await journal.pastMetadata(run, item.itemId)).map((text) => codec.describe(identity, text))
-    // With another password, the keys were others.
-    const same = headers.filter((header) => header.plaintextSha256 === sha256).map((header) => header.path)
-    const paths = [...new Set(same)].filter((earlier) => earlier !== path)
+    const paths = [...new Set(headers.map((header) => header.path))].filter((earlier) => earlier !== path)
     this.#earlierPaths.set(version, paths)
     return paths
   }

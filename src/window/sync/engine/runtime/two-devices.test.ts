@@ -12,7 +12,10 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { encodeLockFile, runOwnedFileWork } from '#main/vault/files/index.ts'
+import { createLockedFileApi, createPathFiles, encodeLockFile, runOwnedFileWork } from '#main/vault/files/index.ts'
+import { readDecrypted, withDeleteOriginal, writeEncrypted } from '#main/vault/protection/index.ts'
+import { removeProtection, unlock } from '#main/vault/protection/open.ts'
+import { protectPath } from '#main/vault/protection/protect.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -90,6 +93,16 @@ async function syncAll(lease: Pick<BindingLease, 'sync'>) {
   }
   throw new Error('never done')
 }
+
+/** Syncs as if nobody were changing the files any more. */
+const syncSettled = ({ folder, lease }: { folder: string; lease: Pick<BindingLease, 'sync'> }) =>
+  syncAll({
+    sync: async (...given) => {
+      for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
+        if (!name.startsWith('.yorv')) utimesSync(join(folder, name), new Date(0), new Date(0))
+      return lease.sync(...given)
+    },
+  })
 
 const newVault = (name: string): SetupTarget => ({ kind: 'new', request: { operationId: crypto.randomUUID(), name } })
 
@@ -521,15 +534,7 @@ test.each([
       write(a.folder, open)
     }
     const syncBoth = async () => {
-      for (const { folder, lease } of first === 'remover' ? [a, b, a, b] : [b, a, b, a]) {
-        const sync = async () => {
-          // Nobody is changing the files any more.
-          for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
-            if (!name.startsWith('.yorv')) utimesSync(join(folder, name), new Date(0), new Date(0))
-          return lease.sync(true, () => {})
-        }
-        await syncAll({ sync })
-      }
+      for (const device of first === 'remover' ? [a, b, a, b] : [b, a, b, a]) await syncSettled(device)
     }
     removePassword()
     const added = { 'Private/New.md.yorv-lock': lock('entry', 'n'.repeat(size)) }
@@ -580,6 +585,132 @@ test('a note locked while another device renames its folder keeps its keys, and 
   }
   await Promise.all([a.runtime.close(), b.runtime.close()])
 }, 60_000)
+
+/** Protects a folder on a device, as its main process does. */
+function protectionOf({ folder }: { folder: string }) {
+  const files = withDeleteOriginal(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
+  const root = join(folder, 'Private')
+  const succeed = async (work: Promise<{ success: boolean }>) => expect(await work).toMatchObject({ success: true })
+  return {
+    protect: (password: string) => succeed(protectPath(files, { sourcePath: root, password })),
+    remove: (password: string) => removeProtection(files, { targetPath: root, password }, folder),
+    unlock: (password: string) => unlock(files, { targetPath: root, password }, folder),
+    /** Unlocks the folder and adds a note. */
+    async add(password: string, name: string, text: string) {
+      const opened = await this.unlock(password)
+      if (opened.success) await writeEncrypted(files, opened.dek, join(root, `${name}.yorv-lock`), Buffer.from(text))
+      expect(opened.success).toBe(true)
+    },
+    /** Returns the texts of all notes. Throws if the password doesn't open one. */
+    async read(password: string) {
+      const opened = await this.unlock(password)
+      if (!opened.success) throw new Error(opened.error)
+      const texts: Record<string, string> = {}
+      for (const name of readdirSync(root).filter((file) => file.endsWith('.yorv-lock')))
+        texts[name] = Buffer.from(await readDecrypted(files, opened.dek, join(root, name))).toString()
+      return texts
+    },
+  }
+}
+
+test.each([
+  ['changer', 'at once'],
+  ['changer', 'in two steps'],
+  ['writer', 'in two steps'],
+])(
+  'a note locked while another device changes the password can be read, if first the %s syncs, %s',
+  async (first, steps) => {
+    const session = await newSession(service)
+    const a = await connect(session, { 'Private/Plan.md': 'plan' }, newVault('Protected'))
+    const [one, two] = ['old password', 'new password'] as const
+    const changer = protectionOf(a)
+    await changer.protect(one)
+    await syncSettled(a)
+    const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+    await syncSettled(b)
+    const writer = protectionOf(b)
+    await writer.add(one, 'New.md', 'new')
+    expect(await changer.remove(one)).toMatchObject({ success: true })
+    if (steps === 'in two steps') await syncSettled(a)
+    await changer.protect(two)
+    for (const device of first === 'changer' ? [a, b, a, b] : [b, a, b, a])
+      expect((await syncSettled(device)).state).toBe('caught_up')
+
+    const texts = { 'New.md.yorv-lock': 'new', 'Plan.md.yorv-lock': 'plan' }
+    for (const device of [changer, writer]) {
+      expect(await device.unlock(two)).toMatchObject({ stillLocked: [expect.stringContaining('New.md')] })
+      expect(await device.remove(two)).toMatchObject({ error: expect.stringContaining('"New"') })
+      expect(await device.unlock(one)).toMatchObject({ error: expect.stringContaining('another password now') })
+      expect(await device.read(two)).toEqual(texts)
+    }
+    for (const device of [a, b, a]) expect((await syncSettled(device)).state).toBe('caught_up')
+    expect(read(a.folder)).toEqual(read(b.folder))
+    for (const device of [changer, writer]) expect(await device.read(two)).toEqual(texts)
+    await Promise.all([a.runtime.close(), b.runtime.close()])
+  },
+  60_000,
+)
+
+test('notes that two devices lock at the same time can all be read', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'Private/Plan.md': 'plan' }, newVault('Protected'))
+  await syncSettled(a)
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await syncSettled(b)
+  write(a.folder, { 'Private/One.md': 'one' })
+  write(b.folder, { 'Private/Two.md': 'two' })
+  for (const device of [a, b]) await protectionOf(device).protect('same password')
+  for (const device of [a, b, a, b, a]) await syncSettled(device)
+  const texts = { 'One.md.yorv-lock': 'one', 'Plan.md.yorv-lock': 'plan', 'Two.md.yorv-lock': 'two' }
+  for (const device of [a, b]) expect(await protectionOf(device).read('same password')).toMatchObject(texts)
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+}, 60_000)
+
+/** A protected folder with one note. */
+const protectedFiles = (folder: string, note: string, key: string, protectedAt: string) => ({
+  [`${folder}/${note}.md.yorv-lock`]: Buffer.from(encodeLockFile({ kind: 'entry' }, Buffer.from(note))).toString(),
+  [`${folder}/folder.yorv-keys`]: JSON.stringify({
+    kind: 'yorv-protected-folder',
+    protectedAt,
+    keyslot: { password: { wrappedKeyBase64: key } },
+  }),
+})
+
+test('a folder that two devices had protected before they were connected keeps the keys of both', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, protectedFiles('Private', 'One', 'first', '2026-01-01'), newVault('Protected'))
+  await a.sync()
+  const own = protectedFiles('Private', 'Two', 'second', '2026-01-02')
+  const b = await connect(session, own, { kind: 'existing', scope: a.entry.binding.scope })
+  for (const device of [b, a, b]) expect((await device.sync()).state).toBe('caught_up')
+  for (const { folder } of [a, b]) expect(read(folder)['Private/folder.yorv-keys']).toMatch(/"second"[^]*"first"/)
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('a note locked while another device renames its folder and changes the password can be read', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, protectedFiles('Private', 'Plan', 'old', '2026-01-01'), newVault('Protected'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  write(b.folder, protectedFiles('Private', 'New', 'old', '2026-01-01'))
+  await a.rename('Private', 'Secret')
+  await a.sync()
+  write(a.folder, protectedFiles('Secret', 'Plan', 'new', '2026-01-02'))
+  const now = vi.spyOn(Date, 'now')
+  for (let round = 1; round < 6; round++) {
+    // The devices wait until no more changes come.
+    now.mockReturnValue(Math.round(performance.timeOrigin + performance.now()) + round * 10_000)
+    for (const { lease } of [a, b]) for (let pass = 0; pass < 3; pass++) await lease.sync(true, () => {})
+  }
+  now.mockRestore()
+  for (const device of [a, b]) {
+    expect((await device.sync()).state).toBe('caught_up')
+    const found = read(device.folder)
+    for (const folder of ['Private', 'Secret']) expect(found[`${folder}/folder.yorv-keys`]).toMatch(/"new"[^]*"old"/)
+  }
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
 
 test('a note can take the name of one that was just deleted', async () => {
   const session = await newSession(service)
