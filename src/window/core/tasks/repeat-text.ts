@@ -12,13 +12,16 @@ export type NextOccurrenceDates = Pick<TaskFields, 'start' | 'scheduled' | 'due'
 
 const WHEN_DONE = /(?<!\s)\s+when done$/i
 
-/** Reads rules such as "every month on the 1st when done". Returns null for other texts, and for rules by the hour. */
+/**
+ * Reads rules such as "every month on the 1st when done". Returns null for other texts, and for rules by the hour. The
+ * hour in "every day at 9" doesn't count: the next occurrence after a day would be at nine on that day.
+ */
 export function parseRepeatText(text: string): RepeatRule | null {
   const rule = text.trim()
   const spoken = rule.replace(WHEN_DONE, '')
   try {
-    const options = RRule.parseText(spoken)
-    if (options?.freq === undefined || options.freq > RRule.DAILY) return null
+    const { byhour: _, ...options } = RRule.parseText(spoken) ?? {}
+    if (options.freq === undefined || options.freq > RRule.DAILY) return null
     return { options, whenDone: spoken !== rule }
   } catch {
     return null
@@ -70,13 +73,16 @@ export function firstOccurrence(text: string, from: string): string | null {
   return new RRule({ ...rule.options, interval: 1, dtstart }).after(dtstart, true)?.toISOString().slice(0, 10) ?? null
 }
 
-/** Returns the dates of a task's next occurrence, as far apart as they are now. Null if there is no next occurrence. */
+/**
+ * Returns the dates of a task's next occurrence, as far apart as they are now. Null if there is no next occurrence. A day
+ * after the due date was a delay of this occurrence only: the next one is back on the days of its rule.
+ */
 export function nextTaskRecurrence(text: string, fields: TaskFields, doneDate: string): NextOccurrenceDates | null {
   const rule = parseRepeatText(text)
   if (!rule) return null
   const planned = fields.due ?? fields.scheduled ?? fields.start
   const next = nextRecurrenceAfter(rule.options, rule.whenDone || !planned ? doneDate : planned)
   if (!next) return null
-  const move = (date: string | null) => date && planned && addDaysToDate(next, daysBetween(planned, date))
+  const move = (date: string | null) => date && planned && addDaysToDate(next, Math.min(0, daysBetween(planned, date)))
   return { start: move(fields.start), scheduled: move(fields.scheduled), due: move(fields.due) }
 }

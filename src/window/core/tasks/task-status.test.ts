@@ -24,6 +24,14 @@ test.each([
     ['- [ ] Water 🔁 every week when done 🏁 delete 📅 2025-03-12'],
   ],
   ['- [ ] Water 🔁 every day', 'x', ['- [ ] Water 🔁 every day', '- [x] Water 🔁 every day ✅ 2025-03-05']],
+  [
+    '- [ ] Gym 🔁 every Monday, Wednesday and Friday ⏳ 2025-03-06 📅 2025-03-05',
+    'x',
+    [
+      '- [ ] Gym 🔁 every Monday, Wednesday and Friday ⏳ 2025-03-07 📅 2025-03-07',
+      '- [x] Gym 🔁 every Monday, Wednesday and Friday ⏳ 2025-03-06 📅 2025-03-05 ✅ 2025-03-05',
+    ],
+  ],
   ['- [ ] Water 🔁 sometimes', 'x', ['- [x] Water 🔁 sometimes ✅ 2025-03-05']],
   ['- [ ] Once 🏁 delete', 'x', []],
   ['- [ ] Odd 🔁 every blue moon 🏁 delete', 'x', ['- [x] Odd 🔁 every blue moon 🏁 delete ✅ 2025-03-05']],
@@ -39,9 +47,10 @@ test('a month without the day gives its last one', () => {
     next('every year', '2024-02-29'),
     next('every month on the 31st', '2025-01-31'),
     next('every weekday', '2025-03-07'),
+    next('every day at 9', '2025-03-07'),
     // A slip of the pen.
     next('every month', '2025-13-01'),
-  ]).toEqual(['2025-02-28', '2026-02-28', '2025-02-28', '2025-03-31', '2025-03-10', '2026-02-01'])
+  ]).toEqual(['2025-02-28', '2026-02-28', '2025-02-28', '2025-03-31', '2025-03-10', '2025-03-08', '2026-02-01'])
 })
 
 test('a click opens what is finished and finishes the rest', () => {

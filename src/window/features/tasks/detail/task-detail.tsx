@@ -13,6 +13,7 @@ import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
 import { BlockerEditor } from './blocker-editor.tsx'
+import { readRepeat, repeatChange } from './read-repeat.ts'
 import { renamedDescription } from './renamed-description.ts'
 import { TaskDateField } from './task-date-field.tsx'
 import { TaskTimeEditor } from './task-time-editor.tsx'
@@ -50,20 +51,23 @@ async function change({ task }: TaskInfo, changes: TaskChange): Promise<boolean>
   }
 }
 
-/** Returns null for a rule with characters that a task's line can't hold. */
-const ruleOf = (text: string) => (/[^A-Za-z0-9, !]/.test(text) ? null : describeRepeatText(text))
-
 function repeatHint(text: string): string {
   if (!text) return 'Finishing the task adds the next one'
-  const rule = ruleOf(text)
-  return rule ? `Repeats ${rule}` : 'Not a rule Yorv can repeat yet'
+  const repeat = readRepeat(text)
+  return repeat ? `Repeats ${describeRepeatText(repeat.rule)}` : 'Not a rule Yorv can repeat yet'
 }
 
 function RepeatFields({ info }: { info: TaskInfo }) {
   const { recurrence, onCompletion } = info.fields
-  const draft = useDraft(recurrence ?? '', (text) => {
-    const rule = text.trim()
-    if (rule !== (recurrence ?? '') && (!rule || ruleOf(rule))) void change(info, { recurrence: rule || null })
+  const rule = recurrence ?? ''
+  /** Stays in the field until the user corrects it, or the task gets another rule. */
+  const [unread, setUnread] = useState({ text: '', rule })
+  const draft = useDraft(unread.text && unread.rule === rule ? unread.text : rule, (typed) => {
+    const text = typed.trim()
+    const repeat = readRepeat(text)
+    const isRead = !text || text === rule || repeat !== null
+    setUnread({ text: isRead ? '' : text, rule })
+    if (isRead && text !== rule) return change(info, repeat ? repeatChange(info, repeat) : { recurrence: null })
   })
   const text = draft.value.trim()
   return (
@@ -73,7 +77,7 @@ function RepeatFields({ info }: { info: TaskInfo }) {
         <label className="field">
           <input aria-label="Repeats" placeholder="every week when done" spellCheck={false} {...draft} />
         </label>
-        <p className={`hint ${text && !ruleOf(text) ? 'wrong' : ''}`}>{repeatHint(text)}</p>
+        <p className={`hint ${text && !readRepeat(text) ? 'wrong' : ''}`}>{repeatHint(text)}</p>
       </dd>
       {recurrence && (
         <>

@@ -63,6 +63,7 @@ test.each([
   ['Meet at 3 with Bo at 12 Oak Street', '- [ ] 15:00 Meet with Bo at 12 Oak Street'],
   ['at 9 call the office', '- [ ] 09:00 call the office'],
   ['Swim from 6 to 7 in the lake', '- [ ] 18:00 - 19:00 Swim in the lake'],
+  ['Wake up tomorrow morning at 7', '- [ ] 07:00 Wake up morning 📅 2025-03-05'],
   ["Call at 5 o'clock", '- [ ] 17:00 Call'],
   ["Write Friday's report on the 5th floor at 3pm", "- [ ] 15:00 Write Friday's report on the 5th floor"],
 ])('%j becomes a task', (typed, line) => expect(buildQuickAddTaskLine(parseQuickAdd(typed))).toBe(line))
@@ -78,6 +79,11 @@ test.each([
   ['every month on 3, #home', 'Go', 'every month on the 3rd', '2025-04-03'],
   ['every month on 1 and 22', 'Go', 'every month on the 1st and 22nd', '2025-03-22'],
   ['every month on the last day', 'Go', 'every month on the last', '2025-03-31'],
+  ['on the 1st of every month', 'Go', 'every month on the 1st', '2025-04-01'],
+  ['on the 3rd and 17th of every month', 'Go', 'every month on the 3rd and 17th', '2025-03-17'],
+  ['the last Friday of every month with Bo', 'Go with Bo', 'every month on the last Friday', '2025-03-28'],
+  ['on the last day of every month', 'Go', 'every month on the last', '2025-03-31'],
+  ['on the 24th of every December', 'Go', 'every year', '2025-12-24'],
   ['every month on 15 pages', 'Go on 15 pages', 'every month', '2025-03-04'],
   ['every year on 24.12.', 'Go on 24.12.', 'every year', null],
   ['every month from March to May', 'Go from March to May', 'every month', '2025-03-04'],
@@ -95,6 +101,13 @@ test.each([
   ['Call at 14:30.', 'Call .', [14.5]],
   ['Room 25 at 25:00 or 8pm', 'Room 25 at 25:00 or', [20]],
   ['Buy 3 eggs', 'Buy 3 eggs', null],
+  ['Call Eva tonight at 8', 'Call Eva tonight', [20]],
+  ['Call Eva at 8 tonight', 'Call Eva tonight', [20]],
+  ['Film this evening 8:30-10', 'Film this evening', [20.5, 22]],
+  ['Wake up at 7 in the morning', 'Wake up in the morning', [7]],
+  ['Swap in the morning shift at 3', 'Swap in the morning shift', [15]],
+  ['Paint this morning from 11 to 1', 'Paint this morning', [11, 13]],
+  ['Eat at 12 this afternoon', 'Eat this afternoon', [12]],
 ])('the time in %j', (typed, text, hours) => {
   const { rest, time } = parseTimeRange(typed)
   const [start, end = null] = hours ?? []

@@ -130,7 +130,9 @@ export function parseQuickAdd(typed: string): QuickAddResult {
   if (named) due ??= getNextDayOfWeekStr(named[1]!)
   // Its time belongs to that day, and not to today.
   const isOtherDay = hasUnreadDate || (!due && UNREAD_DAY.test(text))
-  const { rest, time } = isOtherDay ? { rest: withoutLeadingTime(text.trim()), time: null } : parseTimeRange(text)
+  const { rest, time } = isOtherDay
+    ? { rest: withoutLeadingTime(text.trim()), time: null }
+    : parseTimeRange(text, repeat.rest)
 
   const words = rest.replace(/\s+/g, ' ').trim()
   return {

@@ -15,6 +15,25 @@ const POINT = new RegExp(String.raw`(?<!\S)(at\s+)?${TIME}(?:\s*o['’]clock)?${
 
 const meridiemOf = (token: string | undefined) => (token ? (token.toLowerCase() as Meridiem) : null)
 
+/** "tomorrow" may stand here, too, but not the "morning" of "in the morning shift". */
+const HALF_OF_DAY = new RegExp(
+  String.raw`(?<!\S)(?:tonight|(?:this|tomorrow|in\s+the(?=\s+\p{L}+${MARKER_END}${PHRASE_END}))\s+` +
+    String.raw`(?:(morning)|afternoon|evening))${MARKER_END}`,
+  'iu',
+)
+
+/** Returns the half of the day that is named in words, as in "call Eva tonight at 8". */
+function halfOfDay(text: string): Meridiem | null {
+  const named = HALF_OF_DAY.exec(text)
+  return named && (named[1] ? 'am' : 'pm')
+}
+
+/** For an hour without "am" or "pm". With minutes, it is read on a 24-hour clock. */
+function meridiemFor({ hour }: ClockTime, half: Meridiem | null, isBare: boolean): Meridiem | null {
+  if (half && hour > 0 && hour < 12) return half
+  return isBare ? guessMeridiem(hour) : null
+}
+
 interface ClockTime {
   hour: number
   minute: number
@@ -23,7 +42,8 @@ interface ClockTime {
 
 const minutesOf = ({ hour, minute, meridiem }: ClockTime) => toMinutesOfDay(hour, minute, meridiem)
 
-function rangeOf([, word, hour, minute, mark, endHour, endMinute, endMark]: RegExpExecArray): TaskTime | null {
+function rangeOf(found: RegExpExecArray, half: Meridiem | null): TaskTime | null {
+  const [, word, hour, minute, mark, endHour, endMinute, endMark] = found
   const start: ClockTime = { hour: Number(hour), minute: Number(minute ?? 0), meridiem: meridiemOf(mark) }
   const end: ClockTime = { hour: Number(endHour), minute: Number(endMinute ?? 0), meridiem: meridiemOf(endMark) }
   const isExplicit = Boolean(mark || endMark || minute || endMinute)
@@ -33,30 +53,37 @@ function rangeOf([, word, hour, minute, mark, endHour, endMinute, endMark]: RegE
     // "11-1pm" begins before noon.
     if (Number(minutesOf(start)) >= Number(minutesOf(end))) start.meridiem = end.meridiem === 'am' ? 'pm' : 'am'
   }
-  if (!isExplicit) for (const time of [start, end]) time.meridiem ??= guessMeridiem(time.hour)
+  start.meridiem ??= meridiemFor(start, half, !isExplicit)
+  // "This morning from 11 to 1" ends after noon.
+  end.meridiem ??= meridiemFor(end, half === 'am' && end.hour <= start.hour ? 'pm' : half, !isExplicit)
   const [from, to] = [minutesOf(start), minutesOf(end)]
   return from !== null && to !== null && to > from ? { start: from, end: to } : null
 }
 
-function pointOf([, word, hour, minute, mark]: RegExpExecArray): TaskTime | null {
+function pointOf([, word, hour, minute, mark]: RegExpExecArray, half: Meridiem | null): TaskTime | null {
   if (!word && !minute && !mark) return null
-  const meridiem = meridiemOf(mark) ?? (minute ? null : guessMeridiem(Number(hour)))
-  const start = toMinutesOfDay(Number(hour), Number(minute ?? 0), meridiem)
+  const time: ClockTime = { hour: Number(hour), minute: Number(minute ?? 0), meridiem: meridiemOf(mark) }
+  time.meridiem ??= meridiemFor(time, half, !minute)
+  const start = minutesOf(time)
   return start === null ? null : { start, end: null }
 }
 
 const IS_EXPLICIT = /:|[ap]m$/i
 const ENDS_PHRASE = new RegExp(`^${PHRASE_END}`, 'iu')
 
-/** Finds a time that was typed in words, such as "from 6 to 7" or "at 3", and takes it out of the text. */
-export function parseTimeRange(text: string): { rest: string; time: TaskTime | null } {
+/**
+ * Finds a time that was typed in words, such as "from 6 to 7" or "at 3", and takes it out of the text. `typed` is what the
+ * user wrote, from which other words may have been taken out already.
+ */
+export function parseTimeRange(text: string, typed = text): { rest: string; time: TaskTime | null } {
   const start = text.search(/\S/)
+  const half = halfOfDay(typed)
   for (const [pattern, read] of [[RANGE, rangeOf] as const, [POINT, pointOf] as const]) {
     for (const found of text.matchAll(pattern)) {
       const { index, 0: words } = found
       const behind = text.slice(index + words.length)
       // Bare hours may count something, unless the text begins with them.
-      const time = index === start || IS_EXPLICIT.test(words) || ENDS_PHRASE.test(behind) ? read(found) : null
+      const time = index === start || IS_EXPLICIT.test(words) || ENDS_PHRASE.test(behind) ? read(found, half) : null
       if (time) return { rest: `${text.slice(0, index)} ${behind}`, time }
     }
   }

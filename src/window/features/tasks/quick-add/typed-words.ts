@@ -4,7 +4,7 @@ import { WEEKDAY_NAMES } from '#shared/paths/index.ts'
 export const MARKER_END = String.raw`(?=[,.;:!?…)\]}"'”’»،؛؟、。，！？]*(?:\s|$))`
 
 const LINKING_WORDS =
-  'about|after|and|as|at|before|but|by|during|for|from|if|in|near|on|or|over|sharp|so|then|to|unless|until|via|when|while|with|without'
+  'about|after|and|as|at|before|but|by|during|for|from|if|in|near|on|or|over|sharp|so|then|this|to|tonight|unless|until|via|when|while|with|without'
 
 /** No other word follows, or one that goes on with the sentence: "at 3 with Bo", but not "at 20 euros". */
 export const PHRASE_END = String.raw`(?!\s+(?!(?:${LINKING_WORDS})\b)\p{L})`

@@ -131,6 +131,27 @@ test('the detail of a task writes each field to its line', async () => {
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
+test('the rule of a task is read as in a new one, and what is none stays in its field', async () => {
+  const { linesNow } = await showTasks(['- [ ] Water the roses', `- [ ] Send cards 📅 ${TODAY}`])
+  const { page } = bench
+  const field = page.getByRole('dialog').getByLabel('Repeats', { exact: true })
+  await rowOf(page, 'Water the roses').click()
+  await field.fill('monthly')
+  await field.press('Enter')
+  await page.getByText('Not a rule Yorv can repeat yet').waitFor()
+  expect(await field.inputValue()).toBe('monthly')
+  await field.fill('every day at 9')
+  await field.press('Enter')
+  await expect.poll(() => linesNow()[0]).toBe(`- [ ] 09:00 Water the roses 🔁 every day 📅 ${TODAY}`)
+  await expect.poll(() => field.inputValue()).toBe('every day')
+  await page.keyboard.press('Escape')
+
+  await rowOf(page, 'Send cards').click()
+  await field.fill('every 24 December')
+  await field.press('Enter')
+  await expect.poll(() => linesNow()[1]).toMatch(/^- \[ \] Send cards 🔁 every year 📅 \d{4}-12-24$/)
+})
+
 test('what was typed for a task is added as it is read, and comes back when that fails', async () => {
   const { texts, bridge } = await showTasks(['- [ ] Oil the gate'])
   const { page } = bench
