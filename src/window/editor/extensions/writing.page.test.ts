@@ -238,9 +238,14 @@ test.each([
     const { left, top, width, height } = place.getBoundingClientRect()
     return { x: left + width / 2, y: top + height / 2 }
   }, word)
-  await bench.page.mouse.click(x, y)
+  const { mouse } = bench.page
+  await mouse.dblclick(x, y)
+  expect(await bench.text()).toBe(`top\n\n${result}`)
+
+  await write(`top|\n\n${line}`, '')
+  await mouse.click(x, y)
   await expect.poll(shown).toContain(line.slice(0, 5))
-  await bench.page.mouse.down({ clickCount: 2 })
-  await bench.page.mouse.up({ clickCount: 2 })
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
   await expect.poll(bench.text).toBe(`top\n\n${result}`)
 })

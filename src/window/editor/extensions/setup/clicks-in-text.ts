@@ -68,7 +68,8 @@ const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
   }
   const first = firstPresses.get(view)
   const isMoved = first?.doc === doc && first.word.from < first.word.to && first.pos !== pos
-  if (!isMoved && !unspacedWordAt(view.state, pos, assoc)) return null
+  const isOrdinary = !unspacedWordAt(view.state, pos, assoc) && placeInCalloutTitle(view, press) === null
+  if (!isMoved && isOrdinary) return null
   let start = isMoved ? first.word : now
   let before = selection
   return {
