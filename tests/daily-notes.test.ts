@@ -57,6 +57,13 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await page.getByRole('button', { name: title(-2) }).waitFor()
   await yorv.untilSaved(fileOf(-2), `# ${dateFromToday(-2)}\n\n`)
 
+  // The open day takes what is typed at once, there and back.
+  await page.getByRole('button', { name: 'Browse daily notes continuously' }).click()
+  await yorv.type('Calm, ')
+  await yorv.untilSaved(fileOf(-2), `# ${dateFromToday(-2)}\n\nCalm, `)
+  await page.getByRole('button', { name: 'Return to daily note' }).click()
+  await yorv.type('no wind')
+  await yorv.untilSaved(fileOf(-2), `# ${dateFromToday(-2)}\n\nCalm, no wind`)
   await page.getByRole('button', { name: 'Browse daily notes continuously' }).click()
   const day = (date: string) => page.locator(`[data-daily-note-scroll-day="${date}"]`)
   await day(today).getByText('Sailed home').waitFor()
