@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import { afterEach, expect, test } from 'vitest'
 import { formatDailyNoteName } from '../src/shared/paths/daily-notes.ts'
 import { Driver } from './driver.ts'
@@ -34,4 +35,17 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   await page.mouse.up()
   await day.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).waitFor()
   expect(await yorv.read(note)).toContain('- [ ] 09:00-10:00 Row home\n- [ ] 11:30-12:30 Rest')
+
+  await day.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).press('Enter')
+  await yorv.whileStalled(async () => {
+    await page.getByRole('button', { name: 'Notes', exact: true }).click()
+    await yorv.type('Slept well')
+  })
+  await page.getByRole('tab', { name: /^Rest - / }).waitFor()
+  await yorv.untilWritingIn('Slept well')
+  await yorv.press('Control+s')
+  const made = (await readdir(yorv.vault)).find((name) => name.startsWith('Rest - '))!
+  await yorv.until('the typed notes', async () =>
+    (await yorv.read(made)).endsWith('\n\n## Notes\nSlept well\n\n## Follow-ups\n'),
+  )
 })

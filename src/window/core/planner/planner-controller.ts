@@ -74,9 +74,14 @@ async function addBlock(date: string, block: NewTimeBlock): Promise<{ path: stri
   return { path, block: timeBlockGrammar.parse(text ?? '').find(({ raw }) => raw === line) }
 }
 
+const NOTES = '## Notes'
+
+/** Where the user writes in a new note of a block. */
+const belowNotes = { findLine: (text: string) => text.split('\n').indexOf(NOTES) + 2 }
+
 async function createBlockNote(date: string, { title, start, end }: TimeBlock) {
   const times = `${formatBlockTime(start)}-${formatBlockTime(end)}`
-  const lines = [`# ${title}`, '', `${date}, ${times}`, '', '## Notes', '', '', '## Follow-ups', '']
+  const lines = [`# ${title}`, '', `${date}, ${times}`, '', NOTES, '', '', '## Follow-ups', '']
   const created = await notesController.create({
     title: `${linkableText(title)} - ${date}`,
     content: lines.join('\n'),
@@ -163,7 +168,7 @@ export const plannerController = {
     const { file, link } = await (kind === 'note' ? createBlockNote(date, block) : createBlockSketch(path, block))
     await writeNote(path, (text) => timeBlockGrammar.attach(text, block, link))
     report('artifact_added', { kind })
-    openFile(file, kind === 'note' ? 'write' : 'read')
+    openFile(file, kind === 'note' ? belowNotes : 'read')
     tellOfOpenItem(kind === 'note' ? 'note' : 'drawing', file, path)
   },
   attachmentFile(notePath: string, { target }: TimeBlockAttachment): { path: string; modified: Date | null } {

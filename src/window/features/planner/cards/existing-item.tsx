@@ -7,6 +7,7 @@ import {
   type RecurringSeries,
 } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/platform.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'
@@ -137,7 +138,8 @@ export function ExistingItem(props: ExistingItemProps) {
         <Attached
           target={target}
           busy={isBusy}
-          onAttach={(kind) => void act((now) => changes.attach(now, kind))}
+          // What is typed from the press on is for the new note.
+          onAttach={(kind) => holdKeysFor(act((now) => changes.attach(now, kind)))}
           onOpen={(open) => {
             void open()
             onClose()
