@@ -42,6 +42,15 @@ Object.defineProperty(HTMLImageElement.prototype, 'src', {
   },
 })
 
+// Mermaid waits for this, but the browser may not decode pictures out of sight. Only their size is needed here.
+HTMLImageElement.prototype.decode = function (this: HTMLImageElement) {
+  return new Promise((resolve, reject) => {
+    if (this.complete) return resolve()
+    this.addEventListener('load', () => resolve())
+    this.addEventListener('error', () => reject(new Error('A picture can’t be shown.')))
+  })
+}
+
 const style = document.createElement('style')
 const bench = document.createElement('div')
 document.head.append(style)
