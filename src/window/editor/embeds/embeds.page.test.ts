@@ -156,3 +156,10 @@ test('words of a diagram can be read on every colour', async () => {
   })
   expect(brightness).toEqual([expect.toSatisfy((red) => red > 200), expect.toSatisfy((red) => red < 80)])
 })
+
+test('a click on a formula leads into its text', async () => {
+  await bench.open('|Before\n\n$$\nx^2\n$$\n\nAfter', editor)
+  await bench.page.locator('.cm-math-display').click({ position: { x: 2, y: 10 } })
+  await bench.page.locator('.cm-math-display').waitFor({ state: 'detached' })
+  expect(await bench.text()).toBe('Before\n\n$$\nx^2|\n$$\n\nAfter')
+})

@@ -1,14 +1,13 @@
-import type { Extension } from '@codemirror/state'
 import { parsedDocument } from '#editor/dialect/index.ts'
 import { isDiagram } from '../../extensions/code-blocks/code-lines.ts'
 import { analyzeBlocks } from '../../extensions/live-preview/index.ts'
 import { embedLayer } from '../embed-layer.ts'
-import { clickIntoCode } from './click-into-code.ts'
 import { diagramThemeKey } from './diagram-theme.ts'
 import { DiagramWidget } from './diagram-widget.ts'
 import '../embeds.css'
 
-const drawnDiagrams = embedLayer({
+/** Draws closed "mermaid" blocks as diagrams. */
+export const diagrams = embedLayer({
   find: ({ doc }) =>
     analyzeBlocks(doc, parsedDocument(doc))
       .codeBlocks.filter((block) => isDiagram(block) && block.code.trim())
@@ -16,6 +15,3 @@ const drawnDiagrams = embedLayer({
   draw: ({ code }) => new DiagramWidget(code, diagramThemeKey()),
   isEdited: ({ from, to }, { head }) => head >= from && head <= to,
 })
-
-/** Draws closed "mermaid" blocks as diagrams. */
-export const diagrams: Extension = [drawnDiagrams, clickIntoCode]

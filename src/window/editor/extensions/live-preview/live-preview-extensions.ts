@@ -4,6 +4,7 @@ import { calloutFoldExtension } from '../callouts/callout-folds.ts'
 import { picturesBesideNote } from '../inline/picture-places.ts'
 import { renderedLinks } from '../inline/rendered-links.ts'
 import { spanDecorations } from '../inline/span-decorations.ts'
+import { clickIntoBlock } from './click-into-block.ts'
 import { hiddenMarksKeymap } from './hidden-marks-keymap.ts'
 import { livePreviewHold } from './index.ts'
 import { livePreviewPlugin } from './live-preview-plugin.ts'
@@ -23,4 +24,5 @@ export const livePreviewExtensions: Extension = [
   renderedLinks,
   picturesBesideNote,
   hiddenMarksKeymap,
+  clickIntoBlock,
 ]
