@@ -215,4 +215,12 @@ test('after a note was moved away, the keys of the tree go on at its neighbour',
   await page.getByRole('tree').getByRole('textbox', { name: 'Name' }).fill('Dora')
   await yorv.press('Enter')
   await yorv.until('the new name', async () => (await inVault()).join() === 'Ann.md,Dora.md,Sea')
+
+  // A click on a note leads into its text, where the key renames it as well.
+  await yorv.row('Dora').click()
+  await yorv.untilWritingIn('')
+  await yorv.press('F2', 'Control+a')
+  await yorv.type('Eve')
+  await yorv.press('Enter')
+  await yorv.until('the other name', async () => (await inVault()).join() === 'Ann.md,Eve.md,Sea')
 })

@@ -17,6 +17,16 @@ export function shortcutKeyOf({ key, code = '', keyCode = 0 }: PressedKey): stri
   return (/\p{L}/u.test(key) && signs[code]) || key.toLowerCase()
 }
 
+/**
+ * Has to be called before anything else reads the key. With Caps Lock, Ctrl+Shift+K reports a small letter and Ctrl+K a
+ * capital one, so an editor would take each for the other command.
+ */
+export function readWithoutCapsLock(event: PressedWith & { shiftKey: boolean }): void {
+  const { key, shiftKey } = event
+  if (!isCommandPress(event) || !event.getModifierState('CapsLock') || !/^\p{L}$/u.test(key)) return
+  Object.defineProperty(event, 'key', { value: shiftKey ? key.toUpperCase() : key.toLowerCase() })
+}
+
 const modifiers = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 export const isModifier = ({ key }: PressedKey): boolean => modifiers.has(key)
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readWithoutCapsLock } from '../shortcut-key.ts'
 import {
   currentBindings,
   findDuplicateBindings,
@@ -92,4 +93,15 @@ test('a legacy binding counts until the user chooses another one', () => {
   const dashboard = SHORTCUTS.find((shortcut) => shortcut.id === 'shortcuts.dashboard')!
   expect(currentBindings(dashboard, {})).toEqual(['mod+j', 'mod+shift+h'])
   expect(currentBindings(dashboard, { 'shortcuts.dashboard': 'mod+g' })).toEqual(['mod+g'])
+})
+
+test('with Caps Lock, letters of commands are read as without it', () => {
+  const read = (key: string, pressed: object) => {
+    const event = { key, ctrlKey: true, metaKey: false, shiftKey: false, ...pressed }
+    const getModifierState = (name: string) => name === 'CapsLock'
+    const press = { ...event, getModifierState }
+    readWithoutCapsLock(press)
+    return press.key
+  }
+  expect([read('k', { shiftKey: true }), read('K', {}), read('K', { ctrlKey: false })]).toEqual(['K', 'k', 'K'])
 })

@@ -1,5 +1,6 @@
-import { useEffect, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { readWithoutCapsLock } from '#shared/shortcut-key.ts'
 import { QuestionLayer } from './parts/dialog.tsx'
 import { MenuLayer } from './parts/menu.tsx'
 import { MessageLayer } from './parts/toast.tsx'
@@ -13,6 +14,10 @@ import { startTooltips } from './parts/tooltip.ts'
 export function UiRoot({ children, pills }: { children: ReactNode; pills?: ReactNode }) {
   useEffect(() => startTooltips(document), [])
   useEffect(countDoubleClicksOnce, [])
+  useLayoutEffect(() => {
+    addEventListener('keydown', readWithoutCapsLock, true)
+    return () => removeEventListener('keydown', readWithoutCapsLock, true)
+  }, [])
   useEffect(drawForMainProcess, [])
   return (
     <>

@@ -1,5 +1,6 @@
 import { leaveMessage } from '#core/ui/parts/toast.tsx'
-import { activeTabIdOf, appStore, focusedPaneOf, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
+import { activeTabIdOf, appStore, focusedPaneOf, focusedPath, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
+import { editName } from '../sidebar/sidebar-store.ts'
 
 /** Activates the next or previous tab, from the last one the first. */
 function stepThroughTabs(step: number): void {
@@ -51,6 +52,12 @@ function stepThroughAreas(step: number): void {
     ?.focus({ preventScroll: true })
 }
 
+/** A click on a note in the tree opens it and leads into its text, where users press F2, too. */
+function renameShownInTree(): void {
+  const path = focusedPath()
+  if (path) editName(path)
+}
+
 /**
  * Returns the action of a usual key for tabs and panels. These keys can't be changed, and custom shortcuts come before
  * them.
@@ -58,6 +65,7 @@ function stepThroughAreas(step: number): void {
 export function moveKeyAction({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): (() => void) | undefined {
   if (altKey || metaKey) return undefined
   const step = shiftKey ? -1 : 1
+  if (!ctrlKey && key === 'F2' && !shiftKey) return renameShownInTree
   if (!ctrlKey) return key === 'F6' ? () => stepThroughAreas(step) : undefined
   if (key === 'Tab') return () => stepThroughTabs(step)
   if (key === 'PageDown' || key === 'PageUp') return () => stepThroughTabs(key === 'PageUp' ? -1 : 1)
