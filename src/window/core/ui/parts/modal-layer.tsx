@@ -75,17 +75,24 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     // The focus is only set when the layer opens.
     // eslint-disable-next-line react/exhaustive-deps
   }, [])
-  // A button that is disabled or removed loses the focus, and the layer would no longer get Escape.
+  // A button that is disabled or removed loses the focus, and the layer would no longer get Escape. On the way from one
+  // field to the next nothing has the focus, either, but there the last field is still in its place.
+  const lastFocused = useRef<Element>(null)
   useLayoutEffect(() => {
     const layer = element.current
     const focused = document.activeElement
-    const isLost = focused === document.body || (layer?.contains(focused) && focused?.matches(':disabled'))
+    const last = lastFocused.current
+    const isGone = last !== null && (!last.isConnected || last.matches(':disabled'))
+    const isLost = isGone && (focused === document.body || focused === last)
     if (isLost && openLayers.at(-1) === layer) layer?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus()
   })
   return createPortal(
     <div
       className={className}
       ref={element}
+      onFocus={({ currentTarget, target }) => {
+        if (currentTarget.contains(target)) lastFocused.current = target
+      }}
       onMouseDown={(event) => {
         const onLayer = event.target === event.currentTarget
         // The layer gets the key events, such as Escape, only while the focus is inside.
