@@ -66,7 +66,8 @@ function mindCase() {
 
 /** ":norm" would also run once for each line that is hidden or behind the end, always in the nearest other line. */
 function skipMissingLines() {
-  wrap('normal', 'norm', (command, cm, params) => {
+  wrap('normal', 'norm', (command, cm, { argString = '', ...others }) => {
+    const params = { ...others, argString }
     const { line, lineEnd = line } = params
     if (typeof line !== 'number') return command(cm, params)
     const { state } = cm.cm6

@@ -147,7 +147,7 @@ test('a command that throws does not write its key', async () => {
       throw new Error('no cursor')
     }
   })
-  await bench.page.keyboard.type('xG')
+  await bench.page.keyboard.type('xG:%s/(/x/\nx')
   expect(await bench.text()).toBe('|one')
 })
 
