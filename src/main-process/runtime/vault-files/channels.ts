@@ -15,7 +15,12 @@ import { askInPage } from '../../shell/questions.ts'
 import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../../vault/files/index.ts'
 import { replaceNoteText } from '../../vault/note-texts/index.ts'
 import { CreateFreshVaultService, FolderService, importIntoVault, NoteFileService } from '../../vault/notes/index.ts'
-import { registerProtectionHandlers, withDeleteOriginal, writeEncrypted } from '../../vault/protection/index.ts'
+import {
+  registerProtectionHandlers,
+  takeKeysAlong,
+  withDeleteOriginal,
+  writeEncrypted,
+} from '../../vault/protection/index.ts'
 import { documentsFolder } from './documents-folder.ts'
 import { registerExportHandlers } from './exports.ts'
 import { listSystemFonts } from './fonts.ts'
@@ -130,10 +135,17 @@ export function registerVaultFileHandlers(context: Context) {
     assertInsideVault(given)
     const path = resolve(given)
     try {
+      const usesTrash = getSetting('files.trashInsteadOfDelete', true)
+      const vault = getVaultPath()
+      if (usesTrash && vault) {
+        await takeKeysAlong(files, path, vault).catch((error) =>
+          console.error('[Main] a deleted note could not take its keys along:', error),
+        )
+      }
       const isFolder = await withLockedFileAccess([path], async () => {
         // Deletes only the link if the path is a link to a folder.
         const folder = await lstat(path).then((entry) => entry.isDirectory())
-        if (getSetting('files.trashInsteadOfDelete', true)) await desktop.moveToTrash(path)
+        if (usesTrash) await desktop.moveToTrash(path)
         else if (folder) await rm(path, { recursive: true })
         else await unlink(path)
         return folder

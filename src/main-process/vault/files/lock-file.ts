@@ -1,5 +1,5 @@
-import { constants } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { closeSync, constants, openSync, readSync } from 'node:fs'
+import { keepTurnShort } from './short-turns.ts'
 
 /**
  * A lock file: 8 bytes magic, 1 byte version, 4 bytes header length (little-endian), header as JSON, and the
@@ -11,6 +11,8 @@ const LOCK_VERSION_OFFSET = 8
 const LOCK_LENGTH_OFFSET = 9
 const LOCK_HEADER_OFFSET = 13
 const LOCK_MAX_HEADER_BYTES = 1024 * 1024
+/** Of a file that needs its folder's keys. */
+const USUAL_HEADER_BYTES = 256
 
 const magic = new TextEncoder().encode(PROTECTED_LOCK_MAGIC)
 
@@ -46,16 +48,18 @@ export function readLockFile<Header extends { kind: 'file' | 'entry' }>(
 
 /** Whether only the keys of a protected folder open the file. Other files don't, or hold their keys themselves. */
 export async function needsFolderKeys(path: string): Promise<boolean> {
-  const file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
+  await keepTurnShort()
+  const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
   try {
-    const start = new Uint8Array(LOCK_HEADER_OFFSET)
-    await file.read(start, 0, start.length, 0)
+    const start = new Uint8Array(USUAL_HEADER_BYTES)
+    readSync(file, start, 0, start.length, 0)
     if (!hasProtectedLockMagic(start)) return false
     const length = new DataView(start.buffer).getUint32(LOCK_LENGTH_OFFSET, true)
+    if (LOCK_HEADER_OFFSET + length <= start.length) return readLockFile(start).header.kind === 'entry'
     const header = new Uint8Array(LOCK_HEADER_OFFSET + Math.min(length, LOCK_MAX_HEADER_BYTES))
-    await file.read(header, 0, header.length, 0)
+    readSync(file, header, 0, header.length, 0)
     return readLockFile(header).header.kind === 'entry'
   } finally {
-    await file.close()
+    closeSync(file)
   }
 }

@@ -1,6 +1,7 @@
 export { registerProtectionHandlers } from './channels.ts'
 export { findProtectedRoot } from './locate.ts'
 export { withProtectedTexts } from './hooks.ts'
+export { takeKeysAlong } from './other-keys.ts'
 export { readDecrypted, writeEncrypted } from './protect.ts'
 export { createProtectionSessions, type ProtectionSessions } from './sessions.ts'
 export type { ChangingFiles, PathMove } from './types.ts'

@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
 import { noteBaseName, PROTECTED_FOLDER_MANIFEST_NAME, unlessTaken } from '#shared/paths/index.ts'
-import { hasProtectedLockMagic } from '../files/index.ts'
+import { hasProtectedLockMagic, needsFolderKeys } from '../files/index.ts'
 import {
   contentOf,
   type EarlierContainer,
@@ -118,13 +118,15 @@ export async function unlock(
       const manifest = await readProtectedFolderManifest(files, rootPath)
       const dek = await unwrapProtectedContentKey(manifest.keyslot, credentials).catch(() => null)
       if (!dek) {
-        const isOther = await enterOtherPassword(rootPath, manifest, credentials)
+        const isOther = await enterOtherPassword(files, rootPath, manifest, credentials)
         return refuse(isOther ? OTHER_PASSWORD_MESSAGE : PROTECTED_OPEN_FAILED_MESSAGE)
       }
-      const stillLocked = await adoptForeignNotes(files, rootPath, manifest, dek, credentials).catch((error) => {
-        console.error('[protected-files] notes with other keys could not be looked for:', error)
-        return []
-      })
+      const stillLocked = await adoptForeignNotes(files, rootPath, manifest, dek, credentials, !staysProtected).catch(
+        (error) => {
+          console.error('[protected-files] notes with other keys could not be looked for:', error)
+          return []
+        },
+      )
       const sealed: PathMove[] = []
       if (staysProtected) {
         await finishProtection(files, rootPath, dek, sealed).catch((error) =>
@@ -243,10 +245,14 @@ export async function removeProtection(
       return refuse(opened.error === OTHER_PASSWORD_MESSAGE ? OTHER_PASSWORD_MESSAGE : REMOVE_FAILED_MESSAGE)
     }
     key = opened.dek
-    if (opened.stillLocked?.length) return refuse(tellStillLocked(opened.stillLocked))
+    const stillLocked = opened.stillLocked ?? []
+    // The others can be opened by themselves afterwards.
+    for (const path of stillLocked)
+      if (await needsFolderKeys(path))
+        return refuse(`${tellStillLocked([path])} If you no longer need it, delete it first.`)
     return root.kind === 'file'
       ? await decryptProtectedFileInPlace(files, root.rootPath, key)
-      : await unprotectFolder(files, root.rootPath, key)
+      : await unprotectFolder(files, root.rootPath, key, new Set(stillLocked))
   } catch {
     return refuse(REMOVE_FAILED_MESSAGE)
   } finally {
@@ -298,10 +304,17 @@ async function decryptProtectedFileInPlace(
  * Stops where it fails, and a second try goes on from there. If the folder is unlocked instead, what is open already is
  * sealed again: a lock that is shown must be true.
  */
-async function unprotectFolder(files: ChangingFiles, folder: string, key: Uint8Array): Promise<ProtectionChange> {
+async function unprotectFolder(
+  files: ChangingFiles,
+  folder: string,
+  key: Uint8Array,
+  excluded: ReadonlySet<string>,
+): Promise<ProtectionChange> {
   const moves: PathMove[] = []
   await noteUnfinished(files, { root: folder, moves, isSealed: true })
-  const sealed = (await listFilesWithModified(files, folder)).filter(({ path }) => isProtectedPath(path))
+  const sealed = (await listFilesWithModified(files, folder)).filter(
+    ({ path }) => isProtectedPath(path) && !excluded.has(path),
+  )
   await severalAtOnce(sealed, READ_AT_ONCE, async ({ path }) => {
     const move = await decryptBeside(files, path, key)
     moves.push(move)

@@ -1,9 +1,16 @@
+import { basename } from 'node:path'
 import { filesLockedBelow, isAtOrBelow, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { createLocalFileSystem, encodeLockFile, withLockedFileAccess } from '../files/index.ts'
-import { decodeLockFile, type ProtectedFolderManifest } from './format.ts'
-import { unwrapProtectedContentKey, zeroFill } from './keyslots.ts'
-import { listFilesWithModified } from './locate.ts'
+import {
+  createLocalFileSystem,
+  encodeLockFile,
+  hasProtectedLockMagic,
+  needsFolderKeys,
+  withLockedFileAccess,
+} from '../files/index.ts'
+import { decodeLockFile, type ProtectedFolderManifest, readProtectedFolderManifest } from './format.ts'
+import { type ProtectedKeyslots, unwrapProtectedContentKey, zeroFill } from './keyslots.ts'
+import { absolute, findProtectedRoot, isProtectedPath, listFilesWithModified, plaintextPathFor } from './locate.ts'
 import { READ_AT_ONCE, severalAtOnce } from './several-at-once.ts'
 import type { ProtectionFiles, ProtectionSecret } from './types.ts'
 
@@ -23,14 +30,36 @@ export function forgetOtherKeys(path: string): void {
   }
 }
 
+/** Returns the locked files of a protected folder, or those in a part of it. */
+async function lockedFilesIn(files: ProtectionFiles, folder: string, part = folder): Promise<string[]> {
+  const present = new Map((await listFilesWithModified(files, part)).map(({ path }) => [path, true]))
+  return filesLockedBelow(`${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`, present)
+}
+
+/** Returns the keys that notes have brought from the trash, or from another folder. */
+async function broughtKeyslots(files: ProtectionFiles, folder: string): Promise<ProtectedKeyslots[]> {
+  const found: ProtectedKeyslots[] = []
+  await severalAtOnce(await lockedFilesIn(files, folder), READ_AT_ONCE, async (path) => {
+    try {
+      if (await needsFolderKeys(path)) return
+      const { header } = decodeLockFile(await files.readFileBytes(path))
+      if (header.kind === 'file') found.push(header.keyslot)
+    } catch (error) {
+      console.error('[protected-files] the keys of a locked file could not be read:', error)
+    }
+  })
+  return found
+}
+
 /** Returns whether the password is another one of the folder's. Its keys are kept until the folder is unlocked. */
 export async function enterOtherPassword(
+  files: ProtectionFiles,
   folder: string,
   { otherKeyslots = [] }: ProtectedFolderManifest,
   secret: ProtectionSecret,
 ): Promise<boolean> {
   let isKnown = false
-  for (const slots of otherKeyslots) {
+  for (const slots of [...otherKeyslots, ...(await broughtKeyslots(files, folder))]) {
     const key = await unwrapProtectedContentKey(slots, secret).catch(() => null)
     if (!key) continue
     entered.set(folder, [...(entered.get(folder) ?? []), key])
@@ -48,21 +77,25 @@ const isOpenedBy = (key: Uint8Array, envelope: Uint8Array): boolean => {
   }
 }
 
-async function findForeign(files: ProtectionFiles, folder: string, key: Uint8Array): Promise<string[]> {
-  const present = new Map((await listFilesWithModified(files, folder)).map(({ path }) => [path, true]))
+/** Returns the notes that the folder's key doesn't open, and those that have keys of their own. */
+async function findForeign(
+  files: ProtectionFiles,
+  folder: string,
+  key: Uint8Array,
+  mustReadAll: boolean,
+): Promise<string[]> {
   const foreign: string[] = []
-  await severalAtOnce(
-    filesLockedBelow(`${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`, present),
-    READ_AT_ONCE,
-    async (path) => {
-      try {
-        const { header, body } = decodeLockFile(await files.readFileBytes(path))
-        if (header.kind === 'entry' && !isOpenedBy(key, body)) foreign.push(path)
-      } catch (error) {
-        console.error('[protected-files] a locked file could not be read:', error)
-      }
-    },
-  )
+  await severalAtOnce(await lockedFilesIn(files, folder), READ_AT_ONCE, async (path) => {
+    try {
+      if (!mustReadAll && (await needsFolderKeys(path))) return
+      const bytes = await files.readFileBytes(path)
+      if (!hasProtectedLockMagic(bytes)) return
+      const { header, body } = decodeLockFile(bytes)
+      if (header.kind === 'file' || !isOpenedBy(key, body)) foreign.push(path)
+    } catch (error) {
+      console.error('[protected-files] a locked file could not be read:', error)
+    }
+  })
   return foreign
 }
 
@@ -70,9 +103,10 @@ async function findForeign(files: ProtectionFiles, folder: string, key: Uint8Arr
 const sealAnew = (path: string, key: Uint8Array, others: readonly Uint8Array[]): Promise<boolean> =>
   withLockedFileAccess([path], async () => {
     const { header, body } = decodeLockFile(await unlocked.readFileBytes(path))
-    const other = others.find((known) => isOpenedBy(known, body))
+    const other = [key, ...others].find((known) => isOpenedBy(known, body))
     if (!other) return false
-    await unlocked.writeFileBytes(path, encodeLockFile(header, syncCrypto.changeEnvelopeKey(other, key, body)))
+    const entry = { kind: 'entry', modified: header.modified }
+    await unlocked.writeFileBytes(path, encodeLockFile(entry, syncCrypto.changeEnvelopeKey(other, key, body)))
     return true
   })
 
@@ -83,11 +117,11 @@ export async function adoptForeignNotes(
   manifest: ProtectedFolderManifest,
   key: Uint8Array,
   secret: ProtectionSecret,
+  mustReadAll: boolean,
 ): Promise<string[]> {
-  if (!manifest.otherKeyslots) return []
-  const foreign = await findForeign(files, folder, key)
+  const foreign = await findForeign(files, folder, key, mustReadAll || manifest.otherKeyslots !== undefined)
   // Often the same password opens both.
-  if (foreign.length > 0) await enterOtherPassword(folder, manifest, secret)
+  if (foreign.length > 0) await enterOtherPassword(files, folder, manifest, secret)
   const others = entered.get(folder) ?? []
   const left: string[] = []
   try {
@@ -102,4 +136,28 @@ export async function adoptForeignNotes(
     forgetOtherKeys(folder)
   }
   return left
+}
+
+/**
+ * Gives the keys of their folder to locked notes that go to the trash. When they come back, the folder may have another
+ * password or name, or none.
+ */
+export async function takeKeysAlong(files: ProtectionFiles, path: string, vault: string): Promise<void> {
+  const root = await findProtectedRoot(files, path, vault)
+  if (root?.kind !== 'folder' || root.rootPath === absolute(path)) return
+  const { keyslot, otherKeyslots, protectedAt } = await readProtectedFolderManifest(files, root.rootPath)
+  // Nobody can say without a password which of them a note needs.
+  if (otherKeyslots) return
+  const { isDirectory, isSymbolicLink } = await files.stat(path)
+  if (isSymbolicLink || !(isDirectory || isProtectedPath(path))) return
+  const below = isDirectory ? await lockedFilesIn(files, root.rootPath, absolute(path)) : [path]
+  await severalAtOnce(below, READ_AT_ONCE, (file) =>
+    withLockedFileAccess([file], async () => {
+      const { header, body } = decodeLockFile(await unlocked.readFileBytes(file))
+      if (header.kind === 'file') return
+      const label = basename(plaintextPathFor(file))
+      const own = { kind: 'file', label, protectedAt, keyslot, modified: header.modified }
+      await unlocked.writeFileBytes(file, encodeLockFile(own, body))
+    }).catch((error) => console.error('[protected-files] a deleted note could not take its keys along:', error)),
+  )
 }

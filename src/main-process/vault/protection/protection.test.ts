@@ -11,7 +11,8 @@ import { createLockedFileApi, createPathFiles, withLockedFileAccess } from '../f
 import { withDeleteOriginal } from './delete-original.ts'
 import { createProtectedKeyslots } from './keyslots.ts'
 import { getInfo, PROTECTED_OPEN_FAILED_MESSAGE, removeProtection, unlock } from './open.ts'
-import { protectPath, writeEncrypted } from './protect.ts'
+import { takeKeysAlong } from './other-keys.ts'
+import { protectPath, readDecrypted, writeEncrypted } from './protect.ts'
 import { createProtectionSessions } from './sessions.ts'
 import type { ChangingFiles } from './types.ts'
 
@@ -256,4 +257,49 @@ test('a container of the first form becomes a protected folder, and no path of i
     'Private/deep/Plan.md.yorv-lock',
     'Private/folder.yorv-keys',
   ])
+})
+
+test('a note from the trash can be opened after its folder has lost or changed the password, or got another name', async () => {
+  for (const name of ['Secret/Dora.md', 'Secret/Plan.md']) await write(name, name)
+  const folder = join(vault, 'Secret')
+  const dora = join(folder, 'Dora.md.yorv-lock')
+  const target = { targetPath: folder }
+  await protectPath(files, { sourcePath: folder, password })
+  await takeKeysAlong(files, dora, vault)
+  const trashed = await readFile(dora)
+  await files.deleteFile(dora)
+
+  // The password is gone, or the folder has another name.
+  expect(await removeProtection(files, { ...target, password }, vault)).toMatchObject({ success: true })
+  await writeFile(dora, trashed)
+  expect(await unlock(files, { targetPath: dora, password }, vault)).toMatchObject({ success: true, kind: 'file' })
+  await files.deleteFile(dora)
+
+  const changed = 'another horse'
+  await protectPath(files, { sourcePath: folder, password: changed })
+  await writeFile(dora, trashed)
+  // Whoever doesn't know the earlier password can still remove the present one.
+  expect(await removeProtection(files, { ...target, password: changed }, vault)).toMatchObject({ success: true })
+  expect(await tree()).toEqual(['Secret', 'Secret/Dora.md.yorv-lock', 'Secret/Plan.md'])
+  await files.deleteFile(dora)
+
+  await protectPath(files, { sourcePath: folder, password: changed })
+  await writeFile(dora, trashed)
+  expect(await unlock(files, { ...target, password: changed }, vault)).toMatchObject({ stillLocked: [dora] })
+  expect(await unlock(files, { ...target, password }, vault)).toMatchObject({ success: false })
+  const opened = await unlock(files, { ...target, password: changed }, vault)
+  expect(opened).toMatchObject({ stillLocked: [] })
+  if (opened.success)
+    expect(Buffer.from(await readDecrypted(files, opened.dek, dora)).toString()).toBe('Secret/Dora.md')
+})
+
+test('a note that the folder’s keys don’t open keeps the password from being removed, and nothing is changed', async () => {
+  const folder = join(vault, 'Secret')
+  const target = { targetPath: folder, password }
+  await write('Secret/Plan.md', 'plan')
+  await protectPath(files, { sourcePath: folder, password })
+  await writeEncrypted(files, syncCrypto.generateDataKey(), join(folder, 'Dora.md.yorv-lock'), Buffer.from('Dora'))
+  const before = await tree()
+  expect(await removeProtection(files, target, vault)).toMatchObject({ error: expect.stringContaining('"Dora"') })
+  expect(await tree()).toEqual(before)
 })
