@@ -4,6 +4,7 @@ import { errorWithCode } from '#shared/result.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
+import { moveKnownFolders } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
 import { followMoveOnBoards } from './moved-on-boards.ts'
 import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
@@ -76,6 +77,7 @@ export async function renameInVault(
     } finally {
       await endRename()
     }
+    moveKnownFolders(from, to)
     protection.moveProtectedKeys(from, to)
     followMoveOnBoards(context, from, to)
     return { oldPath: from, newPath: to }

@@ -1,5 +1,5 @@
 export { adoptNoteFile, fileState } from './file-versions.ts'
-export { findMovedFile } from './find-moved-file.ts'
+export { findMovedFile, moveKnownFolders } from './find-moved-file.ts'
 export {
   connectNoteTexts,
   readNoteText,

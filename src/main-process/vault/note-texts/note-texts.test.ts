@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { appendFileSync, closeSync, existsSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import { appendFile, chown, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createLockedFileApi, createPathFiles, keepVaultFolder } from '../files/index.ts'
@@ -11,7 +11,15 @@ import { createProtectionSessions } from '../protection/index.ts'
 import { unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
 import { withDeleteOriginal } from '../protection/index.ts'
-import { adoptNoteFile, connectNoteTexts, readNoteText, replaceNoteText, rewriteNote, writeNoteText } from './index.ts'
+import {
+  adoptNoteFile,
+  connectNoteTexts,
+  moveKnownFolders,
+  readNoteText,
+  replaceNoteText,
+  rewriteNote,
+  writeNoteText,
+} from './index.ts'
 
 /** Runs whenever a save waits for the disk. */
 const flushing = vi.hoisted(() => ({ meanwhile: () => {} }))
@@ -342,6 +350,29 @@ test('a note that another program has moved and then written in has moved, but n
     [note, place],
     [note, place],
   ])
+})
+
+test('a note that another program replaces just before it moves the folder is found there', async () => {
+  const places = ['Work', 'New', 'Own', 'Last'].map((name) => join(vault, name, 'b.md'))
+  const [work, renamed, own, last] = places as [string, string, string, string]
+  const moveReplaced = async (from: string, to: string) => {
+    await writeFile(`${from}~`, 'theirs, in a new file')
+    await rename(`${from}~`, from)
+    await rename(dirname(from), dirname(to))
+  }
+  const { version } = (await writeNoteText(work, 'old', { expected: null })) as { version: string }
+  await moveReplaced(work, renamed)
+  expect(await writeNoteText(work, 'mine', { expected: version })).toEqual({ current: null })
+  // The folder is known by its new name from then on, also by one that Yorv gives it.
+  await rename(dirname(renamed), dirname(own))
+  moveKnownFolders(dirname(renamed), dirname(own))
+  await moveReplaced(own, last)
+  await readNoteText(own, version)
+  expect(noteMoved.mock.calls).toEqual([
+    [work, renamed],
+    [own, last],
+  ])
+  expect(await readdir(vault)).toEqual(['Last'])
 })
 
 test('a note that was only put aside while its new version came has not moved', async () => {

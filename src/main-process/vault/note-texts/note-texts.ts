@@ -15,7 +15,7 @@ import { isPathInside } from '../is-path-inside.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
 import { countOwnWrite, fileState, fileVersion, isFileOfVersion, isOwnVersion, sizeIn } from './file-versions.ts'
-import { findMovedFile } from './find-moved-file.ts'
+import { findMovedFile, rememberFolderOf } from './find-moved-file.ts'
 import { copyOtherText, keepOtherFile, latestCopyOf } from './other-program-copies.ts'
 
 /** Set at start-up. Without these services, notes are read and written as plain files. */
@@ -50,6 +50,7 @@ async function readHeld(path: string): Promise<NoteText | null> {
   // Read before the text. If another program writes in between, the version is outdated, and the next write finds out.
   const version = fileVersion(path)
   if (version === null) return null
+  rememberFolderOf(path)
   const text = decodeNote(await readBytesHeld(path))
   return {
     ...text,
@@ -111,6 +112,7 @@ async function writeHeld(path: string, text: string, { expected, isCopied = fals
   // Another program may already have moved the new file.
   const state = fileState(path) ?? preparedState
   if (!state) throw new Error('The note is gone.')
+  rememberFolderOf(path)
   const size = Buffer.byteLength(text)
   // If a program adds to the note, it may have done so again: the next look has to find that line.
   const isAddedTo = !sealed?.handled && sizeIn(state) !== size
@@ -142,7 +144,10 @@ async function readInsteadHeld(path: string, expected: string | null): Promise<N
   if (!expected || !isPathInside(path, vault)) return null
   const newPath = await findMovedFile(vault, path, (candidate) => isFileOfVersion(candidate, expected))
   // Some programs move the old file aside just before they put a new one in its place.
-  if (newPath && fileVersion(path) === null) services?.noteMoved(path, newPath)
+  if (newPath && fileVersion(path) === null) {
+    rememberFolderOf(newPath)
+    services?.noteMoved(path, newPath)
+  }
   return null
 }
 
