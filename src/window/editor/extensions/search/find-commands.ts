@@ -23,9 +23,18 @@ export const replaceRowField = StateField.define<boolean>({
 
 export type FindOptions = Partial<Pick<SearchQuery, 'search' | 'replace' | 'caseSensitive' | 'regexp' | 'wholeWord'>>
 
+type MatchTest = NonNullable<SearchQuery['test']>
+
 /** Texts from a Mac write "ü" as "u" and an accent: that is no "u", which could be replaced. */
-const endsWithLetter = (_match: string, state: EditorState, _from: number, to: number) =>
-  !/^[\u0300-\u036f]/.test(state.sliceDoc(to, to + 1))
+const endsWithLetter: MatchTest = (_match, state, _from, to) => !/^[\u0300-\u036f]/.test(state.sliceDoc(to, to + 1))
+
+const lengthInParts = (text: string) => text.normalize('NFKD').toLowerCase().length
+
+/** The editor also finds the "u" within an "ü", but replaces only whole letters. */
+function wholeLetters(search: string): MatchTest {
+  const length = lengthInParts(search)
+  return (match, ...place) => lengthInParts(match) === length && endsWithLetter(match, ...place)
+}
 
 /** What the user has typed, by the query that searches for it. */
 const typedOptions = new WeakMap<SearchQuery, FindOptions>()
@@ -43,7 +52,7 @@ export function findQuery(options: FindOptions, isExact: boolean): SearchQuery {
   const { search = '', replace = '', wholeWord, regexp, caseSensitive } = options
   const query =
     isExact || regexp || caseSensitive
-      ? new SearchQuery({ ...options, search, literal: !regexp, test: endsWithLetter })
+      ? new SearchQuery({ ...options, search, literal: !regexp, test: regexp ? endsWithLetter : wholeLetters(search) })
       : new SearchQuery({
           search: literalPattern(search),
           replace: replace.replaceAll('$', '$$$$'),

@@ -103,6 +103,24 @@ test('a letter with an accent of its own is another letter', async () => {
   expect(await count()).toMatch(/2$/)
 })
 
+test('what is marked and counted while replacing is what is replaced', async () => {
+  await bench.open('|Café Cafe CAFÉ cafe ﬁn', editor)
+  const { page } = bench
+  const marked = () =>
+    bench.run((view) => Array.from(view.dom.querySelectorAll('.cm-searchMatch'), (match) => match.textContent))
+  await page.keyboard.press('Control+f')
+  await page.fill('.cm-search-input', 'cafe')
+  await expect.poll(count).toBe('1/4')
+  await page.click('[title="Toggle replace"]')
+  await expect.poll(count).toMatch('/2')
+  expect(await marked()).toEqual(['Cafe', 'cafe'])
+  await page.fill('.cm-replace-input', 'bar')
+  await page.click('text="Replace All"')
+  expect(await bench.run((view) => view.state.sliceDoc())).toBe('Café bar CAFÉ bar ﬁn')
+  await page.fill('.cm-search-input', 'f')
+  await expect.poll(count).toMatch('/2')
+})
+
 test('a match far away comes to the middle', async () => {
   await bench.open(`|${'line\n\n'.repeat(3000)}needle${'\n\nline'.repeat(3000)}`, editor)
   await bench.page.keyboard.press('Control+f')
