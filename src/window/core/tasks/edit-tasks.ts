@@ -55,7 +55,7 @@ export function createEditTasks({ store, vaultDir, rowsOfNote, rewriteTasks }: E
     const write = (rows?: readonly ActionItem[]) =>
       rewriteTasks(path, (text) => {
         edited = []
-        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), rows)
+        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), rows, noteDay)
       })
     try {
       // Right after typing, the lists may not know the new words yet.

@@ -6,7 +6,7 @@ export {
   type ActionItem,
   type TaskInfo,
 } from '#shared/tasks/index.ts'
-export { identityOfTaskText, replaceLines, withoutKnownOccurrence } from './note-lines.ts'
+export { identityOfTaskText, isLeftOccurrence, replaceLines, withoutKnownOccurrence } from './note-lines.ts'
 export { isBoardCard } from './change-notes.ts'
 export { describeRepeatText, firstOccurrence } from './repeat-text.ts'
 export { type TaskChange } from './task-changes.ts'

@@ -1,5 +1,6 @@
-import { fenceWalker, normalizeTaskText, parseTaskLine, taskTextOf } from '#shared/markdown/index.ts'
+import { fenceWalker, normalizeTaskText, parseTaskLine, taskStatusOf, taskTextOf } from '#shared/markdown/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
+import { setTaskLineStatus } from './task-status.ts'
 
 /** Returns the words by which a task is recognized, without its fields. Null if the text is no task. */
 export function identityOfTaskText(text: string): string | null {
@@ -136,15 +137,37 @@ export const withoutKnownOccurrence = (edited: readonly string[], above: string 
   edited.length > 1 && edited[0] === above ? edited.slice(1) : edited
 
 /**
+ * Whether the line above is the next occurrence that finishing a task has left there. It goes when the task is opened
+ * again, unless it was changed since.
+ */
+export function isLeftOccurrence(
+  above: string | undefined,
+  line: string,
+  edited: readonly string[],
+  noteDay: string | null,
+): boolean {
+  const [opened, ...others] = edited
+  const done = parseTaskLine(line)?.fields.done
+  if (!done || opened === undefined || others.length) return false
+  const status = taskStatusOf(parseTaskLine(opened)?.symbol ?? 'x')
+  if (status !== 'TODO' && status !== 'IN_PROGRESS') return false
+  const [next, finished] = setTaskLineStatus(opened, 'x', done, noteDay) ?? []
+  return finished !== undefined && next === above
+}
+
+/**
  * What stands in the place of each line when some are replaced. What was indented below one that goes moves out to its
  * depth; otherwise it would belong to the line above.
  */
 export function replaceLines(
   lines: readonly string[],
   replaced: ReadonlyMap<number, readonly string[]>,
+  noteDay: string | null = null,
 ): (readonly string[])[] {
   const result = lines.map((line, index) => {
     const edited = replaced.get(index)
+    const below = replaced.get(index + 1)
+    if (!edited && below && isLeftOccurrence(line, lines[index + 1]!, below, noteDay)) return []
     return edited ? withoutKnownOccurrence(edited, lines[index - 1]) : [line]
   })
   // The last line comes first, so that a line below two deleted ones moves out twice.
@@ -172,12 +195,12 @@ export function replaceLines(
   return result
 }
 
-export function replaceLine(text: string, index: number, edit: LineEdit): string | null {
+export function replaceLine(text: string, index: number, edit: LineEdit, noteDay: string | null = null): string | null {
   const lines = text.split('\n')
   const edited = index in lines ? edit(lines[index]!) : null
   return (
     edited &&
-    replaceLines(lines, new Map([[index, edited]]))
+    replaceLines(lines, new Map([[index, edited]]), noteDay)
       .flat()
       .join('\n')
   )
@@ -188,6 +211,7 @@ export function replaceTaskLines(
   text: string,
   edits: ReadonlyMap<ActionItem, LineEdit>,
   rows?: readonly ActionItem[],
+  noteDay: string | null = null,
 ): string | null {
   const lines = text.split('\n')
   const replaced = new Map<number, string[]>()
@@ -196,7 +220,7 @@ export function replaceTaskLines(
     const edited = edits.get(task)!(line, identityOfLine(line) !== identityOfTaskText(task.text))
     if (edited) replaced.set(index, edited)
   }
-  return replaced.size ? replaceLines(lines, replaced).flat().join('\n') : null
+  return replaced.size ? replaceLines(lines, replaced, noteDay).flat().join('\n') : null
 }
 
 /** Adds a task behind the last list item under the heading. A note without the heading gets one. */

@@ -94,7 +94,8 @@ test('a change of many notes at once reaches each of them, and the lists only no
 
 test('in a daily note, a repeating task without a date goes on after the day of the note', async () => {
   const path = 'Daily Notes - Yorv/2025-03-05.md'
-  await openVault({ [path]: '- [ ] Water 🔁 every week\n- [ ] Sweep 🔁 every day' })
+  const before = '- [ ] Water 🔁 every week\n- [ ] Sweep 🔁 every day'
+  await openVault({ [path]: before })
   await tasks.mutate(idOf('Water'), { status: 'done' })
   await tasks.updateStatusDirect(`/v/${path}`, '- [ ] Sweep 🔁 every day', 'done')
   expect(note(path)!.split('\n')).toEqual([
@@ -103,6 +104,16 @@ test('in a daily note, a repeating task without a date goes on after the day of 
     '- [ ] Sweep 🔁 every day ⏳ 2025-03-06',
     '- [x] Sweep 🔁 every day ✅ 2025-03-05',
   ])
+
+  // Opened again, a task takes its next occurrence back, unless that was changed.
+  await tasks.updateStatusDirect(`/v/${path}`, '- [x] Sweep 🔁 every day ✅ 2025-03-05', 'open')
+  const finished = stored().find(({ status, text }) => status === 'done' && text.includes('Water'))!
+  await tasks.mutate(finished.id, { status: 'open' })
+  expect(note(path)).toBe(before)
+  await tasks.mutate(idOf('Sweep'), { status: 'done' })
+  fake.files.set(`/v/${path}`, note(path)!.replace('⏳ 2025-03-06', '⏳ 2025-03-08'))
+  await tasks.updateStatusDirect(`/v/${path}`, '- [x] Sweep 🔁 every day ✅ 2025-03-05', 'open')
+  expect(note(path)).toContain('- [ ] Sweep 🔁 every day ⏳ 2025-03-08\n- [ ] Sweep 🔁 every day')
 })
 
 test('a change finds its line in a note that has changed, also while it is written', async () => {

@@ -297,7 +297,7 @@ function createTasksController(options: TasksControllerOptions) {
           const index = nearest(equal, (lineNumber ?? 0) - 1)
           return index === undefined
             ? null
-            : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol, undefined, noteDay))
+            : replaceLine(text, index, (line) => setTaskLineStatus(line, symbol, undefined, noteDay), noteDay)
         })
         return written !== null
       } catch (error) {

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { dailyNoteDateOf } from '#core/daily-notes/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { replaceLines, setTaskLineStatus, withoutKnownOccurrence } from '#core/tasks/index.ts'
+import { isLeftOccurrence, replaceLines, setTaskLineStatus, withoutKnownOccurrence } from '#core/tasks/index.ts'
 import { changeBetween } from '#shared/notes/index.ts'
 import { fenceWalker, parseTaskLine, rewriteTaskLine, taskStatusOf, type TaskPriority } from '#shared/markdown/index.ts'
 import { shownNote } from '../inline/picture-places.ts'
@@ -57,10 +57,12 @@ export function replaceTaskLine(view: EditorView, position: number, lines: reado
     const change = changeBetween(text.slice(start, end), last.slice(start, end))
     return { from: from + start + change.from, to: from + start + change.to, insert: change.insert }
   }
-  const previous = number > 1 ? doc.line(number - 1).text : undefined
-  const above = withoutKnownOccurrence(lines, previous)
-    .slice(0, -1)
-    .map((line) => ({ from, insert: `${line}\n` }))
+  const previous = number > 1 ? doc.line(number - 1) : null
+  const above = isLeftOccurrence(previous?.text, text, lines, noteDayOf(view))
+    ? { from: previous!.from, to: from }
+    : withoutKnownOccurrence(lines, previous?.text)
+        .slice(0, -1)
+        .map((line) => ({ from, insert: `${line}\n` }))
   view.dispatch({ changes: [above, within(0, box), within(box)] })
 }
 

@@ -76,6 +76,7 @@ test('a double click finishes one occurrence, and finishing it again adds no oth
   await boxes().dblclick()
   expect(await bench.text()).toBe(finished)
   await boxes().last().click()
+  expect(await bench.text()).toBe('- [ ] a 🔁 every day\n|end')
   await boxes().last().click()
   expect(await bench.text()).toBe(finished)
 })
