@@ -1,3 +1,4 @@
+import { stripLockedSuffix } from '#shared/paths/index.ts'
 import { shellController } from '../platform/shell-controller.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { countUnlistedFiles } from './unlisted-files.ts'
@@ -13,7 +14,8 @@ interface Question {
  * counted. `unlisted` is the number of files in deleted folders that the file tree doesn't show.
  */
 export function deletionQuestion(kind: 'item' | 'items' | 'note', named: string | number, unlisted = 0): Question {
-  const entries = typeof named === 'number' ? `${named} items` : named ? `"${named}"` : `this ${kind}`
+  const entries =
+    typeof named === 'number' ? `${named} items` : named ? `"${stripLockedSuffix(named)}"` : `this ${kind}`
   const others = `${unlisted.toLocaleString()} ${unlisted === 1 ? 'file' : 'files'} that Yorv doesn't show`
   const what = unlisted ? `${entries}, with ${others},` : entries
   const title = { item: 'Delete Item', items: 'Delete Items', note: 'Delete Note' }[kind]
