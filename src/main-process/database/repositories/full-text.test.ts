@@ -63,6 +63,8 @@ test.each([
   ['Đorđe', ['dorde', 'dor']],
   ['أحمد', ['احمد']],
   ['السﻻم', ['السلام']],
+  ['القهوة', ['القهوه']],
+  ['القهوه', ['القهوة']],
   ['Soren', ['Søren']],
 ])('%s is found by %s', (text, queries) => {
   add('/v/other.md', 'sora norden ahmad')
