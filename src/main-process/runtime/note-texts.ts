@@ -7,11 +7,17 @@ import type { Context } from './context.ts'
 
 /** Reads and writes notes for the windows, and notifies the editors of every write. */
 export function registerNoteTexts(context: Context) {
-  const { channels, pages, protection, indexing, getVaultPath, assertInsideVault, pendingRenames } = context
+  const { channels, pages, protection, index, indexing, getVaultPath, assertInsideVault, pendingRenames } = context
   const saveEditors = (path: string) => saveNoteInPages(pages, forwardSlashPath(path))
   keepVaultFolder(getVaultPath)
   connectNoteTexts({
     getVaultPath,
+    indexedPaths: (name) =>
+      index
+        .getDb()
+        .prepare<[{ end: string }], string>('SELECT path FROM notes WHERE substr(path, -length(@end)) = @end')
+        .pluck()
+        .all({ end: `/${name}` }),
     protection,
     saveEditors,
     noteChanged(given, version, size) {

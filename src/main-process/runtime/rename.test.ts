@@ -167,6 +167,7 @@ test('cards keep their files after several moves, also on a board that can’t b
     },
     noteChanged() {},
     noteMoved() {},
+    indexedPaths: () => [],
   })
   const given = { index, getVaultPath: () => vault }
   await rename('Old', 'A "new" one')
@@ -201,6 +202,7 @@ test('a card that is named after its file gets the new name', async () => {
     saveEditors: async () => {},
     noteChanged() {},
     noteMoved() {},
+    indexedPaths: () => [],
   })
   await rename('Old/a.md', 'Old/New "name".md')
   await followMovesOnBoards({ index, getVaultPath: () => vault })

@@ -35,6 +35,13 @@ export function isFileOfVersion(path: string, version: string): boolean {
   return status.birthtimeNs > 0n && status.birthtimeNs <= BigInt(changedAt!)
 }
 
+/** Whether this file was created after the version was written, and is just as long. */
+export function isLaterCopy(path: string, version: string): boolean {
+  const [, , size, changedAt] = version.split(':')
+  const status = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return status !== undefined && status.size === BigInt(size!) && status.birthtimeNs > BigInt(changedAt!)
+}
+
 export const isOwnVersion = (version: string): boolean => !version.endsWith(BY_OTHERS)
 
 export const sizeIn = (state: string): number => Number(state.split(':')[2])

@@ -44,14 +44,18 @@ export function moveKnownFolders(from: string, to: string): void {
 /**
  * Returns where another program has moved or renamed a file of the vault: the watcher reports that too late for a save
  * that is under way. All files of the same kind are compared, since no name needs to stay. A file that was replaced
- * just before its folder was moved is known only by its name in this folder.
+ * just before its folder was moved is known only by its name in this folder. Git and some sync programs delete the file
+ * and write another one of the same name, which `isWrittenAnew` recognises.
  */
 export async function findMovedFile(
   vault: string,
   path: string,
   isThatFile: (candidate: string) => boolean,
+  isWrittenAnew: (candidate: string) => boolean = () => false,
 ): Promise<string | null> {
+  const name = basename(path)
   const kind = extname(path)
+  let writtenAnew: string | null = null
   const knownFolder = knownFolders.get(dirname(path))
   // The loop adds the folders that it finds.
   const folders = [vault]
@@ -60,15 +64,16 @@ export async function findMovedFile(
       if (isHiddenName(entry.name, excludedNames)) continue
       const found = join(folder, entry.name)
       if (entry.isDirectory()) {
-        const inFolder = join(found, basename(path))
+        const inFolder = join(found, name)
         if (knownFolder && existsSync(inFolder) && folderIdentity(found) === knownFolder) return inFolder
         folders.push(found)
       } else if (extname(entry.name) === kind) {
         await keepTurnShort()
         if (isThatFile(found)) return found
+        if (entry.name === name && isWrittenAnew(found)) writtenAnew ??= found
       }
     }
     await keepTurnShort()
   }
-  return null
+  return writtenAnew
 }

@@ -40,6 +40,8 @@ let sessions: ReturnType<typeof createProtectionSessions>
 const saveEditors = vi.fn(async (_path: string) => {})
 const noteChanged = vi.fn()
 const noteMoved = vi.fn()
+let indexed: string[] = []
+const told = { saveEditors, noteChanged, noteMoved, indexedPaths: () => indexed }
 
 beforeEach(async () => {
   parent = await mkdtemp(join(tmpdir(), 'yorv-note-texts-'))
@@ -48,12 +50,13 @@ beforeEach(async () => {
   await mkdir(vault)
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   sessions = createProtectionSessions(files, () => vault)
-  connectNoteTexts({ getVaultPath: () => vault, protection: sessions, saveEditors, noteChanged, noteMoved })
+  connectNoteTexts({ getVaultPath: () => vault, protection: sessions, ...told })
   keepVaultFolder(() => vault)
 })
 afterEach(async () => {
   keepVaultFolder(() => null)
   vi.clearAllMocks()
+  indexed = []
   await rm(parent, { recursive: true })
 })
 
@@ -273,7 +276,7 @@ test.each(['new.md', 'Secret/new.md.yorv-lock'])('%s that arrives in the last mo
       return sessions.hooksOver(access).writeProtectedFile(...given)
     },
   })
-  connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, saveEditors, noteChanged, noteMoved })
+  connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, ...told })
   expect(await writeNoteText(path, 'mine', { expected: null })).toMatchObject({ current: { text: 'theirs' } })
   expect((await readNoteText(path))?.text).toBe('theirs')
 })
@@ -315,7 +318,7 @@ test.each(['before', 'during'])(
         return { handled: false, ok: false }
       },
     })
-    connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, saveEditors, noteChanged, noteMoved })
+    connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, ...told })
     const save = () => writeNoteText(path, 'new', { expected: version })
     for (const place of places) {
       move = () =>
@@ -330,6 +333,7 @@ test.each(['before', 'during'])(
     // A backup by another program, and a note of the same name, are not the one that was written in.
     await rename(places.at(-1)!, join(vault, 'b.md~'))
     await writeFile(join(vault, 'b.md'), 'old')
+    indexed = [join(vault, 'b.md')]
     expect([await save(), noteMoved.mock.calls.length]).toEqual([{ current: null }, 3])
   },
 )
@@ -375,13 +379,29 @@ test('a note that another program replaces just before it moves the folder is fo
   expect(await readdir(vault)).toEqual(['Last'])
 })
 
+test('a note that git deletes and writes elsewhere has moved there, but not to a copy that was there before', async () => {
+  const { version } = (await writeNoteText(note, 'old', { expected: null })) as { version: string }
+  const [copy, other, moved] = ['Copy', 'Other', 'Moved'].map((name) => join(vault, name, 'a.md')) as string[]
+  for (const path of [copy!, other!]) await mkdir(dirname(path))
+  await writeFile(copy!, 'old')
+  await writeFile(other!, 'another text')
+  indexed = [copy!]
+  await rm(note)
+  await writeNoteText(note, 'mine', { expected: version })
+  expect(noteMoved).not.toHaveBeenCalled()
+  await mkdir(dirname(moved!))
+  await writeFile(moved!, 'old')
+  await writeNoteText(note, 'mine', { expected: version })
+  expect(noteMoved.mock.calls).toEqual([[note, moved]])
+})
+
 test('a note that was only put aside while its new version came has not moved', async () => {
   await writeFile(note, 'old')
   const { version } = (await readNoteText(note))!
   await rename(note, join(vault, 'aside.md'))
   /** Asked for once the note was missing. */
   const getVaultPath = () => (writeFileSync(note, 'newer'), vault)
-  connectNoteTexts({ getVaultPath, protection: sessions, saveEditors, noteChanged, noteMoved })
+  connectNoteTexts({ getVaultPath, protection: sessions, ...told })
   await writeNoteText(note, 'new', { expected: version })
   expect([await text(), noteMoved.mock.calls]).toEqual(['newer', []])
 })

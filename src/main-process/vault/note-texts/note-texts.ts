@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs'
+import { basename } from 'node:path'
 import {
   editNoteText,
   NOTE_LOCKED,
@@ -8,19 +9,29 @@ import {
   type NoteText,
   type NoteWriteAnswer,
 } from '#shared/notes/index.ts'
-import { LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
+import { forwardSlashPath, LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
 import { errorWithCode } from '#shared/result.ts'
 import { createLocalFileSystem, isVaultThere, isWriteProtected, withLockedFileAccess } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import type { ProtectionSessions } from '../protection/index.ts'
 import { decodeNote } from './decode-note.ts'
-import { countOwnWrite, fileState, fileVersion, isFileOfVersion, isOwnVersion, sizeIn } from './file-versions.ts'
+import {
+  countOwnWrite,
+  fileState,
+  fileVersion,
+  isFileOfVersion,
+  isLaterCopy,
+  isOwnVersion,
+  sizeIn,
+} from './file-versions.ts'
 import { findMovedFile, rememberFolderOf } from './find-moved-file.ts'
 import { copyOtherText, keepOtherFile, latestCopyOf } from './other-program-copies.ts'
 
 /** Set at start-up. Without these services, notes are read and written as plain files. */
 export interface NoteTextServices {
   getVaultPath(): string | null
+  /** Returns the paths of all files that the index has under this name. */
+  indexedPaths(name: string): string[]
   protection: Pick<ProtectionSessions, 'hooksOver'>
   /** Has all editors save their changes of the note. Rejects if one of them can't. */
   saveEditors(path: string): Promise<void>
@@ -142,7 +153,14 @@ async function readInsteadHeld(path: string, expected: string | null): Promise<N
   if (!vault) return null
   if (!isVaultThere(vault)) throw vaultGone()
   if (!expected || !isPathInside(path, vault)) return null
-  const newPath = await findMovedFile(vault, path, (candidate) => isFileOfVersion(candidate, expected))
+  // Asked before the search, during which new files may be indexed.
+  const indexed = new Set(services?.indexedPaths(basename(path)))
+  const newPath = await findMovedFile(
+    vault,
+    path,
+    (candidate) => isFileOfVersion(candidate, expected),
+    (candidate) => !indexed.has(forwardSlashPath(candidate)) && isLaterCopy(candidate, expected),
+  )
   // Some programs move the old file aside just before they put a new one in its place.
   if (newPath && fileVersion(path) === null) {
     rememberFolderOf(newPath)
