@@ -27,7 +27,7 @@ export function SearchScreen({ kind, files, isStarting = false }: SearchScreenPr
       return noteRecordFromScan({ path: `/vault/${file}`, name, created: date, modified: date, isDirectory: false })
     }
     const notes = files.map(noteOf)
-    const tags = ['projects', 'people'].map((tag) => ({ name: tag, color: '', count: 1 }))
+    const tags = ['projects', 'people', 'old books'].map((tag) => ({ name: tag, color: '', count: 1 }))
     appStore.setState({ notes: isStarting ? [] : notes, tags })
     addEventListener('listed', () => appStore.setState({ notes }))
     addEventListener('added', () =>
