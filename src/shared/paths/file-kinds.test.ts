@@ -7,6 +7,7 @@ import {
   isMarkdownNotePath,
   isVaultContentFile,
   noteFileSuffix,
+  splitFileName,
   stripLockedSuffix,
 } from './file-kinds.ts'
 import { deduplicateFilename, noteBaseName, pathBaseName, pathDirName } from './path-text.ts'
@@ -28,6 +29,18 @@ test.each([
     suffix,
     title,
   ])
+})
+
+test.each([
+  ['Trip', '.md.yorv-lock'],
+  ['Sketch', '.Excalidraw.md'],
+  ['v1.2 plan', '.markdown'],
+  ['scan', '.pdf.yorv-lock'],
+  ['plain', '.yorv-lock'],
+  ['.hidden', ''],
+  ['.excalidraw', '.md'],
+])('the name of a copy of "%s%s" keeps the whole ending', (stem, ending) => {
+  expect(splitFileName(stem + ending)).toEqual([stem, ending])
 })
 
 test('attachments by extension', () => {

@@ -94,6 +94,17 @@ export function noteFileSuffix(path: string): string {
   return suffix ? path.slice(-suffix.length) : ''
 }
 
+/**
+ * Splits a file's name where a copy's name gets its addition: before all endings that tell what the file is, such as
+ * ".md.yorv-lock".
+ */
+export function splitFileName(name: string): [stem: string, ending: string] {
+  const plain = stripLockedSuffix(name)
+  const suffix = noteFileSuffix(plain)
+  const end = suffix && suffix.length < plain.length ? plain.length - suffix.length : plain.lastIndexOf('.')
+  return end > 0 ? [name.slice(0, end), name.slice(end)] : [plain, name.slice(plain.length)]
+}
+
 /** Why nothing may get a name that takes it out of the vault. */
 export const HIDDEN_NAME = 'This name would hide it. Choose another one.'
 

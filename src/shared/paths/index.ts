@@ -42,6 +42,7 @@ export {
   LOCKED_FILE_SUFFIX,
   noteFileSuffix,
   PROTECTED_FOLDER_MANIFEST_NAME,
+  splitFileName,
   stripLockedSuffix,
   VAULT_MEDIA_SUFFIXES,
 } from './file-kinds.ts'

@@ -1,16 +1,17 @@
-import { fittingStem } from '#shared/paths/index.ts'
+import { fittingStem, splitFileName } from '#shared/paths/index.ts'
 
 const START = ' (sync conflict '
 /** The time, or what a first connection puts in its place. */
 const LONGEST_MARK = 'local 0123456789ab-100'
 
 /** The parts of a conflict copy's name around its mark. A long name loses its end, so that the disk takes it. */
-export function conflictCopyNameParts(path: string): { folder: string; prefix: string; suffix: string } {
+export function conflictCopyNameParts(
+  path: string,
+  split = splitFileName,
+): { folder: string; prefix: string; suffix: string } {
   const start = path.lastIndexOf('/') + 1
-  const name = path.slice(start)
-  const dot = name.lastIndexOf('.')
-  const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
-  const suffix = `)${extension}`
+  const [stem, ending] = split(path.slice(start))
+  const suffix = `)${ending}`
   return { folder: path.slice(0, start), prefix: fittingStem(stem, START + LONGEST_MARK + suffix) + START, suffix }
 }
 

@@ -5,9 +5,15 @@ const LONGEST_COUNTER = 100
 const HASH_DIGITS = 12
 
 /** What stands before and after the hash and the counter. */
-function copyNameParts(path: string): [start: string, end: string] {
-  const { folder, prefix, suffix } = conflictCopyNameParts(path)
+function copyNameParts(path: string, split?: typeof splitAtLastDot): [start: string, end: string] {
+  const { folder, prefix, suffix } = conflictCopyNameParts(path, split)
   return [`${folder}${prefix}local `, suffix]
+}
+
+/** Connections that were begun by an earlier version have copies with such names. */
+function splitAtLastDot(name: string): [stem: string, extension: string] {
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
 const isNormalized = (path: string): boolean => {
@@ -21,9 +27,12 @@ const isNormalized = (path: string): boolean => {
 /** Whether a first connection could have given the local version of `source` this name. */
 export function isConflictCopyName(source: string, candidate: string): boolean {
   if (!isNormalized(source) || !isNormalized(candidate)) return false
-  const [start, end] = copyNameParts(source)
-  if (!candidate.startsWith(start) || !candidate.endsWith(end)) return false
-  return /^[0-9a-f]{12}(?:-(?:[2-9]|[1-9]\d+))?$/i.test(candidate.slice(start.length, -end.length))
+  return [copyNameParts(source), copyNameParts(source, splitAtLastDot)].some(
+    ([start, end]) =>
+      candidate.startsWith(start) &&
+      candidate.endsWith(end) &&
+      /^[0-9a-f]{12}(?:-(?:[2-9]|[1-9]\d+))?$/i.test(candidate.slice(start.length, -end.length)),
+  )
 }
 
 /** Returns a free name for the local version of a file that differs in the cloud, or null if there is none. */

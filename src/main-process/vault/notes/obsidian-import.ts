@@ -1,11 +1,11 @@
-import { basename, dirname, extname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import type {
   ObsidianImportCounts,
   ObsidianImportOptions,
   ObsidianImportProgress,
   ObsidianImportResult,
 } from '#shared/channels/import.ts'
-import { noteFileSuffix, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
+import { splitFileName, takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createLocalFileSystem, resolvePathAliases, withLockedFileAccess } from '../files/index.ts'
 import { isPathInside } from '../is-path-inside.ts'
@@ -71,8 +71,7 @@ async function copyToFreeName(source: string, folder: string): Promise<void> {
   await files.mkdir(folder)
   const name = basename(source)
   // The number goes before the whole suffix, since "Plan.excalidraw-1.md" would not be a drawing.
-  const extension = noteFileSuffix(name) || extname(name)
-  const stem = name.slice(0, name.length - extension.length)
+  const [stem, extension] = splitFileName(name)
   await takeFreeName(
     join(folder, name),
     (count) => join(folder, `${stem}-${count}${extension}`),

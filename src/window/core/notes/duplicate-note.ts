@@ -3,9 +3,9 @@ import {
   isDrawingPath,
   isLockedFilePath,
   isMarkdownNotePath,
-  noteFileSuffix,
   pathBaseName,
   pathDirName,
+  splitFileName,
   takeFreeName,
   unlessTaken,
 } from '#shared/paths/index.ts'
@@ -23,14 +23,14 @@ export interface DuplicationRequest {
 
 /** The file as it is, beside the original: an encrypted one opens with the same password. */
 async function copyFile(fs: FsDriver, path: string): Promise<boolean> {
-  const suffix = noteFileSuffix(path)
+  const [stem, ending] = splitFileName(pathBaseName(path))
   const folder = pathDirName(path)
-  const name = `${pathBaseName(path).slice(0, -suffix.length || undefined)} (copy)`
+  const name = `${stem} (copy)`
   try {
     await takeFreeName(
       name,
       (count) => `${name} (${count})`,
-      (free) => unlessTaken(free, fs.copyFile(path, `${folder}/${free}${suffix}`)),
+      (free) => unlessTaken(free, fs.copyFile(path, `${folder}/${free}${ending}`)),
     )
     return true
   } catch (error) {

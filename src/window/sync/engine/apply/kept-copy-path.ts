@@ -1,4 +1,4 @@
-import { fittingStem } from '#shared/paths/index.ts'
+import { fittingStem, splitFileName } from '#shared/paths/index.ts'
 
 const COPY_ID = / \(kept copy ([0-9a-f]{32})\)/
 
@@ -8,10 +8,9 @@ const COPY_ID = / \(kept copy ([0-9a-f]{32})\)/
  */
 export function keptCopyPath(path: string, copyId: string): string {
   const slash = path.lastIndexOf('/')
-  const name = path.slice(slash + 1)
-  const dot = name.lastIndexOf('.')
-  const end = ` (kept copy ${copyId.replaceAll('-', '')})${dot > 0 ? name.slice(dot) : ''}`
-  return path.slice(0, slash + 1) + fittingStem(dot > 0 ? name.slice(0, dot) : name, end) + end
+  const [stem, ending] = splitFileName(path.slice(slash + 1))
+  const end = ` (kept copy ${copyId.replaceAll('-', '')})${ending}`
+  return path.slice(0, slash + 1) + fittingStem(stem, end) + end
 }
 
 export const isKeptCopy = (path: string): boolean => COPY_ID.test(path)
