@@ -65,3 +65,21 @@ export async function readLateAdditions(replaced: number, length: number, newPat
   const added = Buffer.alloc(Math.max(0, fstatSync(replaced).size - length))
   return added.subarray(0, readSync(replaced, added, 0, added.length, length))
 }
+
+/** Whether a program has the file open for writing. The second path is that of a file which nobody has open. */
+export function isHeldOpen(path: string, unopenedPath: string): boolean {
+  try {
+    return isOpenForWriting(path) && !isOpenForWriting(unopenedPath)
+  } catch {
+    return false
+  }
+}
+
+/** Whether it stays open. A command that adds a line by ">>" closes the file at once. */
+export async function isKeptOpen(path: string, unopenedPath: string): Promise<boolean> {
+  for (let look = 0; look < MOST_LOOKS; look++) {
+    if (!isHeldOpen(path, unopenedPath)) return false
+    await delay(BETWEEN_LOOKS_MS)
+  }
+  return true
+}

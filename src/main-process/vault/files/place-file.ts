@@ -65,7 +65,7 @@ function keepAccess(descriptor: number, before: Stats): void {
   }
 }
 
-async function flushToDisk(descriptor: number): Promise<void> {
+export async function flushToDisk(descriptor: number): Promise<void> {
   try {
     await flush(descriptor)
   } catch (error) {

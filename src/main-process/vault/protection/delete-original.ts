@@ -1,7 +1,60 @@
-import { createLocalFileSystem, type PathFiles, withLockedFileAccess } from '../files/index.ts'
+import { closeSync, constants, fstatSync, openSync, readFileSync, unlinkSync } from 'node:fs'
+import { isLockedFilePath } from '#shared/paths/index.ts'
+import {
+  createLocalFileSystem,
+  describeListed,
+  isHeldOpen,
+  type PathFiles,
+  placeInFront,
+  readLateAdditions,
+  withLockedFileAccess,
+} from '../files/index.ts'
 import type { ChangingFiles, PathMove, ProtectionFiles } from './types.ts'
 
 const unlocked = createLocalFileSystem()
+
+/** A text is expected at the start of the file, anything else by its token. */
+function isExpected(path: string, descriptor: number, expected: string | Uint8Array | undefined): boolean {
+  if (typeof expected === 'string') return describeListed(path)?.changeToken === expected
+  if (!expected) return true
+  return readFileSync(`/proc/self/fd/${descriptor}`).subarray(0, expected.length).equals(expected)
+}
+
+/**
+ * Deletes the file if all of the expected content is in its copy. Another program that had opened it right before may write
+ * to it only now: this comes back, and so do lines that were added to the expected text.
+ */
+async function deleteExpected({ from, to }: PathMove, expected: string | Uint8Array | undefined): Promise<boolean> {
+  const descriptor = openSync(from, constants.O_RDONLY | constants.O_NONBLOCK)
+  try {
+    const before = fstatSync(descriptor)
+    // Whoever keeps it open would go on writing where nobody finds it.
+    if (expected && before.isFile() && isHeldOpen(from, to)) return false
+    const { size, mtimeMs } = fstatSync(descriptor)
+    // Nothing waits between this look and the deletion.
+    if (!isExpected(from, descriptor, expected)) return false
+    unlinkSync(from)
+    if (!expected || !before.isFile() || isLockedFilePath(from)) return true
+    await readLateAdditions(descriptor, size, to)
+    const now = fstatSync(descriptor)
+    const isText = typeof expected !== 'string'
+    if (now.size === (isText ? expected.length : size) && now.mtimeMs === mtimeMs) return true
+    const content = readFileSync(`/proc/self/fd/${descriptor}`)
+    const isAddedTo = isText && content.subarray(0, expected.length).equals(expected)
+    const rest = isAddedTo ? content.subarray(expected.length) : content
+    if (rest.length === 0) return true
+    try {
+      await placeInFront(from, rest)
+      return isAddedTo
+    } catch (error) {
+      // The copy is needed now: it has all but this change.
+      console.error('[protected-files] what was added last could not be kept:', error)
+      return true
+    }
+  } finally {
+    closeSync(descriptor)
+  }
+}
 
 /**
  * A file gives way to its sealed or opened copy in one step under its lock. So no save falls between the last look and
@@ -14,13 +67,12 @@ export const withDeleteOriginal = <Files extends ProtectionFiles>(
 ): Files & ChangingFiles => ({
   ...files,
   unfinished,
-  deleteOriginal: (move: PathMove, changeToken?: string, key?: Uint8Array) =>
+  writeInFront: (path: string, text: Uint8Array, replaced?: number) =>
+    withLockedFileAccess([path], () => placeInFront(path, text, replaced)),
+  deleteOriginal: (move: PathMove, expected?: string | Uint8Array, key?: Uint8Array) =>
     withLockedFileAccess([move.from], async () => {
       // Gone already, it has only to be followed.
-      if (await unlocked.exists(move.from)) {
-        if (changeToken && (await unlocked.stat(move.from)).changeToken !== changeToken) return false
-        await unlocked.deleteFile(move.from)
-      }
+      if ((await unlocked.exists(move.from)) && !(await deleteExpected(move, expected))) return false
       // The copy is the only one now: nobody may take this for a failure and remove it.
       await follow(move, key).catch((error) => console.error('[protected-files] the index did not follow:', error))
       return true

@@ -4,9 +4,14 @@ import { encodeLockFile, readLockFile } from '../files/index.ts'
 import type { ProtectedKeyslots } from './keyslots.ts'
 import type { ProtectionFiles } from './types.ts'
 
-export type LockFileHeader =
-  | { kind: 'file'; label: string; protectedAt: string; keyslot: ProtectedKeyslots; modified?: string }
-  | { kind: 'entry'; modified?: string }
+interface LockFileTimes {
+  modified?: string
+  /** The token of an open file whose lines were added last. If it is still there, it only has to be deleted. */
+  added?: string
+}
+
+export type LockFileHeader = LockFileTimes &
+  ({ kind: 'file'; label: string; protectedAt: string; keyslot: ProtectedKeyslots } | { kind: 'entry' })
 
 export interface ProtectedFolderManifest {
   version: 2

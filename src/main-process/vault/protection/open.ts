@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
-import { noteBaseName, PROTECTED_FOLDER_MANIFEST_NAME, unlessTaken } from '#shared/paths/index.ts'
+import { noteBaseName, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { hasProtectedLockMagic, needsFolderKeys } from '../files/index.ts'
 import {
   contentOf,
@@ -10,6 +10,7 @@ import {
   type ProtectedArchive,
   protectedKeyslotsOf,
 } from './archive.ts'
+import { decryptBeside } from './decrypt.ts'
 import {
   decodeLockFile,
   encodePrettyJson,
@@ -21,14 +22,13 @@ import { type ProtectedKeyslots, unwrapProtectedContentKey, zeroFill } from './k
 import {
   findFreeProtectedPath,
   findProtectedRoot,
-  isFolder,
   isProtectedPath,
   listFilesWithModified,
   plaintextPathFor,
   toSlashes,
 } from './locate.ts'
 import { adoptForeignNotes, enterOtherPassword } from './other-keys.ts'
-import { COPY_ATTEMPTS, finishProtection, readDecrypted } from './protect.ts'
+import { finishProtection } from './protect.ts'
 import { READ_AT_ONCE, severalAtOnce } from './several-at-once.ts'
 import { noteUnfinished } from './unfinished.ts'
 import type {
@@ -258,33 +258,6 @@ export async function removeProtection(
   } finally {
     zeroFill(key)
   }
-}
-
-/** Writes the text under a free name. An interrupted removal may have done so already, and two would be one too many. */
-async function writeDecrypted(files: ProtectionFiles, lockPath: string, key: Uint8Array): Promise<string> {
-  const path = plaintextPathFor(lockPath)
-  const text = await readDecrypted(files, key, lockPath)
-  const isDone =
-    (await files.exists(path)) &&
-    !(await isFolder(files, path)) &&
-    Buffer.from(await files.readFileBytes(path)).equals(text)
-  if (isDone) return path
-  const free = await findFreeProtectedPath(files, path)
-  // Another program may take the name meanwhile.
-  return (await unlessTaken(free, files.writeFileBytesNoReplace(free, text))) ?? writeDecrypted(files, lockPath, key)
-}
-
-/** An unlocked note may be saved meanwhile: then it is decrypted again. */
-async function decryptBeside(files: ChangingFiles, lockPath: string, key: Uint8Array): Promise<PathMove> {
-  let { changeToken } = await files.stat(lockPath)
-  const move = { from: lockPath, to: await writeDecrypted(files, lockPath, key) }
-  for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
-    if (await files.deleteOriginal(move, changeToken, key)) return move
-    changeToken = (await files.stat(lockPath)).changeToken
-    await files.writeFileBytes(move.to, await readDecrypted(files, key, lockPath))
-  }
-  await files.deleteFile(move.to)
-  throw new Error('The file keeps changing')
 }
 
 async function decryptProtectedFileInPlace(

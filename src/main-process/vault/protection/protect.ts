@@ -2,7 +2,8 @@ import { basename, dirname } from 'node:path'
 import { LOCKED_FILE_SUFFIX, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { errorCode, errorText } from '#shared/result.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { removeInterruptedSaves, withLockedFileAccess } from '../files/index.ts'
+import { isKeptOpen, removeInterruptedSaves, withLockedFileAccess } from '../files/index.ts'
+import { decryptBeside, readDecrypted } from './decrypt.ts'
 import {
   decodeLockFile,
   encodePrettyJson,
@@ -11,6 +12,7 @@ import {
   sealProtectedLock,
 } from './format.ts'
 import { createProtectedKeyslots, type ProtectedKeyslots, type RecoveryQuestion, zeroFill } from './keyslots.ts'
+import { COPY_ATTEMPTS, keepsChanging, sealLaterLines } from './later-lines.ts'
 import {
   findFreeProtectedPath,
   isManifestPath,
@@ -30,9 +32,6 @@ export interface ProtectRequest {
 }
 
 type OnProgress = (done: number, total: number) => void
-
-/** How often a file may change under our hands before we give up on it. */
-export const COPY_ATTEMPTS = 20
 
 const refuse = (error: string): Refused => ({ success: false, error })
 const quietly = (work: Promise<unknown>) => work.catch(() => {})
@@ -63,9 +62,12 @@ async function deleteSealed(files: ChangingFiles, key: Uint8Array, sealed: Seale
   let current = sealed
   for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
     if (await files.deleteOriginal(current, current.changeToken, key)) return
+    if (await isKeptOpen(sealed.from, sealed.to)) break
     current = await seal(files, key, current, current.header)
   }
-  throw new Error(`${basename(sealed.from)} keeps changing. Close it elsewhere and try again.`)
+  // A program may add lines quicker than they can be sealed. Those that come now stay in the open file.
+  const text = await readDecrypted(files, key, current.to)
+  if (!(await files.deleteOriginal(current, text, key))) throw new Error(keepsChanging(sealed.from))
 }
 
 /** Saves that a crash interrupted, perhaps in one of the notes that are sealed now. */
@@ -83,6 +85,7 @@ async function protectFile(
   if (!(await hasRoomForLock(files, source))) throw new Error(nameTooLong(source))
   const move = { from: source, to: await findFreeProtectedPath(files, source + LOCKED_FILE_SUFFIX) }
   await noteUnfinished(files, { root: source, moves: [move], isSealed: false })
+  let isDeleted = false
   try {
     const label = basename(source)
     const sealed = await seal(files, key, move, {
@@ -93,23 +96,18 @@ async function protectFile(
     })
     await noteUnfinished(files, { root: source, moves: [sealed], isSealed: true })
     await deleteSealed(files, key, sealed)
+    isDeleted = true
+    for (let look = 0; (await files.exists(source)) && (await sealLaterLines(files, key, move)); look++) {
+      if (look === COPY_ATTEMPTS) throw new Error(keepsChanging(source))
+    }
   } catch (error) {
-    await quietly(files.deleteFile(move.to))
+    await undo(files, key, move, isDeleted)
     throw error
   } finally {
     await quietly(files.unfinished.remove(source))
   }
   await removeSavesIn(dirname(source), false)
   return { success: true, path: move.to, syncReplacement: { createdPaths: [move.to], deletedPaths: [source] } }
-}
-
-/** Where an open text of a protected folder goes. One of the same name may have been sealed before it came. */
-async function lockPathFor(files: ProtectionFiles, key: Uint8Array, path: string): Promise<string> {
-  const to = path + LOCKED_FILE_SUFFIX
-  if (!(await files.exists(to))) return to
-  const [open, sealed] = [await files.readFileBytes(path), await readDecrypted(files, key, to)]
-  if (Buffer.from(open).equals(sealed)) return to
-  return (await findFreeProtectedPath(files, path, LOCKED_FILE_SUFFIX)) + LOCKED_FILE_SUFFIX
 }
 
 /** Seals what is open in a protected folder. Other programs may go on adding files, so it looks until there is none. */
@@ -130,10 +128,17 @@ async function sealRest(
     }
     const sealAs = async (from: string, to: string) => {
       const move = { from, to }
+      const sealed = await seal(files, key, move, { kind: 'entry' })
+      try {
+        await deleteSealed(files, key, sealed)
+      } catch (error) {
+        await undo(files, key, move, false)
+        throw error
+      }
       done.push(move)
-      await deleteSealed(files, key, await seal(files, key, move, { kind: 'entry' }))
     }
     const taken: string[] = []
+    const failures: unknown[] = []
     await severalAtOnce(open, READ_AT_ONCE, async ({ path }) => {
       // The other files are sealed first.
       if (!(await hasRoomForLock(files, path))) tooLong.add(path)
@@ -141,7 +146,17 @@ async function sealRest(
       else await sealAs(path, path + LOCKED_FILE_SUFFIX)
     })
     // One after the other, so that no two get the same free name.
-    for (const path of taken) await sealAs(path, await lockPathFor(files, key, path))
+    for (const path of taken) {
+      try {
+        const move = { from: path, to: path + LOCKED_FILE_SUFFIX }
+        if (!(await sealLaterLines(files, key, move))) {
+          await sealAs(path, (await findFreeProtectedPath(files, path, LOCKED_FILE_SUFFIX)) + LOCKED_FILE_SUFFIX)
+        } else if (!done.some(({ to }) => to === move.to)) done.push(move)
+      } catch (error) {
+        failures.push(error)
+      }
+    }
+    if (failures.length > 0) throw failures[0]
   }
   throw new Error('Files keep coming into this folder. Stop what adds them and try again.')
 }
@@ -184,6 +199,9 @@ async function protectFolder(
   }))
   for (const { from } of moves) if (!(await hasRoomForLock(files, from))) return refuse(nameTooLong(from))
   await noteUnfinished(files, { root: folder, moves, isSealed: false })
+  const deleted = new Set<string>()
+  /** What other programs add meanwhile. */
+  const later: PathMove[] = []
   try {
     await files.writeFileBytes(
       manifest,
@@ -206,13 +224,15 @@ async function protectFolder(
     let halves = sealed.length
     await severalAtOnce(sealed, DELETED_AT_ONCE, async (entry) => {
       await deleteSealed(files, key, entry)
+      deleted.add(entry.from)
       tell(++halves)
     })
-    await sealRest(files, folder, key, moves)
+    await sealRest(files, folder, key, later)
   } catch (error) {
     // A lock file whose plaintext could not be written back is the only copy left: it stays, and so does its key.
     let isNeeded = false
-    for (const move of moves) if (!(await undo(files, key, move))) isNeeded = true
+    for (const move of moves) if (!(await undo(files, key, move, deleted.has(move.from)))) isNeeded = true
+    for (const move of later) if (!(await undo(files, key, move, true))) isNeeded = true
     if (!isNeeded) {
       await quietly(files.deleteFile(manifest))
       await quietly(files.unfinished.remove(folder))
@@ -224,22 +244,22 @@ async function protectFolder(
     success: true,
     path: folder,
     syncReplacement: {
-      createdPaths: [manifest, ...moves.map(({ to }) => to)],
-      deletedPaths: moves.map(({ from }) => from),
+      createdPaths: [manifest, ...new Set([...moves, ...later].map(({ to }) => to))],
+      deletedPaths: [...new Set([...moves, ...later].map(({ from }) => from))],
     },
   }
 }
 
-/** Returns whether the sealed copy is no longer needed. */
-async function undo(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove): Promise<boolean> {
+/**
+ * Returns whether the sealed copy is no longer needed. Once the plain file was deleted, what is at its path came later and
+ * doesn't replace the copy.
+ */
+async function undo(files: ChangingFiles, key: Uint8Array, { from, to }: PathMove, isDeleted: boolean) {
   try {
-    if (await files.exists(from)) {
-      await quietly(files.deleteFile(to))
-      return true
-    }
     if (!(await files.exists(to))) return true
-    await files.writeFileBytes(from, await readDecrypted(files, key, to))
-    return await files.deleteOriginal({ from: to, to: from }, undefined, key)
+    if (!isDeleted && (await files.exists(from))) await quietly(files.deleteFile(to))
+    else await decryptBeside(files, to, key, from)
+    return true
   } catch {
     return false
   }
@@ -268,10 +288,6 @@ export async function protectPath(
   } finally {
     zeroFill(key)
   }
-}
-
-export async function readDecrypted(files: ProtectionFiles, key: Uint8Array, lockPath: string): Promise<Uint8Array> {
-  return syncCrypto.openEnvelope(key, decodeLockFile(await files.readFileBytes(lockPath)).body)
 }
 
 export async function writeEncrypted(

@@ -8,11 +8,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLockedFileApi, createPathFiles, withLockedFileAccess } from '../files/index.ts'
+import { readDecrypted } from './decrypt.ts'
 import { withDeleteOriginal } from './delete-original.ts'
 import { createProtectedKeyslots } from './keyslots.ts'
 import { getInfo, PROTECTED_OPEN_FAILED_MESSAGE, removeProtection, unlock } from './open.ts'
 import { takeKeysAlong } from './other-keys.ts'
-import { protectPath, readDecrypted, writeEncrypted } from './protect.ts'
+import { protectPath, writeEncrypted } from './protect.ts'
 import { createProtectionSessions } from './sessions.ts'
 import type { ChangingFiles } from './types.ts'
 
@@ -138,18 +139,19 @@ test('what is saved while the protection is being removed is in the note', async
 })
 
 test('a note that another program creates while the protection is being removed stays', async () => {
-  const note = await write('Diary.md', 'mine')
+  const [mine, theirs] = ['# Diary\nmine', '# Diary\ntheirs']
+  const note = await write('Diary.md', mine)
   await protectPath(files, { sourcePath: note, password })
   const busy: ChangingFiles = {
     ...files,
     async writeFileBytesNoReplace(path, bytes) {
-      if (path === note) await writeFile(note, 'theirs')
+      if (path === note) await writeFile(note, theirs)
       await files.writeFileBytesNoReplace(path, bytes)
     },
   }
   await removeProtection(busy, { targetPath: `${note}.yorv-lock`, password }, vault)
   expect(await tree()).toEqual(['Diary 1.md', 'Diary.md'])
-  expect([await readFile(note, 'utf8'), await readFile(join(vault, 'Diary 1.md'), 'utf8')]).toEqual(['theirs', 'mine'])
+  expect([await readFile(note, 'utf8'), await readFile(join(vault, 'Diary 1.md'), 'utf8')]).toEqual([theirs, mine])
 })
 
 test('the watcher never finds a file gone whose pins and attachments have not moved yet', async () => {

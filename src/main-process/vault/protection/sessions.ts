@@ -3,7 +3,8 @@ import { readableText } from '../note-texts/decode-note.ts'
 import { zeroFill } from './keyslots.ts'
 import { absolute, findProtectedRoot, isManifestPath, isProtectedPath } from './locate.ts'
 import { forgetOtherKeys } from './other-keys.ts'
-import { readDecrypted, writeEncrypted } from './protect.ts'
+import { readDecrypted } from './decrypt.ts'
+import { writeEncrypted } from './protect.ts'
 import type { ProtectedRoot, ProtectionFiles } from './types.ts'
 
 export interface ProtectionSession {
