@@ -92,6 +92,18 @@ test('through whatever door a note is opened, what is typed next stands in it, a
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toHaveLength(old.length + 3)
 }, 300_000)
 
+test('after a click on the name above a note, the user goes on writing in its text', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old' } })
+  await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+End')
+  const name = yorv.page.locator('.note-head .running-head')
+  await name.click()
+  await yorv.type(' new')
+  await yorv.untilSaved('Plan.md', 'old new')
+  await name.dblclick()
+  await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
+})
+
 test('what the small window captures after the vault has changed is a note of the new one', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, MouseEvent } from 'react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 import {
@@ -79,8 +79,17 @@ export function NoteHead({ tabId, path, editor, isResting, hasMenu, views, view,
     noteParts.title.entries
       .filter(({ place, suits }) => place === wanted && suits(path))
       .map(({ id, View }) => <View key={id} editor={editor} path={path} shownView={view?.id} onShowView={showView} />)
+  /** A click beside the buttons leads to the text, so that nothing typed afterwards is lost. */
+  const write = (event: MouseEvent<HTMLElement>) => {
+    const { target, currentTarget, button } = event
+    // Menus that open from here stand elsewhere in the page.
+    if (isPhone || button !== 0 || !(target instanceof Element) || !currentTarget.contains(target)) return
+    if (currentTarget.contains(target.closest('button, input, [tabindex]'))) return
+    event.preventDefault()
+    editor?.view.focus()
+  }
   return (
-    <header className={`note-head ${isResting ? 'resting' : ''}`}>
+    <header className={`note-head ${isResting ? 'resting' : ''}`} onMouseDown={write}>
       <div>{!isPhone && <History tabId={tabId} />}</div>
       <div>
         {parts('before')}
