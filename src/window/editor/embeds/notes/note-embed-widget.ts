@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { createNewestOnly } from '#core/lib/index.ts'
-import { isBoardPath, isDrawingPath, isLockedFilePath } from '#shared/paths/index.ts'
+import { appStore, isUnlocked } from '#core/workspace/index.ts'
+import { isBoardPath, isDrawingPath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { element } from '../../extensions/element.ts'
 import type { LinkPlace } from '../../extensions/links-and-menus/link-resolver.ts'
 import { PlainWidget } from '../../extensions/live-preview/index.ts'
@@ -14,8 +15,9 @@ import { showText, type ShownText } from './shown-text.ts'
 const cleanups = new WeakMap<HTMLElement, () => void>()
 
 function refusal(path: string): string | null {
-  if (isLockedFilePath(path)) return 'This embedded note is locked'
-  return isBoardPath(path) || isDrawingPath(path) ? 'This file cannot be shown as a note embed' : null
+  if (!isUnlocked(path)) return 'This embedded note is locked'
+  const file = stripLockedSuffix(path)
+  return isBoardPath(file) || isDrawingPath(file) ? 'This file cannot be shown as a note embed' : null
 }
 
 /** Shows another note, or a part of one, below its name. */
@@ -62,6 +64,11 @@ export class NoteEmbedWidget extends PlainWidget {
     }
     const show = async () => {
       const isCurrent = startRead()
+      const refused = refusal(path)
+      if (refused) {
+        tell(refused)
+        return measureDrawn(view, container, this.#key)
+      }
       const note = await readNoteCached(path).catch(() => null)
       if (!isCurrent()) return
       const section = note && sectionOfNote(note, this.anchor)
@@ -76,15 +83,19 @@ export class NoteEmbedWidget extends PlainWidget {
       measureDrawn(view, container, this.#key)
     }
 
-    const refused = refusal(path)
-    if (refused) return tell(refused)
     keepRoom(container, this.#key)
     tell('Loading embedded note…')
     void show()
-    const stop = onNoteChanged((changed) => changed.path === path && void show())
+    const removers = [
+      onNoteChanged((changed) => changed.path === path && void show()),
+      appStore.subscribe(
+        ({ unlockedProtectedRoots }, before) =>
+          isUnlocked(path, unlockedProtectedRoots) !== isUnlocked(path, before.unlockedProtectedRoots) && void show(),
+      ),
+    ]
     cleanups.set(container, () => {
       startRead()
-      stop()
+      removers.forEach((remove) => remove())
       text?.destroy()
     })
   }

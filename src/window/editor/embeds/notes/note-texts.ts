@@ -1,5 +1,6 @@
 import type { Text } from '@codemirror/state'
 import { notesController } from '#core/notes/index.ts'
+import { appStore, isUnlocked } from '#core/workspace/index.ts'
 import { docOf } from '#editor/dialect/index.ts'
 import { onNoteChanged } from '#core/open-files/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
@@ -20,6 +21,10 @@ export function readNoteCached(path: string): Promise<Text | null> {
   if (!isFollowing) {
     isFollowing = true
     onNoteChanged((note) => void reads.delete(note.path))
+    appStore.subscribe(({ unlockedProtectedRoots }, before) => {
+      if (unlockedProtectedRoots === before.unlockedProtectedRoots) return
+      for (const path of reads.keys()) if (!isUnlocked(path, unlockedProtectedRoots)) reads.delete(path)
+    })
   }
   const known = reads.get(path)
   const now = Date.now()
