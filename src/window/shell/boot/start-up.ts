@@ -9,6 +9,7 @@ import { rememberLook, settingsService } from '#core/settings/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 import { findAppBridge, getRuntimeAdapters, loadPreference } from '#core/runtime/index.ts'
 import { useShell } from '../shell-store.ts'
+import { keepWorkspace } from './kept-workspace.ts'
 import { workspaceSessionAutosave } from './services/session-autosave.ts'
 
 interface StartUp {
@@ -87,6 +88,8 @@ export async function loadStored(): Promise<void> {
     showTerms:
       !appStore.getState().onboardingComplete && settingsService.get('advanced.termsAcceptedVersion') !== TERMS_VERSION,
   })
+  // A window that closes before this keeps what it was left with: until now it may have shown less.
+  keepWorkspace()
   findAppBridge()?.onVaultReturned?.(() => void checkVault())
   await checkVault()
 }

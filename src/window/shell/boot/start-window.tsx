@@ -14,7 +14,7 @@ import { appStore, activePath } from '#core/workspace/index.ts'
 import { App } from './app.tsx'
 import { saveAll } from '../actions.ts'
 import { ErrorBoundary } from '../parts/error-boundary.tsx'
-import { keepWorkspace, showKeptWorkspace } from './kept-workspace.ts'
+import { showKeptWorkspace } from './kept-workspace.ts'
 import { RuntimeContextProvider } from './runtime-context-provider.tsx'
 import { crashClient } from './services/crash-client.ts'
 import { giveMemoryBack, tidyIndex } from './services/when-unused.ts'
@@ -48,7 +48,6 @@ function startMainWindow() {
   const view = active ? fileViewFor(active) : undefined
   void view?.load()
   if (view?.id === 'note') holdKeysForFirstText()
-  keepWorkspace()
   giveMemoryBack()
   tidyIndex()
   addEventListener('pagehide', () => void saveAll())
