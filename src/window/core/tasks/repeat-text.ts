@@ -73,16 +73,13 @@ export function firstOccurrence(text: string, from: string): string | null {
   return new RRule({ ...rule.options, interval: 1, dtstart }).after(dtstart, true)?.toISOString().slice(0, 10) ?? null
 }
 
-/**
- * Returns the dates of a task's next occurrence, as far apart as they are now. Null if there is no next occurrence. A day
- * after the due date was a delay of this occurrence only: the next one is back on the days of its rule.
- */
+/** Returns the dates of a task's next occurrence, as far apart as they are now. Null if there is no next occurrence. */
 export function nextTaskRecurrence(text: string, fields: TaskFields, doneDate: string): NextOccurrenceDates | null {
   const rule = parseRepeatText(text)
   if (!rule) return null
   const planned = fields.due ?? fields.scheduled ?? fields.start
   const next = nextRecurrenceAfter(rule.options, rule.whenDone || !planned ? doneDate : planned)
   if (!next) return null
-  const move = (date: string | null) => date && planned && addDaysToDate(next, Math.min(0, daysBetween(planned, date)))
+  const move = (date: string | null) => date && planned && addDaysToDate(next, daysBetween(planned, date))
   return { start: move(fields.start), scheduled: move(fields.scheduled), due: move(fields.due) }
 }

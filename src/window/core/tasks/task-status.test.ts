@@ -24,14 +24,6 @@ test.each([
     ['- [ ] Water 🔁 every week when done 🏁 delete 📅 2025-03-12'],
   ],
   ['- [ ] Water 🔁 every day', 'x', ['- [ ] Water 🔁 every day', '- [x] Water 🔁 every day ✅ 2025-03-05']],
-  [
-    '- [ ] Gym 🔁 every Monday, Wednesday and Friday ⏳ 2025-03-06 📅 2025-03-05',
-    'x',
-    [
-      '- [ ] Gym 🔁 every Monday, Wednesday and Friday ⏳ 2025-03-07 📅 2025-03-07',
-      '- [x] Gym 🔁 every Monday, Wednesday and Friday ⏳ 2025-03-06 📅 2025-03-05 ✅ 2025-03-05',
-    ],
-  ],
   ['- [ ] Water 🔁 sometimes', 'x', ['- [x] Water 🔁 sometimes ✅ 2025-03-05']],
   ['- [ ] Once 🏁 delete', 'x', []],
   ['- [ ] Odd 🔁 every blue moon 🏁 delete', 'x', ['- [x] Odd 🔁 every blue moon 🏁 delete ✅ 2025-03-05']],
