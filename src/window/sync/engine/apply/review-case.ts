@@ -1,4 +1,4 @@
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { isLockedFilePath, LOCKED_FILE_SUFFIX, pathIdentityKey, stripLockedSuffix } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { FileItemHeader, ItemCapture } from '../codecs/index.ts'
 import type {
@@ -38,6 +38,11 @@ export interface InspectedCase {
   path: string | null
   localVersionId: string | null
   resolving: boolean
+  /**
+   * The file is deleted on one side only because its note was locked or unlocked there. This is what the note has become,
+   * which lies beside it.
+   */
+  replacedBy: 'locked' | 'plain' | null
   /** How the folder spells the path of a version. */
   spelled: (path: string) => string
 }
@@ -166,11 +171,19 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
   for (const { capture } of latest.observations) add(capture, 'Recovered version')
   const stored = item?.current ?? intent.before ?? intent.targetBefore
   // When the file is deleted on both sides, a text that was found here is what the user has to see.
-  const isDeleted = stored?.kind !== 'put' && latest.remotes.at(-1)!.capture!.kind === 'delete'
+  const isDeletedThere = latest.remotes.at(-1)!.capture!.kind === 'delete'
+  const isDeleted = stored?.kind !== 'put' && isDeletedThere
   const text = latest.observations.find(({ location, capture }) => location !== 'stage' && capture.kind === 'put')
   const shown = (isDeleted && text?.capture) || stored
   const localVersionId = seen.localVersionId ?? (shown && versionId(shown))
-  return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving, spelled }
+  const isDeletedHere = localVersionId === versionId(null)
+  const replacedBy = casePath && (isDeletedHere || isDeletedThere) ? await otherForm(files, casePath) : null
+  return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving, replacedBy, spelled }
+}
+
+async function otherForm(files: VaultFiles, path: string): Promise<InspectedCase['replacedBy']> {
+  if (isLockedFilePath(path)) return (await files.exists(stripLockedSuffix(path))) ? 'plain' : null
+  return (await files.exists(path + LOCKED_FILE_SUFFIX)) ? 'locked' : null
 }
 
 function withoutContent(version: FoundVersion['capture']): VersionMetadata {

@@ -4,6 +4,7 @@ import type { ReviewChoice } from '../journal/index.ts'
 import type { ReviewView } from './review-store.ts'
 
 const A = 'c0000000-0000-4000-8000-00000000000a'
+const B = 'c0000000-0000-4000-8000-00000000000b'
 const LONG = `/${'ä'.repeat(120)}.md`
 
 type Device = Awaited<ReturnType<typeof testDevice>>
@@ -25,6 +26,7 @@ interface Case {
   /** The number in the name of a copy is left out. */
   notes: Record<string, string>
   moved?: [string, string | null][]
+  replacedBy?: ReviewView['replacedBy']
 }
 
 const bothChanged: Pick<Case, 'here' | 'there'> = {
@@ -62,6 +64,40 @@ const cases: Record<string, Case> = {
     notes: { '/Old/Plan.md': 'There.' },
     moved: [['/Plan.md', '/Old/Plan.md']],
   },
+  'what was written in a note while another device locked it': {
+    here: (device, path) => device.write(path, 'Here.'),
+    there: (device, path) => {
+      device.publish(B, `${path}.yorv-lock`, 'Locked.')
+      device.publish(A, path, null)
+    },
+    choose: (view) => take(view.localVersionId!),
+    notes: { '/Plan (kept copy).md': 'Here.', '/Plan.md.yorv-lock': 'Locked.' },
+    replacedBy: 'locked',
+    moved: [['/Plan.md', '/Plan (kept copy).md']],
+  },
+  'what another device wrote in a note that was locked here': {
+    here: (device, path) => {
+      device.files.delete(path)
+      device.write(`${path}.yorv-lock`, 'Here.')
+    },
+    there: (device, path) => device.publish(A, path, 'There.'),
+    choose: (view) => take(remote(view)),
+    notes: { '/Plan (kept copy).md': 'There.', '/Plan.md.yorv-lock': 'Here.' },
+    replacedBy: 'locked',
+    moved: [['/Plan.md', '/Plan (kept copy).md']],
+  },
+  'what was written in a locked note while another device unlocked it': {
+    path: '/Plan.md.yorv-lock',
+    here: (device, path) => device.write(path, 'Here.'),
+    there: (device, path) => {
+      device.publish(B, '/Plan.md', 'Unlocked.')
+      device.publish(A, path, null)
+    },
+    choose: (view) => take(view.localVersionId!),
+    notes: { '/Plan (kept copy).md.yorv-lock': 'Here.', '/Plan.md': 'Unlocked.' },
+    replacedBy: 'plain',
+    moved: [['/Plan.md.yorv-lock', '/Plan (kept copy).md.yorv-lock']],
+  },
   'the deletion': {
     here: (device, path) => device.write(path, 'Here.'),
     there: (device, path) => device.publish(A, path, null),
@@ -71,8 +107,9 @@ const cases: Record<string, Case> = {
   },
 }
 
+const withoutNumber = (path: string) => path.replace(/ [0-9a-f]{32}\)/, ')')
 const notesOf = (device: Device) =>
-  Object.fromEntries(Object.entries(device.notes()).map(([path, text]) => [path.replace(/ [0-9a-f]{32}\)/, ')'), text]))
+  Object.fromEntries(Object.entries(device.notes()).map(([path, text]) => [withoutNumber(path), text]))
 
 async function deviceWithConflict({ path = '/Plan.md', here, there }: Pick<Case, 'path' | 'here' | 'there'>) {
   const device = await testDevice()
@@ -80,7 +117,7 @@ async function deviceWithConflict({ path = '/Plan.md', here, there }: Pick<Case,
   await device.sync()
   here(device, path)
   there(device, path)
-  expect(await device.sync()).toEqual(['review'])
+  expect((await device.sync()).at(-1)).toBe('review')
   const view = await device.firstConflict()
   return { device, view }
 }
@@ -92,12 +129,14 @@ async function resolve(device: Device, { caseId, token }: ReviewView, choice: Re
 
 async function expectSettled(device: Device, { notes, moved = [] }: Case, where: string) {
   expect(notesOf(device), where).toEqual(notes)
-  expect(device.movedNotes.slice(-1), where).toEqual(moved)
+  const last = device.movedNotes.slice(-1).map((paths) => paths.map((path) => path && withoutNumber(path)))
+  expect(last, where).toEqual(moved)
   expect((await device.journal.status()).conflicts, where).toBe(0)
 }
 
 test.each(Object.entries(cases))('choosing %s', async (name, given) => {
   const { device, view } = await deviceWithConflict(given)
+  expect(view.replacedBy).toBe(given.replacedBy ?? null)
   expect(await resolve(device, view, given.choose(view))).toMatchObject({ outcome: 'resolved' })
   await expectSettled(device, given, name)
 })

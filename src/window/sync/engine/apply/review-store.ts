@@ -48,6 +48,8 @@ export interface ReviewView {
   remoteRevision: number
   /** An earlier choice has not ended yet. */
   resolving: boolean
+  /** What the note has become on the side that seems to have deleted it. */
+  replacedBy: InspectedCase['replacedBy']
   versions: ReviewVersion[]
 }
 
@@ -158,8 +160,10 @@ export class ReviewStore {
     let primaryPath = chosenPath
     const occupant = guards.find(({ path }) => path === primaryPath)?.before ?? null
     const isOwnPlace = primaryPath === found.path || cleared.some((path) => path === primaryPath)
-    if (primaryPath && !isOwnPlace && occupant?.kind === 'put' && versionId(occupant) !== chosenId) {
-      // The user decides about one file, and must not lose another one that has come to lie there.
+    const isOccupied = !isOwnPlace && occupant?.kind === 'put' && versionId(occupant) !== chosenId
+    if (primaryPath && (isOccupied || found.replacedBy)) {
+      // The user decides about one file, and must not lose another one that has come to lie there. Nor may a readable and
+      // a locked note have the same name.
       primaryPath = keptCopyPath(primaryPath, decision.id)
       assertReview(!(await this.#files.exists(primaryPath)), 'copy-path-occupied')
       guards.push({ path: primaryPath, logicalPath: primaryPath, before: null })
@@ -290,17 +294,19 @@ export class ReviewStore {
 }
 
 function viewOf(caseId: string, { metadata, versions, guards, ...found }: InspectedCase): ReviewView {
+  const replacedBy = found.replacedBy ?? undefined
   const ids = [...versions.keys()].toSorted()
   const held = guards.map(({ path, before }) => [path, before?.kind === 'put' ? before.fingerprint : 'delete'])
   return {
     caseId,
     itemId: metadata.intent.itemId,
-    token: sha256Hex(JSON.stringify({ journal: metadata.journalToken, versions: ids, guards: held })),
+    token: sha256Hex(JSON.stringify({ journal: metadata.journalToken, versions: ids, guards: held, replacedBy })),
     reason: metadata.intent.reason,
     path: found.path,
     localVersionId: found.localVersionId,
     remoteRevision: metadata.remotes.at(-1)!.change.revision,
     resolving: found.resolving,
+    replacedBy: found.replacedBy,
     versions: ids.map((id) => {
       const { header, labels } = versions.get(id)!
       return {

@@ -10,6 +10,14 @@ import type { Act } from './use-panel-actions.ts'
 const PAGE_SIZE = 10
 const READABLE = /\.(md|markdown|txt|json)$/i
 
+/** A note that was locked or unlocked is another file since, so its old one seems to be deleted. */
+const REPLACED = {
+  locked:
+    'This note was protected with a password meanwhile. If you use “Deleted”, only the locked note stays, without the words of the other version. If you use the other version, it becomes an extra note that can be read without a password.',
+  plain:
+    'The password of this note was removed meanwhile. If you use “Deleted”, only the readable note stays, without the words of the other version. If you use the other version, it becomes an extra locked note.',
+}
+
 interface ConflictCardProps {
   review: ReviewView
   isBusy: boolean
@@ -18,7 +26,7 @@ interface ConflictCardProps {
 
 /** Shows a conflict with its versions. The user can choose a version once its content was shown. */
 export function ConflictCard({ review, isBusy, act }: ConflictCardProps) {
-  const { versions, localVersionId, remoteRevision, path } = review
+  const { versions, localVersionId, remoteRevision, path, replacedBy } = review
   const failure = foundationSyncStore((state) => state.reviewFailure)
   const local = versions.find(({ id }) => id === localVersionId)
   const remote = versions.find(({ labels }) => labels.includes(`Remote version ${remoteRevision}`))
@@ -34,6 +42,7 @@ export function ConflictCard({ review, isBusy, act }: ConflictCardProps) {
           {syncErrorMessage(failure)}
         </p>
       )}
+      {replacedBy && <p>{REPLACED[replacedBy]}</p>}
       {canKeepBoth && (
         <div className={styles.both}>
           <Button

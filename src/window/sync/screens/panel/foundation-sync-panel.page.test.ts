@@ -41,8 +41,9 @@ const version = (id: string, labels: string[], more: object = {}) => ({
   ...more,
 })
 
-const review = (versions: ReturnType<typeof version>[]) =>
+const review = (versions: ReturnType<typeof version>[], more = {}) =>
   ({
+    ...more,
     caseId: 'case-1',
     token: 'token-1',
     path: 'Plan.md',
@@ -127,8 +128,10 @@ test('a version can be chosen once its content was shown', async () => {
 
 test('a deletion and a change can not both be kept', async () => {
   const versions = [version('local', ['This device'], { deleted: true }), version('remote', ['Remote version 7'])]
-  const { page, button } = await show({ status: { binding: BINDING, conflicts: 1, reviews: [review(versions)] } })
+  const reviews = [review(versions, { replacedBy: 'locked' })]
+  const { page, button } = await show({ status: { binding: BINDING, conflicts: 1, reviews } })
   await page.getByText('Deleted', { exact: true }).waitFor()
+  await page.getByText('This note was protected with a password').waitFor()
   expect(await button('Keep both').count()).toBe(0)
 })
 
