@@ -97,9 +97,9 @@ class FindPanel implements Panel {
       this.#find.focus()
     }
     this.#toggle = iconButton('chevron', 'Toggle replace', () => {
-      const hasReplace = !view.state.field(replaceRowField)
-      const query = findQuery(typedQuery(view.state), hasReplace)
-      view.dispatch({ effects: [setReplaceRowVisible.of(hasReplace), setSearchQuery.of(query)] })
+      view.dispatch({ effects: setReplaceRowVisible.of(!view.state.field(replaceRowField)) })
+      // What was found may be spelled in another way than what is replaced.
+      this.#apply({})
     })
     this.#toggle.classList.add('cm-search-toggle')
     this.#options = [
