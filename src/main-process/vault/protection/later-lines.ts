@@ -36,6 +36,20 @@ export function isLaterLines(path: string, text: Uint8Array, open: Uint8Array): 
   return isText && !text.includes(0) && !open.includes(0) && firstLine(text) !== firstLine(open)
 }
 
+/** Deletes the plain file of a sealed text, but for lines that were added since. Returns false if the text was changed. */
+export async function deleteText(
+  files: ChangingFiles,
+  key: Uint8Array,
+  move: PathMove,
+  text: Uint8Array,
+): Promise<boolean> {
+  for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
+    if (await files.deleteOriginal(move, text, key)) return true
+    await delay(BETWEEN_ATTEMPTS_MS)
+  }
+  return false
+}
+
 /**
  * Adds to a sealed text what lies open under its name, and deletes the open file. Returns false, and changes nothing, if
  * that is another text. Lines that come meanwhile are in the open file afterwards.
@@ -61,10 +75,7 @@ export async function sealLaterLines(files: ChangingFiles, key: Uint8Array, move
     return { header, before, after }
   })
   if (!sealed) return false
-  for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
-    if (await files.deleteOriginal(move, open, key)) return true
-    await delay(BETWEEN_ATTEMPTS_MS)
-  }
+  if (await deleteText(files, key, move, open)) return true
   // The open file keeps its lines, so they must not be here, too.
   await withLockedFileAccess([to], async () => {
     const { before: text } = openLock(key, await unlocked.readFileBytes(to))

@@ -12,7 +12,7 @@ import {
   sealProtectedLock,
 } from './format.ts'
 import { createProtectedKeyslots, type ProtectedKeyslots, type RecoveryQuestion, zeroFill } from './keyslots.ts'
-import { COPY_ATTEMPTS, keepsChanging, sealLaterLines } from './later-lines.ts'
+import { COPY_ATTEMPTS, deleteText, keepsChanging, sealLaterLines } from './later-lines.ts'
 import {
   findFreeProtectedPath,
   isManifestPath,
@@ -67,7 +67,7 @@ async function deleteSealed(files: ChangingFiles, key: Uint8Array, sealed: Seale
   }
   // A program may add lines quicker than they can be sealed. Those that come now stay in the open file.
   const text = await readDecrypted(files, key, current.to)
-  if (!(await files.deleteOriginal(current, text, key))) throw new Error(keepsChanging(sealed.from))
+  if (!(await deleteText(files, key, current, text))) throw new Error(keepsChanging(sealed.from))
 }
 
 /** Saves that a crash interrupted, perhaps in one of the notes that are sealed now. */
