@@ -20,6 +20,15 @@ test.each([
   ['Map.brain', 'board', true, '.brain', 'Map'],
   ['scan.PDF', '', true, '', 'scan.PDF'],
   ['song.mp3', '', false, '', 'song.mp3'],
+  ['Trip.md (kept copy a1)', 'note', true, '.md (kept copy a1)', 'Trip.md (kept copy a1)'],
+  [
+    'Map.excalidraw (kept copy a1).md',
+    'drawing',
+    true,
+    '.excalidraw (kept copy a1).md',
+    'Map.excalidraw (kept copy a1)',
+  ],
+  ['Trip.md (kept safe)', '', false, '', 'Trip.md (kept safe)'],
   ['folder.yorv-keys', '', false, '', 'folder.yorv-keys'],
 ])('%s', (name, kind, content, suffix, title) => {
   const kinds = [isMarkdownNotePath(name) && 'note', isDrawingPath(name) && 'drawing', isBoardPath(name) && 'board']

@@ -40,7 +40,18 @@ function endsWith(path: string, suffix: string): boolean {
   return true
 }
 
-const endsWithAny = (path: string, suffixes: readonly string[]) => suffixes.some((suffix) => endsWith(path, suffix))
+/** Copies by earlier versions are called "Trip.md (kept copy …)" or "Sketch.excalidraw (kept copy …).md". */
+const MARK_IN_SUFFIX = /(\.(?:md|markdown|brain|excalidraw)) \((?:kept copy|sync conflict) [^()]+\)(?=$|\.md$)/i
+
+function withoutMarkInSuffix(path: string): string {
+  const end = path.length
+  return path[end - 1] === ')' || path[end - 4] === ')' ? path.replace(MARK_IN_SUFFIX, '$1') : path
+}
+
+function endsWithAny(path: string, suffixes: readonly string[]): boolean {
+  const name = withoutMarkInSuffix(path)
+  return suffixes.some((suffix) => endsWith(name, suffix))
+}
 
 export function isDrawingPath(path: string): boolean {
   return endsWithAny(path, ['.excalidraw', '.excalidraw.md'])
@@ -90,8 +101,9 @@ export function isVaultContentFile(path: string): boolean {
 
 /** The suffix that a rename keeps, in the path's own letter case; empty for other files. */
 export function noteFileSuffix(path: string): string {
-  const suffix = NOTE_FILE_SUFFIXES.find((known) => endsWith(path, known))
-  return suffix ? path.slice(-suffix.length) : ''
+  const name = withoutMarkInSuffix(path)
+  const suffix = NOTE_FILE_SUFFIXES.find((known) => endsWith(name, known))
+  return suffix ? path.slice(name.length - suffix.length) : ''
 }
 
 /**

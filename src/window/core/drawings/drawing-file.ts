@@ -6,7 +6,7 @@ import { buildExcalidrawMarkdown, parseExcalidrawMarkdown } from './drawing-mark
 import { EMPTY_DRAWING_SCENE, parseScene, type ExcalidrawScene } from './scene.ts'
 
 /** Drawings in Markdown; all others are plain JSON. */
-const isMarkdownDrawing = (path: string) => /\.excalidraw\.md$/i.test(stripLockedSuffix(path))
+const isMarkdownDrawing = (path: string) => /\.md$/i.test(stripLockedSuffix(path))
 
 export const excalidrawDrawingFile = {
   /** Null for a file that holds no drawing, or a damaged one. */
