@@ -1,8 +1,9 @@
-import { basename, dirname, extname, resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import {
   isAtOrBelow,
   isLockedFilePath,
   isProtectionManifestPath,
+  splitFileName,
   stripLockedSuffix,
   takeFreeName,
 } from '#shared/paths/index.ts'
@@ -44,16 +45,15 @@ export async function findProtectedRoot(
 }
 
 /**
- * The path itself when it is free, else the first with a number before its last extension. With a suffix, it is the path
+ * The path itself when it is free, else the first with a number before its whole ending. With a suffix, it is the path
  * with the suffix that must be free.
  */
 export async function findFreeProtectedPath(files: ProtectionFiles, path: string, suffix = ''): Promise<string> {
   const folder = toSlashes(dirname(path))
-  const extension = extname(path)
-  const stem = basename(path, extension)
+  const [stem, ending] = splitFileName(basename(path))
   return takeFreeName(
     path,
-    (number) => `${folder === '/' ? '' : folder}/${stem} ${number}${extension}`,
+    (number) => `${folder === '/' ? '' : folder}/${stem} ${number}${ending}`,
     async (free) => ((await files.exists(free + suffix)) ? null : free),
   )
 }

@@ -84,6 +84,15 @@ test('a protected note is one sealed file that its password opens', async () => 
   expect(await readFile(note, 'utf8')).toBe('Dear diary')
 })
 
+test('a drawing that is locked beside another one of its name is a drawing again without its password', async () => {
+  for (const text of ['first', 'second']) {
+    await protectPath(files, { sourcePath: await write('Map.excalidraw.md', text), password })
+  }
+  expect(await tree()).toEqual(['Map 1.excalidraw.md.yorv-lock', 'Map.excalidraw.md.yorv-lock'])
+  await removeProtection(files, { targetPath: join(vault, 'Map 1.excalidraw.md.yorv-lock'), password }, vault)
+  expect(await readFile(join(vault, 'Map 1.excalidraw.md'), 'utf8')).toBe('second')
+})
+
 test('a link is not sealed, since its note would stay readable', async () => {
   const note = await write('Diary.md', 'Dear diary')
   const sourcePath = join(vault, 'link.md')
