@@ -265,7 +265,9 @@ async function decryptProtectedFileInPlace(
   lockPath: string,
   key: Uint8Array,
 ): Promise<ProtectionChange> {
-  const move = await decryptBeside(files, lockPath, key)
+  // Earlier versions gave a second locked "Trip.md" the name "Trip.md 1.yorv-lock". No list would show "Trip.md 1".
+  const misnamed = /((?:\.excalidraw)?\.(?:md|markdown)|\.brain|\.excalidraw)( \d+)$/i
+  const move = await decryptBeside(files, lockPath, key, plaintextPathFor(lockPath).replace(misnamed, '$2$1'))
   return {
     success: true,
     path: move.to,

@@ -93,6 +93,13 @@ test('a drawing that is locked beside another one of its name is a drawing again
   expect(await readFile(join(vault, 'Map 1.excalidraw.md'), 'utf8')).toBe('second')
 })
 
+test('a note that an earlier version locked beside another one gets its ending back with its text', async () => {
+  const note = await write('Map.excalidraw.md 1', 'mine')
+  await protectPath(files, { sourcePath: note, password })
+  await removeProtection(files, { targetPath: `${note}.yorv-lock`, password }, vault)
+  expect(await tree()).toEqual(['Map 1.excalidraw.md'])
+})
+
 test('a link is not sealed, since its note would stay readable', async () => {
   const note = await write('Diary.md', 'Dear diary')
   const sourcePath = join(vault, 'link.md')
