@@ -31,10 +31,12 @@ test('typing the letters on a button presses it', async () => {
   await dialog.waitFor()
   expect([await hints.count(), await yorv.read('Plan.md')]).toEqual([0, 'one\n'])
 
-  // What lies behind the dialog can't be pressed.
+  // What lies behind the dialog can't be pressed, except for the window's own buttons.
   await page.keyboard.press('Control+.')
   await hints.first().waitFor()
   const { x, width } = (await dialog.boundingBox())!
   const places = await hints.evaluateAll((all) => (all as HTMLElement[]).map(({ offsetLeft }) => offsetLeft))
-  expect(places.filter((left) => left < x - 6 || left > x + width)).toEqual([])
+  expect(places.filter((left) => left < x - 6 || left > x + width)).toHaveLength(
+    await page.locator('.window-buttons button').count(),
+  )
 })
