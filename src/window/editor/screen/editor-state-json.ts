@@ -67,7 +67,7 @@ const EMPTY_LINES = /\n(?:[^\S\n]*\n)+(?!(?:-+|=+)[^\S\n]*(?:\n|$))/g
 
 /**
  * Where the cursor stands in a note in which it was never moved. Words before a heading or the properties would break
- * them, so it is the empty line below the heading that is next to the text, and still at the beginning of the note.
+ * them, so it is the first empty line below the heading or, without one, the end of the note.
  */
 export function firstPlaceOf(text: string): number {
   const start = frontMatterOf(text).length
