@@ -116,6 +116,7 @@ export function SettingsFoot({ isDevMode, onToggleDevMode }: { isDevMode: boolea
           type="button"
           className={isDevMode ? 'dev' : ''}
           data-tip={isDevMode ? 'Dev mode enabled - tap to disable' : undefined}
+          data-repeats
           onClick={tap}
         >
           v{APP_VERSION}

@@ -51,7 +51,7 @@ export function Calculator({ onClose }: { onClose(): void }) {
         <output className="number" aria-live="polite">
           {display}
         </output>
-        <div className="keys">
+        <div className="keys" data-repeats>
           {BUTTONS.map((button) => (
             <button
               key={button}

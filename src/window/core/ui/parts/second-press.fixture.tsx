@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 
 function Counted({ label, repeats }: { label: string; repeats?: true }) {
   const [presses, setPresses] = useState(0)
@@ -7,6 +7,15 @@ function Counted({ label, repeats }: { label: string; repeats?: true }) {
       {label} {presses}
     </button>
   )
+}
+
+/** Stays until the user presses something. */
+function Note({ onClose }: { onClose(): void }) {
+  useEffect(() => {
+    addEventListener('mousedown', onClose, true)
+    return () => removeEventListener('mousedown', onClose, true)
+  })
+  return <p>Note</p>
 }
 
 /** A list whose next row takes the place of a removed one, buttons, and a text that replaces its button. */
@@ -27,7 +36,7 @@ export default function Presses() {
         ))}
       </ul>
       {isOpen ? (
-        <p>Note</p>
+        <Note onClose={() => setOpen(false)} />
       ) : (
         <button type="button" style={{ display: 'block' }} onClick={() => setOpen(true)}>
           Open

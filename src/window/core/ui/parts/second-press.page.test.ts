@@ -8,8 +8,9 @@ test('a double click counts once, except in a text and for steps', async () => {
   const { page } = bench
   const selected = () => page.evaluate(() => getSelection()!.toString().trim())
 
-  await page.getByText('Create 0').dblclick()
-  await page.getByText('Create 1').waitFor()
+  const create = page.getByRole('button', { name: 'Create' })
+  await create.dblclick()
+  expect(await create.innerText()).toBe('Create 1')
   await page.getByText('Next 0').click({ clickCount: 4 })
   await page.getByText('Next 4').waitFor()
   await page.getByText('Remove a').dblclick()
@@ -20,4 +21,25 @@ test('a double click counts once, except in a text and for steps', async () => {
   expect(await selected()).toBe('')
   await page.getByText('Word').dblclick()
   expect(await selected()).toBe('Word')
+})
+
+test.each([
+  ['of any length', [1, 2, 3, 1, 2, 3, 1], 110, 0, 1],
+  ['of an unsteady hand', [1, 1, 1], 110, 3, 1],
+  ['with half a second between them', [1, 1, 1, 1], 500, 0, 4],
+])('quick presses %s', async (_name, numbers, gap, slip, counted) => {
+  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  const { page } = bench
+  const create = page.getByRole('button', { name: 'Create' })
+  const { x, y } = (await create.boundingBox())!
+  const input = await page.context().newCDPSession(page)
+  const start = Date.now()
+  for (const [at, clickCount] of numbers.entries()) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const place = { x: x + 9 + at * slip, y: y + 9 }
+      const timestamp = (start + at * gap) / 1000
+      await input.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount, timestamp })
+    }
+  }
+  expect(await create.innerText()).toBe(`Create ${counted}`)
 })

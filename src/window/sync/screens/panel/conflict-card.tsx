@@ -90,13 +90,18 @@ function OtherVersions({ versions, ...shown }: ConflictCardProps & { versions: R
       </div>
       {lastPage > 0 && (
         <div className={styles.pages}>
-          <Button kind="plain" disabled={shown.isBusy || page === 0} onClick={() => setPage(page - 1)}>
+          <Button kind="plain" data-repeats disabled={shown.isBusy || page === 0} onClick={() => setPage(page - 1)}>
             Previous versions
           </Button>
           <span>
             Versions {start + 1}-{end} of {versions.length}
           </span>
-          <Button kind="plain" disabled={shown.isBusy || page === lastPage} onClick={() => setPage(page + 1)}>
+          <Button
+            kind="plain"
+            data-repeats
+            disabled={shown.isBusy || page === lastPage}
+            onClick={() => setPage(page + 1)}
+          >
             Next versions
           </Button>
         </div>
