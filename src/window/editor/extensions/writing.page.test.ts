@@ -97,6 +97,10 @@ test.each([
   ['‹Control+k›site‹Enter›Next', '[site]()\nNext|'],
   ['see site‹Control+Shift+ArrowLeft›‹Control+k›a.md‹Enter›Next', 'see [site](a.md)\nNext|'],
   ['‹Control+b›word‹Control+b›‹ArrowLeft›‹Control+b›', 'word|'],
+  ['one word‹Control+b› next‹Enter›line', 'one **word** next\nline|'],
+  ['a mor‹Control+b›fat‹Control+b› end', 'a **morfat** end|'],
+  ['a word‹Control+b›‹Control+b› b', 'a word b|'],
+  ['a word‹Control+b›‹Enter›b', 'a **word**\nb|'],
   // A date that is completed
   ['- [ ] a due:2027-01-31 b', '- [ ] a due:2027-01-31 b|'],
   ['- [ ] a due:tomorrow', '- [ ] a due:tomorrow|'],

@@ -1,7 +1,7 @@
 import { moveLineDown, moveLineUp } from '@codemirror/commands'
 import { Prec, type Extension } from '@codemirror/state'
 import { keymap, type KeyBinding } from '@codemirror/view'
-import { deleteEmptyMarkPair, markPairsField } from '../setup/mark-pairs.ts'
+import { deleteEmptyMarkPair, endMarkedWord, markPairsField } from '../setup/mark-pairs.ts'
 import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
 import { insertMarkdownLink } from './link-commands.ts'
 import { toggleInlineMarker, type InlineMarker } from './toggle-inline-marker.ts'
@@ -28,6 +28,7 @@ const formatKeys = keymap.of([
 
 export const formatKeymap: Extension = [
   markPairsField,
+  endMarkedWord,
   formatKeys,
   // This has to run before the commands that delete a single character or a pair, which would turn "****" into italics.
   Prec.highest(keymap.of([{ key: 'Backspace', run: deleteEmptyMarkPair }])),

@@ -4,6 +4,7 @@ import { linePrefix } from '../setup/line-prefix.ts'
 import { emphasisWithin, withinPunctuation } from '../setup/emphasis-edges.ts'
 import { unspacedWordAt } from '../setup/unspaced-words.ts'
 import {
+  holdMarkedWord,
   isInMarkPair,
   isLiteral,
   leaveMarkPair,
@@ -183,6 +184,13 @@ function opensPair(state: EditorState, marker: InlineMarker): boolean {
   return isInMarkPair(state) || remark(state, main, marker).next === marker
 }
 
+/** Returns the length of the word that ends at the only cursor and is about to get marks, or 0. */
+function lengthOfMarkedWord(state: EditorState, marker: InlineMarker): number {
+  const { main, ranges } = state.selection
+  const word = ranges.length === 1 && main.empty ? wordAt(state, main.head) : null
+  return word?.to === main.head && remark(state, word, marker).next === marker ? word.to - word.from : 0
+}
+
 /**
  * Adds marks around each selection or the word at each cursor, or removes them. If there is no word yet, the first call
  * opens the marks and the next call leaves them.
@@ -211,10 +219,12 @@ export function toggleInlineMarker(view: EditorView, marker: InlineMarker): bool
     )
     view.dispatch({ changes, selection: state.selection.map(changes, 1), userEvent: 'input.format' })
   } else {
+    const length = lengthOfMarkedWord(state, marker)
     view.dispatch(
       state.changeByRange((range) => toggleRange(state, range, marker)),
       { userEvent: 'input.format' },
     )
+    if (length) holdMarkedWord(view, marker, length)
   }
   return true
 }

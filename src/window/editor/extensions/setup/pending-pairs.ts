@@ -1,5 +1,15 @@
-import { Prec, StateEffect, StateField, Transaction, type EditorState, type Extension } from '@codemirror/state'
+import {
+  Prec,
+  StateEffect,
+  StateField,
+  Transaction,
+  type EditorState,
+  type Extension,
+  type Text,
+} from '@codemirror/state'
 import { EditorView, type Command } from '@codemirror/view'
+import type { SyntaxNode } from '@lezer/common'
+import { parsedDocument } from '#editor/dialect/index.ts'
 import { isInCodeBlock } from './code-position.ts'
 import { leaveMarkPairs } from './mark-pairs.ts'
 
@@ -81,6 +91,28 @@ function leaveLink(view: EditorView): void {
   if (end) view.dispatch({ selection: { anchor: main.head + end.length }, userEvent: 'input' })
 }
 
+const FORMATTED = /^(?:Emphasis|StrongEmphasis|Strikethrough|Highlight|InlineCode)$/
+
+/** Returns the place outside the formatted words that end (1) or begin (-1) at a position. */
+function outsideFormatting(doc: Text, position: number, side: 1 | -1): number {
+  let outside = position
+  for (let node: SyntaxNode | null = parsedDocument(doc, position).resolve(position, side); node; node = node.parent) {
+    const [inner, outer] = side > 0 ? [node.lastChild?.from, node.to] : [node.firstChild?.to, node.from]
+    if (inner === outside && FORMATTED.test(node.name)) outside = outer
+  }
+  return outside
+}
+
+/** Moves the cursor out of formatted words that it only touches, since a line break there would part their marks. */
+function leaveFormatting(view: EditorView): void {
+  const { doc, selection } = view.state
+  const { empty, head } = selection.main
+  if (selection.ranges.length > 1 || !empty) return
+  const end = outsideFormatting(doc, head, 1)
+  const anchor = end > head ? end : outsideFormatting(doc, head, -1)
+  if (anchor !== head) view.dispatch({ selection: { anchor }, userEvent: 'input' })
+}
+
 /**
  * Removes the closing signs after the cursor that the user hasn't typed. Keys that break a line call this first, so
  * that these signs don't move to the next line.
@@ -88,6 +120,7 @@ function leaveLink(view: EditorView): void {
 export const dropPendingPairs: Command = (view) => {
   if (view.state.readOnly) return false
   leaveMarkPairs(view)
+  leaveFormatting(view)
   leaveLink(view)
   const { state } = view
   const changes = state.selection.ranges

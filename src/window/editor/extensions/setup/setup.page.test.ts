@@ -120,6 +120,9 @@ describe('typing', () => {
     ['```\nNote:|\n```', 'Enter', '```\nNote:\n|\n```'],
     ['> ```js\n> a {|\n> ```', 'Enter', '> ```js\n> a {\n> \t|\n> ```'],
     ['1. ```js|', 'Enter', '1. ```js\n   |'],
+    // Formatted words keep their marks.
+    ['a ==*b|*==', 'Enter', 'a ==*b*==\n|'],
+    ['- a **|b** c', 'Enter', '- a \n- |**b** c'],
   ])('in %j the keys %s make %j', async (text, keys, result) => {
     await bench.open(text, editor)
     for (const key of keys.split(' ')) await bench.page.keyboard.press(key)
