@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
@@ -44,4 +45,22 @@ test('what is copied becomes a card, and the card a note, a task or a card on a 
   await choose('Python code snippet', 'Delete')
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => cards.count()).toBe(1)
+})
+
+test('a quick capture has one note, however its card is used', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old' } })
+  const { page } = yorv
+  await yorv.press('Control+Shift+N')
+  await page.getByRole('textbox', { name: 'Text' }).fill('Call the harbour about the sail')
+  await yorv.press('Control+Enter')
+  await yorv.row('Call the harbour about the sail').waitFor()
+  await yorv.chooseFor('Call the harbour about the sail', 'Rename')
+  await page.getByRole('tree').getByRole('textbox').fill('Sail')
+  await yorv.press('Enter')
+  await yorv.row('Sail').waitFor()
+  await yorv.press('Control+j')
+  await page.getByRole('tab', { name: 'Inbox' }).click()
+  await page.getByRole('article').getByRole('button', { name: 'Make note' }).click()
+  await yorv.untilWritingIn('Call the harbour about the sail')
+  expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toEqual(['Plan.md', 'Sail.md'])
 })

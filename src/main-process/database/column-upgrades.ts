@@ -62,6 +62,7 @@ export function upgradeLegacyColumns(connection: Connection): void {
   addColumns(connection, 'audio_recordings', AUDIO_RECORDINGS_COLUMNS)
   addColumns(connection, 'sync_deletion_decisions', DELETION_EVIDENCE_COLUMNS)
   addColumns(connection, 'ask_brain_messages', [['cut', 'TEXT']])
+  addColumns(connection, 'inbox_captures', [['note_path', 'TEXT']])
   addColumns(connection, 'foundation_note_projection', [['archived_json', 'TEXT']])
 }
 

@@ -44,9 +44,14 @@ export type IndexDatabase = ReturnType<typeof openIndexDatabase>
 
 /**
  * Opens the index database, and returns all operations on it as one object. `taskReader` knows the folders whose tasks
- * the user's settings exclude.
+ * the user's settings exclude. `tellOriginsGone` is called when cards of the inbox or jots have gone with a note that was
+ * protected.
  */
-export function openIndexDatabase(file: string, taskReader: TaskReader = createTaskReader('')) {
+export function openIndexDatabase(
+  file: string,
+  taskReader: TaskReader = createTaskReader(''),
+  tellOriginsGone: () => void = () => {},
+) {
   const { connection, damagedFile } = openOrReplace(file, openConnection)
   const scope = getTransactionScope(connection)
 
@@ -99,7 +104,7 @@ export function openIndexDatabase(file: string, taskReader: TaskReader = createT
     moveNotePaths: (oldPath: string, newPath: string, moveOptions?: MoveNotePathsOptions) =>
       moveNotePaths(connection, oldPath, newPath, moveOptions),
 
-    protectNote: createNoteProtection(connection),
+    ...createNoteProtection(connection, tellOriginsGone),
 
     getNextDayOfWeekStr,
     hashTaskContent,

@@ -157,6 +157,30 @@ test('boards and voice notes that an earlier version has indexed are read once m
   })
 })
 
+test('cards and jots of notes that are protected already go; a quick capture from before knows its note', () => {
+  const older = open()
+  older.exec(`
+    INSERT INTO notes (path, title, created, quick_capture) VALUES
+      ('/v/a.md.yorv-lock', 'a', 50000, 1), ('/v/b.md', 'b', 60000, 1), ('/v/c.md', 'c', 89000, 0);
+    INSERT INTO scratchpad_entries (content, created_at, promoted_to) VALUES
+      ('gone', 1, '/v/a.md.yorv-lock'), ('kept', 1, '/v/b.md'), ('only here', 1, NULL)`)
+  const add = older.prepare(`
+    INSERT INTO inbox_captures (id, canonical_id, source, created_at, kind, raw_input, title, preview_json, actions_json,
+      object_json, captured_at, last_seen_at, updated_at) VALUES (@id, @id, @source, @at, 'text', '', '', '', '', '', '', '', 1)`)
+  add.run({ id: 'a', source: 'quick_capture', at: 50100 })
+  add.run({ id: 'b', source: 'quick_capture', at: 60100 })
+  add.run({ id: 'only here', source: 'quick_capture', at: 90000 })
+  add.run({ id: 'copied', source: 'clipboard', at: 50100 })
+  older.pragma('user_version = 25')
+  const connection = open()
+  expect(connection.prepare('SELECT id, note_path FROM inbox_captures ORDER BY id').raw().all()).toEqual([
+    ['b', '/v/b.md'],
+    ['copied', null],
+    ['only here', null],
+  ])
+  expect(connection.prepare('SELECT content FROM scratchpad_entries').pluck().all()).toEqual(['kept', 'only here'])
+})
+
 test('a failing migration leaves the file as it was and stops the later ones', () => {
   const connection = new Database(':memory:')
   opened.push(connection)

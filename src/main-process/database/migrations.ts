@@ -1,3 +1,5 @@
+import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { forgetOrigins } from './captured-words.ts'
 import { upgradeActionItemColumns } from './column-upgrades.ts'
 import { createIndex, type IndexName } from './indexes.ts'
 import { addColumnIfMissing, columnExists } from './schema-version.ts'
@@ -193,6 +195,19 @@ export const INDEX_MIGRATIONS: Migration[] = [
     isForEachVault: true,
     apply(connection) {
       connection.exec('UPDATE notes SET indexed_modified = NULL WHERE path IN (SELECT note_path FROM audio_recordings)')
+    },
+  },
+  {
+    version: 26,
+    name: 'forget_captures_and_jots_of_protected_notes',
+    apply(connection) {
+      // Quick capture writes its note right before the card.
+      connection.exec(`
+        WITH captured AS MATERIALIZED (SELECT path, created FROM notes WHERE quick_capture = 1)
+        UPDATE inbox_captures SET note_path = (
+          SELECT path FROM captured WHERE created BETWEEN created_at - 10000 AND created_at ORDER BY created DESC LIMIT 1
+        ) WHERE source = 'quick_capture' AND note_path IS NULL`)
+      forgetOrigins(connection, (column) => `${column} LIKE '%${LOCKED_FILE_SUFFIX}'`)
     },
   },
 ]

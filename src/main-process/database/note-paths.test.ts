@@ -115,8 +115,8 @@ test('every column that holds a path is moved, or stays by choice', async () => 
   addNote('/v/a.md', 'a')
   connection.exec(`
     INSERT INTO inbox_captures (id, kind, source, raw_input, canonical_id, title, preview_json, actions_json,
-      object_json, captured_at, last_seen_at, promoted_note_path, created_at, updated_at)
-    VALUES ('1', '', '', '', '', '', '', '', '', '', '', '/v/a.md', 1, 1);
+      object_json, captured_at, last_seen_at, promoted_note_path, note_path, created_at, updated_at)
+    VALUES ('1', '', '', '', '', '', '', '', '', '', '', '/v/a.md', '/v/a.md', 1, 1);
     UPDATE note_attachments SET file_path = '/v/a.md';
     UPDATE waiting_attachments SET file_path = '/v/a.md';
     UPDATE audio_recordings SET file_path = '/v/a.md'`)
@@ -140,6 +140,42 @@ test('the database forgets the text of a note that is being encrypted, but not i
   expect(database.getNote('/v/a.md.yorv-lock')).toMatchObject({ lifecycle_override: 'idle' })
   expect(database.getAttachmentsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
   expect(database.getAudioRecordingsForNote('/v/a.md.yorv-lock')).toHaveLength(1)
+})
+
+test('cards and jots with words of a note go when it is encrypted, here and on other devices; all others stay', async () => {
+  const sentence = 'The secret **plan** is to row over the lake at night.'
+  insertText('/v/a.md', 'a', `- ${sentence} See [the pier](https://example.com/pier?b=1&a=2).\nCall Ann today`)
+  const add = connection.prepare(`
+    INSERT INTO inbox_captures (id, canonical_id, kind, raw_input, note_path, promoted_note_path, source, title,
+      preview_json, actions_json, object_json, captured_at, last_seen_at, created_at, updated_at)
+    VALUES (@id, @id, @kind, @text, @madeBy, @madeInto, '', '', '', '', '', '', '', 1, 1)`)
+  const cards = [
+    { id: 'wrote the note, which was changed since', text: 'Row', madeBy: '/v/a.md' },
+    { id: 'became the note', text: 'Swim', madeInto: '/v/a.md' },
+    { id: 'copied from it', text: 'secret plan is to row over\r\nthe lake' },
+    { id: 'https://example.com/pier?a=2&b=1', kind: 'url' },
+    { id: 'https://example.com/', kind: 'url', stays: true },
+    { id: 'short enough to stand there by chance', text: 'Call Ann', stays: true },
+    { id: 'more than the note has', text: `${sentence} In a boat.`, stays: true },
+    { id: 'wrote another note', text: 'Fly', madeBy: '/v/b.md', stays: true },
+  ]
+  for (const { id, kind = 'text', text = id, madeBy = null, madeInto = null } of cards)
+    add.run({ id, kind, text, madeBy, madeInto })
+  connection.exec(`
+    INSERT INTO scratchpad_entries (content, created_at, promoted_to) VALUES ('gone', 1, '/v/a.md'), ('kept', 1, NULL);
+    INSERT INTO audit_log (timestamp, table_name, operation, row_id, details)
+    VALUES (1, 'inbox_captures', 'INSERT', 'deleted by the user', 'secret'), (1, 'scratchpad_entries', 'INSERT', 'secret', '');
+    INSERT INTO state_sync_cursor VALUES ('cloud', 1)`)
+  await database.protectNote('/v/a.md', '/v/a.md.yorv-lock')
+
+  const list = (sql: string) => connection.prepare(sql).pluck().all()
+  const [gone, kept] = [false, true].map((stays) => cards.filter((card) => Boolean(card.stays) === stays))
+  expect(list('SELECT id FROM inbox_captures ORDER BY rowid')).toEqual(kept!.map(({ id }) => id))
+  expect(list('SELECT content FROM scratchpad_entries')).toEqual(['kept'])
+  expect(list('SELECT substr(entity_key, 15) FROM state_sync_queue').toSorted()).toEqual(
+    gone!.map(({ id }) => id).toSorted(),
+  )
+  expect(JSON.stringify(database.exportAuditLog())).not.toContain('secret')
 })
 
 test('notes of a folder that are encrypted together leave no text, and their neighbours keep theirs', async () => {

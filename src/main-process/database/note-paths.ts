@@ -37,6 +37,7 @@ export const ATTACHED: PathColumn[] = [
   ['kanban_boards', 'note_path'],
   ['scratchpad_entries', 'promoted_to'],
   ['inbox_captures', 'promoted_note_path'],
+  ['inbox_captures', 'note_path'],
   ['ask_brain_chats', 'folder_scope'],
 ]
 

@@ -1,5 +1,6 @@
 import { FULL_TEXT_MOVE } from '#shared/search/index.ts'
 import { isBelow, noteBaseName, pathAfterMove, pathBelow, pathDirName } from '#shared/paths/index.ts'
+import { forgetCaptures, forgetOrigins } from './captured-words.ts'
 import { eraseDeletedWords, wantWordsErased } from './erase-words.ts'
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
@@ -85,7 +86,8 @@ function forgetSyncedTexts(connection: Connection, notes: readonly ProtectedNote
     for (const vault of vaults) if (isBelow(from, vault)) forget.run(`/${pathBelow(from, vault)}`)
 }
 
-async function protectSome(connection: Connection, notes: readonly ProtectedNote[]): Promise<void> {
+/** Returns whether the inbox or the scratchpad has changed. */
+async function protectSome(connection: Connection, notes: readonly ProtectedNote[]): Promise<boolean> {
   const run = (sql: string) => connection.prepare(sql).run().changes
   connection.exec(`${CREATE_LIST}; DELETE FROM temp.protected_notes`)
   const list = connection.prepare('INSERT OR REPLACE INTO temp.protected_notes VALUES (?, ?, ?, ?)')
@@ -100,11 +102,12 @@ async function protectSome(connection: Connection, notes: readonly ProtectedNote
     WHERE EXISTS (SELECT 1 FROM ${SOURCES} AS source WHERE ${isListed("json_extract(source.value, '$.path')")})`)
   forgetSyncedTexts(connection, notes)
   await nextTurn()
-  connection
-    .prepare(
-      'DELETE FROM notes_fts WHERE rowid IN (SELECT id FROM notes_fts_content WHERE c0 IN (SELECT value FROM json_each(?)))',
-    )
-    .run(JSON.stringify(textPathsOf(connection, notes)))
+  const texts = 'FROM notes_fts_content WHERE c0 IN (SELECT value FROM json_each(?))'
+  const textPaths = JSON.stringify(textPathsOf(connection, notes))
+  const words = connection.prepare<[string], string>(`SELECT c2 ${texts}`).pluck().all(textPaths)
+  const haveOriginsGone = forgetOrigins(connection, isListed, words)
+  await nextTurn()
+  connection.prepare(`DELETE FROM notes_fts WHERE rowid IN (SELECT id ${texts})`).run(textPaths)
   for (const [table, column] of existingColumns(connection, TEXTS)) {
     await nextTurn()
     run(`DELETE FROM ${table} WHERE ${isListed(column)}`)
@@ -119,6 +122,7 @@ async function protectSome(connection: Connection, notes: readonly ProtectedNote
   for (const [table, column] of existingColumns(connection, ATTACHED))
     run(`UPDATE OR REPLACE ${table} SET ${column} = ${newPathOf(column)} WHERE ${isListed(column)}`)
   run(`DELETE FROM notes WHERE ${isListed('path')}`)
+  return haveOriginsGone
 }
 
 interface Waiting {
@@ -127,25 +131,27 @@ interface Waiting {
   reject(error: unknown): void
 }
 
-/**
- * Returns a function that erases the text of a note whose encrypted file has taken its place. Notes that come while it
- * works are handled together. Call it before anything removes the rows of the old path.
- */
-export function createNoteProtection(connection: Connection): (from: string, to: string) => Promise<void> {
+/** `tellOriginsGone` is called when cards of the inbox or jots were deleted with the notes. */
+export function createNoteProtection(connection: Connection, tellOriginsGone: () => void) {
   let waiting: Waiting[] = []
   let isWorking = false
+  const eraseWords = () =>
+    eraseDeletedWords(connection).catch((error) =>
+      console.error('[Database] Could not erase the words of an encrypted note:', error),
+    )
 
   async function work(): Promise<void> {
     isWorking = true
     while (waiting.length > 0) {
       const some = waiting.splice(0, NOTES_AT_ONCE)
       try {
-        await getTransactionScope(connection).transaction(() =>
+        const haveOriginsGone = await getTransactionScope(connection).transaction(() =>
           protectSome(
             connection,
             some.map(({ note }) => note),
           ),
         )
+        if (haveOriginsGone) tellOriginsGone()
         for (const { resolve } of some) resolve()
       } catch (error) {
         for (const { reject } of some) reject(error)
@@ -154,14 +160,26 @@ export function createNoteProtection(connection: Connection): (from: string, to:
       await nextTurn()
     }
     isWorking = false
-    eraseDeletedWords(connection).catch((error) =>
-      console.error('[Database] Could not erase the words of an encrypted note:', error),
-    )
+    void eraseWords()
   }
 
-  return (from, to) =>
-    new Promise((resolve, reject) => {
-      waiting.push({ note: { from, to }, resolve, reject })
-      if (!isWorking) void work()
-    })
+  return {
+    /**
+     * Erases the text of a note whose encrypted file has taken its place. Notes that come while it works are handled
+     * together. Call it before anything removes the rows of the old path.
+     */
+    protectNote: (from: string, to: string) =>
+      new Promise<void>((resolve, reject) => {
+        waiting.push({ note: { from, to }, resolve, reject })
+        if (!isWorking) void work()
+      }),
+
+    /** For a text that was put into a protected note, or copied from it: the inbox may have it already. */
+    async protectText(text: string): Promise<void> {
+      const haveGone = await getTransactionScope(connection).transaction(async () => forgetCaptures(connection, [text]))
+      if (!haveGone) return
+      tellOriginsGone()
+      await eraseWords()
+    },
+  }
 }

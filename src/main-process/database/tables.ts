@@ -107,7 +107,8 @@ const COLUMNS = {
     promoted_task_id TEXT,
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL,
-    synced_at INTEGER DEFAULT NULL`,
+    synced_at INTEGER DEFAULT NULL,
+    note_path TEXT`,
   inbox_capture_blobs: `
     id TEXT PRIMARY KEY,
     capture_id TEXT NOT NULL,

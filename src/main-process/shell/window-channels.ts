@@ -11,8 +11,9 @@ export function registerWindowHandlers({
   channels,
   windows,
   desktop,
+  index,
   getVaultPath,
-}: Pick<Context, 'channels' | 'desktop' | 'getVaultPath'> & { windows: Windows }) {
+}: Pick<Context, 'channels' | 'desktop' | 'index' | 'getVaultPath'> & { windows: Windows }) {
   channels.handle('window-minimize', () => windows.getMainWindow()?.minimize())
   channels.handle('window-maximize', () => {
     const window = windows.getMainWindow()
@@ -42,7 +43,12 @@ export function registerWindowHandlers({
   })
   channels.handle('clipboard-read-copied', () => copied.readNew().catch(() => ''))
   channels.listen('clipboard-settle-copied', (_page, text) => copied.settle(String(text)))
-  channels.listen('clipboard-keep-private', (_page, text) => copied.keepPrivate(String(text)))
+  channels.listen('clipboard-keep-private', (_page, text) => {
+    copied.keepPrivate(String(text))
+    index
+      .protectText(String(text))
+      .catch((error) => console.error('[Main] The inbox may still have words of a protected note:', error))
+  })
   channels.handle('open-note-in-main-window', (_page, path) => {
     windows.showMainWindow()
     windows.sendWhenReady('open-note-request', path)

@@ -40,6 +40,10 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
   const index = openIndexDatabase(
     join(folder, 'yorv.db'),
     createTaskReader(settings.path, () => getVaultPath()),
+    () => {
+      pages.broadcast('inbox-captures-changed')
+      pages.broadcast('scratchpad-changed')
+    },
   )
   const { getPreference, setPreference } = index
   const { setVaultPath } = createVaultChoice(index, channels, (change) => indexing.indexing.changeVault(change))

@@ -25,7 +25,7 @@ export const systemChannels = {
   /** What was copied since the last text that is settled; empty if it may not be filed. */
   readCopiedText: request<() => string>()('clipboard-read-copied'),
   settleCopiedText: message<[text: string]>()('clipboard-settle-copied'),
-  /** For words of protected notes: they are never filed. */
+  /** For words of protected notes: they are never filed, and no longer kept where they were. */
   keepCopiedTextPrivate: message<[text: string]>()('clipboard-keep-private'),
   getSquirrelRedirect: request<() => { from: string; to: string; ts: number } | null>()('get-squirrel-redirect'),
   getUpdateState: request<() => UpdateState>()('updater:get-state'),

@@ -1,3 +1,4 @@
+import { getRuntime } from '#core/context/index.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/track-event.ts'
 import {
   AMBIENT_CAPTURE_DEFAULTS,
@@ -18,12 +19,18 @@ const EVERYTHING = {
 }
 
 /** Keeps what was captured among the captures of the inbox, too. The note is safe by then, so a failure is only logged. */
-export async function mirrorQuickCaptureToInbox(text: string, track: TrackEvent = trackEvent): Promise<void> {
+export async function mirrorQuickCaptureToInbox(
+  text: string,
+  notePath: string | undefined,
+  track: TrackEvent = trackEvent,
+): Promise<void> {
   try {
     const capture = detectUrl(text)
       ? (capturePdf(text, 'quick_capture') ?? (await captureUrl(text, 'quick_capture')))
       : classifyCapture(text, 'quick_capture', EVERYTHING)
-    if (capture) await storeInboxCapture(capture)
+    // To look up the page of a link takes seconds, in which the note may have been protected.
+    const hasNote = !notePath || (await getRuntime().adapters.fs.exists(notePath))
+    if (capture && hasNote) await storeInboxCapture({ ...capture, notePath })
   } catch (error) {
     console.warn('[quickCapture] failed to mirror capture to inbox', error)
     trackQuickCaptureError(error, track)

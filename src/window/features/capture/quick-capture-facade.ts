@@ -9,14 +9,14 @@ import { recentAppendTargets } from './recent-append-targets.ts'
 
 interface QuickCaptureFacadeOptions {
   getPlatform?(): QuickCapturePort
-  recordInboxCapture?(text: string): Promise<void>
+  recordInboxCapture?(text: string, notePath?: string): Promise<void>
   track?: TrackEvent
 }
 
 /** What both capture screens do: the dialog of the main window and the page of the small one. */
 export function createQuickCaptureFacade(options: QuickCaptureFacadeOptions = {}) {
   const { getPlatform: port = quickCapturePort, track = trackEvent } = options
-  const { recordInboxCapture = (text: string) => mirrorQuickCaptureToInbox(text, track) } = options
+  const { recordInboxCapture = (text, notePath) => mirrorQuickCaptureToInbox(text, notePath, track) } = options
 
   async function captured(
     result: QuickCaptureResult,
@@ -27,7 +27,7 @@ export function createQuickCaptureFacade(options: QuickCaptureFacadeOptions = {}
     if (!result.success) return result
     track('quick_capture_used', used)
     // The words of a protected note must not be stored anywhere else.
-    if (!path || !isLockedFilePath(path)) await recordInboxCapture(text)
+    if (!path || !isLockedFilePath(path)) await recordInboxCapture(text, path)
     return result
   }
 

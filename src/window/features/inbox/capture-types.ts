@@ -114,6 +114,8 @@ export interface ClassifiedCapture {
   actions: CaptureAction[]
   title: string
   canonicalId: string
+  /** The note into which quick capture has written it. */
+  notePath?: string
 }
 
 export const classified = (object: Capture, preview: CapturePreview, actions: CaptureAction[]): ClassifiedCapture => ({

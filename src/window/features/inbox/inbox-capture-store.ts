@@ -55,6 +55,15 @@ export async function findCapture(id: string, db = database()): Promise<InboxCap
   return row ? captureFromRow(row) : null
 }
 
+/** The note that quick capture made of this text, wherever it is now. */
+export async function findNoteOfCapture(id: string, db = database()): Promise<string | null> {
+  const [note] = await db.query<{ path: string }>(
+    `SELECT path FROM notes WHERE path = (SELECT note_path FROM inbox_captures WHERE id = ?) AND quick_capture = 1`,
+    [id],
+  )
+  return note?.path ?? null
+}
+
 const updateCapture =
   (changed: string) =>
   async (id: string, value: string, db = database()): Promise<void> => {
@@ -85,14 +94,15 @@ export async function replaceCapturePreview(id: string, preview: CapturePreview,
 /** What was captured before keeps its row, comes back from the background and is counted once more. */
 const AGAIN = `UPDATE inbox_captures SET kind = ?, source = ?, raw_input = ?, title = ?, subtitle = ?, detail = ?,
   description = ?, source_url = ?, preview_json = ?, actions_json = ?, object_json = ?, state = 'active',
-  last_seen_at = ?, capture_count = capture_count + 1, updated_at = ? WHERE canonical_id = ?`
+  note_path = coalesce(?, note_path), last_seen_at = ?, capture_count = capture_count + 1, updated_at = ?
+  WHERE canonical_id = ?`
 
 const FIRST = `INSERT INTO inbox_captures (id, kind, source, raw_input, title, subtitle, detail, description, source_url,
-  preview_json, actions_json, object_json, canonical_id, captured_at, last_seen_at, created_at, updated_at,
-  metadata_json, state, capture_count) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '{}', 'active', 1)`
+  preview_json, actions_json, object_json, note_path, canonical_id, captured_at, last_seen_at, created_at, updated_at,
+  metadata_json, state, capture_count) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '{}', 'active', 1)`
 
 export async function storeInboxCapture(
-  { object, preview, actions, title }: ClassifiedCapture,
+  { object, preview, actions, title, notePath }: ClassifiedCapture,
   db: RuntimeDatabase = database(),
 ): Promise<void> {
   const { kind, source, rawInput, canonicalId, capturedAt } = object
@@ -109,6 +119,7 @@ export async function storeInboxCapture(
     JSON.stringify(preview),
     JSON.stringify(actions),
     JSON.stringify(object),
+    notePath ?? null,
   ]
   const { changes } = await db.run(AGAIN, [...values, capturedAt, now, canonicalId])
   if (!changes) {

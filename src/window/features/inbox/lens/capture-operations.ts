@@ -2,14 +2,17 @@ import { brainstormController } from '#core/brainstorm/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { copyToClipboard, getShellPort, shellController } from '#core/platform/index.ts'
 import { holdingKeys } from '#core/registry/typed-ahead.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { confirmAction } from '#core/ui/index.ts'
 import { appStore } from '#core/workspace/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { clipboardCapture } from '../ambient-capture.ts'
 import type { InboxCapture } from '../capture-types.ts'
 import { copyActionLabel, type PromotedKind } from '../card/card-actions.ts'
 import {
   deleteCapture,
+  findNoteOfCapture,
   markCapturePromotedToNote,
   markCapturePromotedToTask,
   moveCaptureToBackground,
@@ -43,6 +46,13 @@ async function makeTask(item: InboxCapture, markUsed: MarkUsed): Promise<string>
 }
 
 async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string> {
+  const captured = await findNoteOfCapture(item.id)
+  if (captured) {
+    markUsed('note')
+    await markCapturePromotedToNote(item.id, captured)
+    notesController.open(captured, 'write', true, SOURCE)
+    return 'Opened the note of this capture'
+  }
   const made = await notesController.create({
     title: item.title,
     content: promotionNoteContent(item),
@@ -52,7 +62,11 @@ async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string>
   })
   if (!made.success || !made.path) throw new Error(made.error || 'Could not create note')
   markUsed('note')
-  await markCapturePromotedToNote(item.id, made.path)
+  if (isLockedFilePath(made.path)) {
+    // Its words may stand nowhere else.
+    findAppBridge()?.keepCopiedTextPrivate?.(item.object.rawInput)
+    await deleteCapture(item.id)
+  } else await markCapturePromotedToNote(item.id, made.path)
   notesController.open(made.path, 'write', true, SOURCE)
   return 'Note created from capture'
 }
