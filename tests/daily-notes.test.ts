@@ -49,7 +49,15 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await page.getByRole('group', { name: 'Entries found' }).getByRole('button').click()
   await yorv.untilWritingIn('Bought rope')
 
-  await page.getByRole('button', { name: 'Next daily note' }).click()
+  const next = page.getByRole('button', { name: 'Next daily note' })
+  await next.click()
+  await yorv.untilWritingIn('Mended the sail')
+  await next.click()
+  await yorv.untilWritingIn('Sailed home')
+  // A press on the button for which there is no later day leaves the cursor in the text.
+  await next.click({ force: true })
+  expect(await page.locator('.cm-content:focus').count()).toBe(1)
+  await page.getByRole('button', { name: 'Previous daily note' }).click()
   await yorv.untilWritingIn('Mended the sail')
   await page.getByRole('button', { name: `Choose daily note date: ${title(-1)}` }).click()
   await page.locator(`[data-date="${dateFromToday(-1)}"]:focus`).waitFor()

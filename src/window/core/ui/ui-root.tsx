@@ -7,12 +7,14 @@ import { MessageLayer } from './parts/toast.tsx'
 import { drawForMainProcess } from './draw-for-main-process.ts'
 import { TextPromptLayer } from './parts/text-prompt.tsx'
 import { PathPickerLayer } from './path-picker-layer.tsx'
+import { keepFocusFromDisabled } from './parts/disabled-press.ts'
 import { countDoubleClicksOnce } from './parts/second-press.ts'
 import { startTooltips } from './parts/tooltip.ts'
 
 /** Every page stands inside this one: it brings what floats above a page. `pills` stand below the messages. */
 export function UiRoot({ children, pills }: { children: ReactNode; pills?: ReactNode }) {
   useEffect(() => startTooltips(document), [])
+  useEffect(keepFocusFromDisabled, [])
   useEffect(countDoubleClicksOnce, [])
   useLayoutEffect(() => {
     addEventListener('keydown', readWithoutCapsLock, true)
