@@ -165,7 +165,7 @@ export function EditableTitle(props: EditableTitleProps) {
           onKeyDown={(event) => {
             if (!isShortcutPress(event)) event.stopPropagation()
             // Tab leads to the text, not to the buttons between, which would take what is typed next.
-            const isDone = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)
+            const isDone = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey && !event.ctrlKey)
             if (event.nativeEvent.isComposing || (!isDone && event.key !== 'Escape')) return
             event.preventDefault()
             if (isDone) return void commit(edited)

@@ -13,4 +13,4 @@ export const isWindowKey = ({ key, ctrlKey, metaKey }: KeyPress): boolean =>
 
 /** A field inside a list keeps the other keys from it, but the window's shortcuts work everywhere. */
 export const isShortcutPress = ({ key, ctrlKey, metaKey }: KeyPress): boolean =>
-  (ctrlKey || metaKey) && key.length === 1 && key !== ' '
+  ctrlKey || metaKey ? (key.length === 1 && key !== ' ') || /^(?:Tab|Page\w+)$/.test(key) : key === 'F6'

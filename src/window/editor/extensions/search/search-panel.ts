@@ -170,13 +170,13 @@ class FindPanel implements Panel {
 
   #press(event: KeyboardEvent) {
     if (event.isComposing) return
+    const isTab = event.key === 'Tab' && !event.shiftKey && !event.ctrlKey
     if (event.key === 'Escape') this.#close()
     else if (event.key === 'Enter' && event.target === this.#find)
       (event.shiftKey ? findPrevious : findNext)(this.#view)
     else if (event.key === 'Enter' && event.target === this.#replace) this.#run(replaceNext)
     // Shift+Tab leads from there to the buttons between the two.
-    else if (event.key === 'Tab' && !event.shiftKey && event.target === this.#find && !this.#replaceRow.hidden)
-      this.#replace.select()
+    else if (isTab && event.target === this.#find && !this.#replaceRow.hidden) this.#replace.select()
     else if (!runScopeHandlers(this.#view, event, 'search-panel')) return
     event.preventDefault()
   }
