@@ -71,12 +71,23 @@ test('another vault brings its own notes and nothing of the old one, which comes
   expect(await indexed()).toEqual([{ title: 'New' }])
   expect(await yorv.query('SELECT title FROM notes')).toEqual([{ title: 'New' }])
 
-  await change('vault')
-  // A thought that comes right now is for the vault that opens.
-  await yorv.press('Control+Shift+N')
-  await yorv.type('ibis')
-  await yorv.press('Control+Enter')
+  // Thoughts that come meanwhile are for the vault that opens, however long that takes and wherever the user clicks.
+  await page.clock.install()
+  await yorv.whileStalled(async () => {
+    await change('vault')
+    await page.getByRole('heading', { name: 'Setting up vault' }).click()
+    await yorv.press('Control+n')
+    await yorv.type('Stork')
+    await yorv.press('Enter')
+    await yorv.type('It ')
+    await page.clock.fastForward(60_000)
+    await yorv.type('waits.')
+    await yorv.press('Control+Shift+N')
+    await yorv.type('ibis')
+    await yorv.press('Control+Enter')
+  }, 'scan-vault')
   await page.getByRole('treeitem', { name: 'Old' }).waitFor()
+  await yorv.untilSaved('Stork.md', 'It waits.')
   await yorv.untilSaved('ibis.md', 'ibis')
   expect(await yorv.query('SELECT summary FROM note_summaries JOIN notes_fts ON path = note_path')).toEqual([
     { summary: 'a bird' },

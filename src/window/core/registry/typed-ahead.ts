@@ -51,6 +51,25 @@ export function useViewLoads(isLoading: boolean): void {
   }, [isLoading])
 }
 
+/** When a screen last covered the whole window. Infinity while one does. */
+let coveredUntil = 0
+
+/** For a screen that covers the window until it can be used. Keys wait for that, however long it takes. */
+export function useCoversWindow(): void {
+  useViewLoads(true)
+  useEffect(() => {
+    coveredUntil = Infinity
+    holdKeysFor()
+    return () => void (coveredUntil = Date.now())
+  }, [])
+}
+
+/** Time during which the window is covered doesn't count: nothing in it could take keys. */
+async function untilTooLate(): Promise<void> {
+  for (let left = LONGEST_WAIT; left > 0; left = Math.min(coveredUntil + LONGEST_WAIT - Date.now(), LONGEST_WAIT))
+    await new Promise((resolve) => setTimeout(resolve, left))
+}
+
 /** Keys and pastes that came too early. They are replayed in their order, in one field or in whatever has the focus then. */
 class HeldKeys {
   #field: Element | null
@@ -178,9 +197,12 @@ export function leaveField(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
-/** Clicks by the program don't count, nor does the second press of a double click, whose first press may open something. */
+/**
+ * Clicks by the program don't count, nor does the second press of a double click, whose first press may open something.
+ * On a screen that covers the window there is nothing else to choose.
+ */
 const followClick = ({ isTrusted, detail }: MouseEvent) => {
-  if (forWindow?.isEmpty && isTrusted && detail === 1) forWindow.isLeft = true
+  if (forWindow?.isEmpty && isTrusted && detail === 1 && coveredUntil !== Infinity) forWindow.isLeft = true
 }
 
 /** Whether what is opening should no longer take the focus, because the user has clicked something else since. */
@@ -201,8 +223,7 @@ export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void
   if (forWindow) return forWindow.waitFor(opening)
   listen()
   forWindow = new HeldKeys(null, opening)
-  const timeout = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
-  void forWindow.replay(() => (forWindow = null), timeout)
+  void forWindow.replay(() => (forWindow = null), untilTooLate())
 }
 
 /** For functions that open something after a while: what is typed meanwhile is for it. */

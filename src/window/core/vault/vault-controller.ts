@@ -15,7 +15,7 @@ import { bindPort } from '../platform/bind-port.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { switchVault, type SwitchVaultResult, type SwitchVaultSteps } from './switch-vault.ts'
 import { featureService } from '../registry/feature-services.ts'
-import { holdingKeys } from '../registry/typed-ahead.ts'
+import { holdingKeys, leaveField } from '../registry/typed-ahead.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
@@ -157,12 +157,13 @@ export function createVaultController(options: VaultControllerOptions = {}) {
 
     /**
      * With `isFirstRun`, the screens of the first run stay open until the user has finished them. What is typed meanwhile
-     * is for the new vault.
+     * is for the new vault, and if that can't be opened, no text or button of the old one gets it.
      */
     switchToVault: holdingKeys(async (path: string, { isFirstRun = false } = {}): Promise<SwitchVaultResult> => {
       if (!mayLeaveVault()) return { success: false, reason: 'busy' }
       if (!(await operations.canBeVault(path))) {
         uiController.showToast(NO_VAULT, 'error')
+        leaveField()
         return { success: false, reason: 'refused' }
       }
       const oldVault = state().vaultPath
@@ -216,7 +217,9 @@ export function createVaultController(options: VaultControllerOptions = {}) {
           refreshBus.refresh(oldVault).catch((error) => console.error('[VaultController] Failed to scan vault:', error))
         },
       }
-      return switchVault(path, steps, whileSaved)
+      const result = await switchVault(path, steps, whileSaved)
+      if (!result.success) leaveField()
+      return result
     }),
 
     async openNewVault(): Promise<void> {

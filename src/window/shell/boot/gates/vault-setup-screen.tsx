@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useUnlistedFiles } from '#core/notes/index.ts'
 import { useIndexingState } from '#core/search/use-indexing-state.ts'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useCoversWindow } from '#core/registry/typed-ahead.ts'
 import { vaultSwitch } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -31,8 +31,8 @@ function listedFilesText(entries: readonly NoteRecord[]): string {
 }
 
 export function VaultSetupScreen() {
-  // Keys wait for the workspace: what a shortcut opens now is drawn there.
-  useViewLoads(true)
+  // What a shortcut opens is drawn in the workspace.
+  useCoversWindow()
   const { to, isKnown } = vaultSwitch()
   const name = to?.split(/[\\/]/).findLast(Boolean) ?? 'vault'
   const notes = appStore((state) => (state.vaultPath === to ? state.notes : null))
