@@ -1,11 +1,12 @@
 import { Bookmark, Search, Star, X } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { appStore, bookmarksController, vaultTree, focusedPath } from '#core/workspace/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
 import { protectionOf } from '../protected-items/protected-item-layer.tsx'
+import { sidebarStore } from './sidebar-store.ts'
 import { folderInVault, shortName } from './tagged-notes.tsx'
 
 export function BookmarksPanel() {
@@ -14,7 +15,7 @@ export function BookmarksPanel() {
   const vaultPath = appStore((state) => state.vaultPath)
   const active = appStore(focusedPath)
   const { index, version } = vaultTree()
-  const [filter, setFilter] = useState('')
+  const filter = sidebarStore((state) => state.bookmarkFilter)
   const shown = useMemo(() => {
     const text = filter.toLowerCase()
     return bookmarks.filter((path) => index?.find(path)?.name.toLowerCase().includes(text))
@@ -36,7 +37,7 @@ export function BookmarksPanel() {
             icon={Search}
             clearable
             value={filter}
-            onChange={setFilter}
+            onChange={(text) => sidebarStore.setState({ bookmarkFilter: text })}
           />
         </div>
       ) : (

@@ -39,6 +39,8 @@ export interface SidebarState {
   dropFolder: string | null
   /** The dragged files come from another program. */
   isFileDrag: boolean
+  /** What the names of the shown bookmarks contain. */
+  bookmarkFilter: string
   folderIcons: FolderIconMap
 }
 
@@ -55,6 +57,7 @@ const untouched: Omit<SidebarState, 'folderIcons'> = {
   dragged: null,
   dropFolder: null,
   isFileDrag: false,
+  bookmarkFilter: '',
 }
 
 export const sidebarStore = create<SidebarState>(() => ({

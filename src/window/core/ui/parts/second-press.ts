@@ -1,7 +1,7 @@
 /** What a press sets off. A text answers to a double click in its own way, as does a link that is being written. */
 const CONTROLS = [
   'button, a, summary, label, input:is([type="checkbox"], [type="radio"])',
-  ...['button', 'checkbox', 'option', 'row', 'treeitem'].map((role) => `[role="${role}"]`),
+  ...['button', 'checkbox', 'option', 'row', 'slider', 'treeitem'].map((role) => `[role="${role}"]`),
   '[data-wikilink-target]:not(.cm-wikilink-active)',
 ].join()
 const FIELDS = 'input:not([type="checkbox"], [type="radio"]), select, textarea, [contenteditable="true"]'
