@@ -29,6 +29,7 @@ export function ConflictList({ isBusy, act }: { isBusy: boolean; act: Act }) {
       <div className={styles.pages}>
         <Button
           kind="plain"
+          data-repeats
           disabled={isBusy || page === 1}
           onClick={() => void act(() => foundationSync.reviewPrevious())}
         >
@@ -37,6 +38,7 @@ export function ConflictList({ isBusy, act }: { isBusy: boolean; act: Act }) {
         <span>Page {page}</span>
         <Button
           kind="plain"
+          data-repeats
           disabled={isBusy || !reviewHasMore}
           onClick={() => void act(() => foundationSync.reviewNext())}
         >
