@@ -76,7 +76,9 @@ test('a jot and a task that were not stored are there again after the end of the
   await yorv.quit()
   await yorv.launch()
   await openScratchpad()
-  expect(await yorv.page.getByRole('textbox', { name: 'Scratchpad' }).inputValue()).toBe('call Ann')
+  // The next thought is not glued to them.
+  await yorv.type('buy rope')
+  expect(await yorv.page.getByRole('textbox', { name: 'Scratchpad' }).inputValue()).toBe('call Ann\nbuy rope')
   await yorv.press('Escape')
-  expect(await (await taskField()).inputValue()).toBe('Half a task')
+  expect(await (await taskField()).inputValue()).toBe('Half a task ')
 })

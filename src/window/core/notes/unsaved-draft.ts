@@ -21,7 +21,7 @@ export class UnsavedDraft {
   #timer: ReturnType<typeof setTimeout> | undefined
   #loading: Promise<void> | undefined
 
-  /** The separator stands between a text that could not be saved and what was written after it. */
+  /** The separator stands between a text that was not saved and what is written after it. */
   constructor(separator = '\n') {
     this.#separator = separator
   }
@@ -32,6 +32,12 @@ export class UnsavedDraft {
 
   get isBlank(): boolean {
     return this.#text.trim() === ''
+  }
+
+  /** For a field that is shown again: the next thought begins behind what was left, and not glued to it. */
+  get textToGoOn(): string {
+    if (this.isBlank) return ''
+    return this.#text.endsWith(this.#separator) ? this.#text : this.#text + this.#separator
   }
 
   write(text: string): void {

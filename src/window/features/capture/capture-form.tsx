@@ -65,8 +65,7 @@ export function CaptureForm(props: CaptureFormProps) {
   const [mode, setMode] = useState(() => initialMode(initialContent, refused))
   // Text that was sent here still stands where it came from.
   const [draft] = useState(() => (initialContent ? new UnsavedDraft() : unsavedCapture))
-  // The next thought begins below what was left, and not glued to it.
-  const [initialText] = useState(() => initialContent || (draft.isBlank ? '' : draft.text.replace(/\n?$/, '\n')))
+  const [initialText] = useState(() => initialContent || draft.textToGoOn)
   const [content, setContent] = useState(initialText)
   const [target, setTarget] = useState(refused?.target ?? null)
   const [isCleared, setCleared] = useState(false)

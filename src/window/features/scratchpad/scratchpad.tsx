@@ -15,13 +15,13 @@ const LOAD_AHEAD = 100
 const CHANGES_PAUSE = 100
 
 function JotField() {
-  const [text, setText] = useState(unsavedJot.text)
+  const [text, setText] = useState(() => unsavedJot.textToGoOn)
   const field = useRef<HTMLTextAreaElement>(null)
 
   // The field gets the focus before the next key, which would otherwise go into the note.
   useLayoutEffect(() => {
     field.current?.focus()
-    field.current?.setSelectionRange(unsavedJot.text.length, unsavedJot.text.length)
+    field.current?.setSelectionRange(-1, -1)
   }, [])
   useLayoutEffect(() => {
     const box = field.current

@@ -68,7 +68,7 @@ test('the detail of a task stays open when a change takes it out of the list', a
   expect(await detail.isVisible()).toBe(true)
 })
 
-test('what was typed while a task was being added is there again after the card was closed', async () => {
+test('what was typed while a task was being added is there again after the card was closed, and the next words stand apart', async () => {
   const { bridge } = await bench.show('features/tasks/capture/late-tasks.fixture.tsx', {
     props: { count: 1, place: 'modal' },
   })
@@ -98,8 +98,8 @@ test('what was typed while a task was being added is there again after the card 
   }
   await addAndType('Call Ada', 'Buy milk', false)
   await expect.poll(() => field.inputValue()).toBe('Call Ada Buy milk')
-  expect(await reopened()).toBe('Call Ada Buy milk')
+  expect(await reopened()).toBe('Call Ada Buy milk ')
 
   await addAndType('Call Ada', 'Buy milk', true)
-  await expect.poll(reopened).toBe('Buy milk')
+  await expect.poll(reopened).toBe('Buy milk ')
 })

@@ -19,7 +19,16 @@ import {
 import styles from './capture.module.css'
 
 /** Runs whenever the window is left. When it is shown again, the first keys may come before the page is told. */
-const focusField = () => isCovered(true) || document.querySelector<HTMLElement>('[data-task-input]')?.focus()
+function focusField() {
+  const field = document.querySelector<HTMLInputElement>('[data-task-input]')
+  if (!field || isCovered(true)) return
+  field.focus()
+  field.setSelectionRange(-1, -1)
+  if (!/\S$/.test(field.value)) return
+  // The next thought begins behind what was left, and not glued to it.
+  field.setRangeText(' ', field.value.length, field.value.length, 'end')
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
 
 function hide() {
   focusField()

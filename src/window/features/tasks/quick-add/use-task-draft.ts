@@ -36,7 +36,7 @@ interface TaskDraftOptions {
 /** A task that is being typed. Its text stays in `unsaved` until the task has been created. */
 export function useTaskDraft({ initialValue, unsaved, onCommit }: TaskDraftOptions) {
   const [kept] = useState(() => unsaved ?? new UnsavedDraft(' '))
-  const [draft, setDraft] = useState<Draft>({ text: initialValue || kept.text })
+  const [draft, setDraft] = useState<Draft>(() => ({ text: initialValue || kept.textToGoOn }))
   const [initial, setInitial] = useState(initialValue)
   const [isCaptured, setCaptured] = useState(false)
   const flash = useRef(0)
