@@ -105,7 +105,7 @@ export function wholeEditor(settings: Partial<SettingsMap> = {}, notePath: strin
       resolveLink,
       links: { open() {} },
     }),
-    EditorView.exceptionSink.of(reportError),
+    EditorView.exceptionSink.of((error) => reportError(error)),
   ]
 }
 

@@ -1,5 +1,6 @@
 import { CodeMirror, Vim } from '@replit/codemirror-vim'
 import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
+import { countAsVim } from './vim-whole-lines.ts'
 
 type Command = Parameters<typeof Vim.defineEx>[2]
 type Params = Parameters<Command>[1]
@@ -51,7 +52,8 @@ function mindCase() {
     // ":g" goes on to its next line after this call, or once the user has answered for each match.
     if (flags.includes('c')) delete params.callback
     const given = { ...params, callback: flags.includes('c') ? callback : undefined }
-    runExactly(params, !flags.includes('i'), () => command(cm, given as Params))
+    // For a range that ends with the last line, the vim layer would go on to the end of the note.
+    countAsVim(false, () => runExactly(params, !flags.includes('i'), () => command(cm, given as Params)))
   })
 
   // What is marked while the user types ":s" is what it will replace.

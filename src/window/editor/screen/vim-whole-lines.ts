@@ -1,0 +1,141 @@
+import { CodeMirror, Vim } from '@replit/codemirror-vim'
+import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
+
+type Operator = Parameters<typeof Vim.defineOperator>[1]
+type Motion = Parameters<typeof Vim.defineMotion>[1]
+type Action = Parameters<typeof Vim.defineAction>[1]
+type Editor = Parameters<Operator>[0]
+type Place = ReturnType<CodeMirror['getCursor']>
+
+const place = (line: number, ch: number) => ({ line, ch }) as Place
+
+/**
+ * The last line as Vim counts, from 0: the line break that ends a note begins no further line. The editor shows an empty
+ * one there, in which the user can write.
+ */
+function lastLineOf({ cm6: { state } }: Pick<CodeMirror, 'cm6'>): number {
+  const { doc } = state
+  const endsInBreak = doc.lines > 1 && !doc.line(doc.lines).length && hiddenPropertiesEnd(state) < doc.length
+  return doc.lines - (endsInBreak ? 2 : 1)
+}
+
+let countsAsVim = false
+
+/** Runs a command such as ":%norm" or ":sort", which must not reach the empty line behind the last line break. */
+export function countAsVim(asVim: boolean, run: () => void) {
+  const before = countsAsVim
+  countsAsVim = asVim
+  try {
+    run()
+  } finally {
+    countsAsVim = before
+  }
+}
+
+/** Where the cursor of normal mode stands: on a letter, never behind the last one. */
+function onLetter(cm: Editor, { line, ch }: Place): Place {
+  const text = cm.getLine(line).slice(0, ch + 1)
+  return place(line, text.length - (/.$/u.exec(text)?.[0].length ?? 0))
+}
+
+/** Takes whole lines out of the note, and returns them with a line break behind each. */
+function cutLines(cm: Editor, first: number, end: number): string {
+  const last = Math.max(first, Math.min(end, lastLineOf(cm)))
+  const text = `${cm.getRange(place(first, 0), place(last, Infinity))}\n`
+  // The last lines go with the line break before them.
+  if (last < cm.lineCount() - 1) cm.replaceRange('', place(first, 0), place(last + 1, 0))
+  else cm.replaceRange('', first > 0 ? place(first - 1, Infinity) : place(0, 0), place(last, Infinity))
+  // After empty lines were cut, the next "dd" must not take words.
+  const line = Math.min(first, text.trim() ? lastLineOf(cm) : cm.lineCount() - 1)
+  cm.setCursor(onLetter(cm, place(line, cm.getLine(line).search(/\S|$/))))
+  return text
+}
+
+const cut: Operator = (cm, { linewise, registerName }, ranges) => {
+  const { visualBlock } = cm.state.vim
+  const { anchor, head } = ranges[0]!
+  const registers = Vim.getRegisterController()
+  if (linewise && !visualBlock) {
+    registers.pushText(registerName, 'delete', cutLines(cm, anchor.line, head.line - 1), true)
+    return cm.getCursor()
+  }
+  const text = cm.getSelection()
+  const start = cm.getCursor('start')
+  cm.replaceSelections(ranges.map(() => ''))
+  registers.pushText(registerName, 'delete', text, linewise, visualBlock)
+  return onLetter(cm, start)
+}
+
+/** The "c" of the vim layer also takes the line break behind selected lines and empty ones, which joins the next line. */
+const change: Operator = function (this: Record<'change', Operator>, cm, args, ranges, ...given) {
+  const { visualMode, visualBlock } = cm.state.vim
+  const { anchor, head } = ranges[0]!
+  const isEmptyLine = !visualMode && !args.linewise && cm.getRange(anchor, head) === '\n'
+  const fullLine = visualMode && args.linewise && !visualBlock
+  return this.change(cm, { ...args, fullLine }, isEmptyLine ? [{ anchor, head: anchor }] : ranges, ...given)
+}
+
+/** Puts the cursor where the copied text begins, so that "yapP" does not write into the middle of the paragraph. */
+const copy: Operator = function (this: Record<'yank', Operator>, cm, args, ranges, cursor, ...given) {
+  const { visualMode } = cm.state.vim
+  const { anchor } = ranges[0]!
+  const next = this.yank(cm, args, ranges, cursor, ...given)
+  return visualMode ? next : onLetter(cm, place(anchor.line, args.linewise ? cursor.ch : anchor.ch))
+}
+
+const join: Action = (cm, { repeat = 1, keepSpaces }, vim) => {
+  const { line } = cm.getCursor('start')
+  const end = vim.visualMode ? cm.getCursor('end').line : line + repeat - 1
+  let joint = cm.getCursor('start')
+  for (let left = Math.min(Math.max(end, line + 1), lastLineOf(cm)) - line; left > 0; left--) {
+    const [text, next] = [cm.getLine(line), cm.getLine(line + 1)]
+    const indent = keepSpaces ? 0 : next.search(/\S|$/)
+    const isApart = keepSpaces || /^$|\s$/.test(text) || indent === next.length
+    joint = place(line, text.length)
+    cm.replaceRange(isApart ? '' : ' ', joint, place(line + 1, indent))
+  }
+  if (vim.visualMode) Vim.exitVisualMode(cm, false)
+  cm.setCursor(onLetter(cm, joint))
+}
+
+const toLastLine: Motion = function (this: Record<'moveToLineOrEdgeOfDocument', Motion>, cm, head, args, ...given) {
+  const repeat = lastLineOf(cm) + (cm.getOption('firstLineNumber') as number)
+  const line = args.repeatIsExplicit ? args : { ...args, repeatIsExplicit: true, repeat }
+  return this.moveToLineOrEdgeOfDocument(cm, head, line, ...given)
+}
+
+/** An empty line is a word. In it, "ciw" would take the first word of the next line. */
+const innerObject: Motion = function (this: Record<'textObjectManipulation', Motion>, cm, head, args, ...given) {
+  const isEmptyWord = /w/i.test(args.selectedCharacter ?? '') && !cm.getLine(head.line)
+  return isEmptyWord ? [head, place(head.line, 0)] : this.textObjectManipulation(cm, head, args, ...given)
+}
+
+/** Lets commands about lines write what Vim writes, also in the last line, in empty ones and with selected ones. */
+export function keepLinesWhole() {
+  Vim.defineOperator('delete', cut)
+  Vim.defineOperator('changeText', change)
+  Vim.mapCommand('c', 'operator', 'changeText', {}, {})
+  Vim.mapCommand('s', 'operator', 'changeText', {}, { context: 'visual' })
+  for (const key of 'CS') Vim.mapCommand(key, 'operator', 'changeText', { linewise: true }, { context: 'visual' })
+  Vim.defineOperator('copyText', copy)
+  Vim.mapCommand('y', 'operator', 'copyText', {}, {})
+  Vim.defineAction('joinLines', join)
+  Vim.defineEx('join', 'j', (cm, { selectionLine: line, selectionLineEnd: end = line }) => {
+    cm.setCursor(place(line, 0))
+    join(cm, { repeat: end - line + 1 }, cm.state.vim)
+  })
+  Vim.defineMotion('moveToLastLine', toLastLine)
+  const jump = { forward: true, explicitRepeat: true, linewise: true, toJumplist: true }
+  Vim.mapCommand('G', 'motion', 'moveToLastLine', jump, {})
+  Vim.defineMotion('innerObject', innerObject)
+  Vim.mapCommand('i<register>', 'motion', 'innerObject', { textObjectInner: true }, {})
+
+  const { lastLine, posFromIndex } = CodeMirror.prototype
+  CodeMirror.prototype.lastLine = function () {
+    return countsAsVim ? lastLineOf(this) : lastLine.call(this)
+  }
+  // After "p" has replaced selected lines, the vim layer looks for the end outside of a short note, and would throw.
+  CodeMirror.prototype.posFromIndex = function (offset) {
+    return posFromIndex.call(this, Math.max(0, Math.min(offset, this.cm6.state.doc.length)))
+  }
+}
