@@ -104,6 +104,36 @@ test('after a click on the name above a note, the user goes on writing in its te
   await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
 })
 
+test('a password that is typed at once opens its note, and what is typed after it stands there', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Diary.md': 'second\n', 'Private/Plan.md': 'third\n' } })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  for (const name of [/^Diary/, /^Private/]) await yorv.protect(page.getByRole('treeitem', { name }))
+  // The second one has the password of its folder.
+  for (const [name, text] of [
+    ['Diary', 'second'],
+    ['Plan', 'third'],
+  ] as const) {
+    await find(name)
+    const unlock = page.getByRole('button', { name: 'Unlock' })
+    await unlock.waitFor()
+    await yorv.whileStalled(async () => {
+      await unlock.click()
+      await yorv.type('wrong')
+    })
+    const password = page.getByLabel('Password', { exact: true })
+    await expect.poll(() => password.inputValue()).toBe('wrong')
+    await yorv.press('Enter')
+    await yorv.type('heron')
+    await page.getByRole('alert').waitFor()
+    await yorv.type('correct horse')
+    await yorv.press('Enter')
+    await yorv.type('heron ')
+    await yorv.untilWritingIn(`heron ${text}`)
+  }
+  expect(await yorv.read('Alpha.md')).toBe('first\n')
+})
+
 test('what the small window captures after the vault has changed is a note of the new one', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv

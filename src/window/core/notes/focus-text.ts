@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { isMarkdownNotePath } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { holdKeysFor, leaveField } from '../registry/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
 import { focusedPath } from '../workspace/active-note.ts'
@@ -64,7 +64,7 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
-  const isText = tabId !== null && isMarkdownNotePath(path) && fileViewFor(path)?.id === 'note'
+  const isText = tabId !== null && isMarkdownNotePath(stripLockedSuffix(path)) && fileViewFor(path)?.id === 'note'
   holdKeysFor(isText ? untilFocusIsTaken() : undefined)
 }
 

@@ -226,6 +226,9 @@ export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void
   void forWindow.replay(() => (forWindow = null), untilTooLate())
 }
 
+/** Calls `step` once all keys held for the window have been replayed. */
+export const afterHeldKeys = (step: () => void): void => (forWindow ? forWindow.push(step) : step())
+
 /** For functions that open something after a while: what is typed meanwhile is for it. */
 export const holdingKeys =
   <Given extends unknown[], Result>(open: (...given: Given) => Promise<Result>) =>

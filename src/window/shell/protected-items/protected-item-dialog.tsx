@@ -1,6 +1,7 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
+import { afterHeldKeys, holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Checkbox, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -71,9 +72,9 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
   function fail(message: string | null) {
     setError(message)
     if (!message) return
-    // What is typed next replaces the wrong password.
     password.current?.focus()
-    password.current?.select()
+    // What is typed next replaces the wrong password, and what was typed for the item that stays locked.
+    afterHeldKeys(() => password.current?.select())
   }
 
   async function submit(event: FormEvent) {
@@ -82,7 +83,10 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
     setError(null)
     setBusy(true)
     try {
-      fail(await submitProtectedItem(props, input, props, protectedFilesService, trackEvent))
+      const submission = submitProtectedItem(props, input, props, protectedFilesService, trackEvent)
+      // What is typed next is for the item that opens.
+      if (mode !== 'protect') holdKeysFor(submission)
+      fail(await submission)
     } catch (failure) {
       console.error('[protectedFiles] request failed:', failure)
       fail('Could not complete this action.')

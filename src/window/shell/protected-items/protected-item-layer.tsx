@@ -1,11 +1,12 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { notesController, protectedFilesService } from '#core/notes/index.ts'
-import { appStore, findNote, uiController } from '#core/workspace/index.ts'
+import { appStore, findNote, focusedPath, uiController } from '#core/workspace/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
-import { forwardSlashPath, isLockedFilePath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isBelow, isLockedFilePath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
 import { setExpanded } from '../shell-store.ts'
 import { ProtectedItemDialog } from './protected-item-dialog.tsx'
 import type { ProtectedItemMode, ProtectedItemTarget } from './protected-item-request.ts'
@@ -21,14 +22,15 @@ export function protectionOf(path: string): ProtectionState {
   return protectedFilesService.isUnlocked(path) ? 'unlocked' : 'locked'
 }
 
-export async function askForProtection(mode: ProtectedItemMode, path: string): Promise<void> {
+/** What is typed at once is for the dialog. */
+export const askForProtection = holdingKeys(async (mode: ProtectedItemMode, path: string): Promise<void> => {
   const info = mode === 'protect' ? null : await protectedFilesService.info(path)
   const isDirectory = info ? info.kind === 'folder' : (findNote(appStore.getState().notes, path)?.isDirectory ?? false)
   // A note in a protected folder has no password of its own.
   const root = info?.kind === 'folder' ? protectedFilesService.rootOf(path) : path
   const note = isLockedFilePath(path) && root !== forwardSlashPath(path) ? path : undefined
   useRequest.setState({ target: { mode, path: root, isDirectory, info, note } })
-}
+})
 
 /** A note in a protected folder is locked with its folder, and the user is told so. */
 export function lockItem(path: string): void {
@@ -82,7 +84,10 @@ export function ProtectedItemLayer() {
       onUnlocked={(rootPath, kind) => {
         finish(kind === 'folder' ? 'Protected folder unlocked' : 'Protected item opened')
         if (kind === 'folder') setExpanded(rootPath, true)
-        if (!target.isDirectory) open(target.path)
+        if (!target.isDirectory) return open(target.path)
+        // If a note of the folder is shown, the user goes on in it.
+        const shown = appStore.getState().currentView === 'files' && focusedPath()
+        if (shown && isBelow(shown, rootPath)) notesController.open(shown, 'read')
       }}
     />
   )
