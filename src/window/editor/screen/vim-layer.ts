@@ -9,6 +9,7 @@ import { forgetBeginning, separateJumps } from './vim-jumps.ts'
 import { countDrawnLines } from './vim-lines.ts'
 import { gatherReplacements } from './vim-replacements.ts'
 import { typedText } from './vim-typed-text.ts'
+import { undoWithCommand } from './vim-undo.ts'
 import { countAsVim, keepLinesWhole } from './vim-whole-lines.ts'
 
 const saves = new WeakMap<EditorView, () => void>()
@@ -131,5 +132,5 @@ const leaveWithCell = ViewPlugin.define((view) => {
 /** Vim keys for one editor. ":w" saves the note. */
 export function vimLayer(view: EditorView, save: () => void): Extension {
   saves.set(view, save)
-  return [vim(), typedText, writeNothing, leaveWithCell, typesInText.of(isInserting)]
+  return [vim(), undoWithCommand(), typedText, writeNothing, leaveWithCell, typesInText.of(isInserting)]
 }
