@@ -4,7 +4,7 @@ import { countAsVim } from './vim-whole-lines.ts'
 
 type Command = Parameters<typeof Vim.defineEx>[2]
 type Params = Parameters<Command>[1]
-type Name = 'substitute' | 'global' | 'vglobal' | 'normal'
+type Name = 'substitute' | 'global' | 'vglobal' | 'normal' | 'sort'
 
 /** The vim layer calls its commands as methods of one object, so a new one under the same keys can call the old one. */
 function wrap(name: Name, prefix: string, run: (command: Command, ...given: Parameters<Command>) => void) {
@@ -66,16 +66,26 @@ function mindCase() {
   }
 }
 
-/** ":norm" would also run once for each line that is hidden or behind the end, always in the nearest other line. */
+/**
+ * ":norm" would also run once for each line that is hidden or behind the end, always in the nearest other line, and
+ * ":sort" would mix hidden properties with the text.
+ */
 function skipMissingLines() {
-  wrap('normal', 'norm', (command, cm, { argString = '', ...others }) => {
-    const params = { ...others, argString }
-    const { line, lineEnd = line } = params
-    if (typeof line !== 'number') return command(cm, params)
+  const skip = (command: Command, cm: Parameters<Command>[0], params: Params, line: number, lineEnd: number) => {
     const { state } = cm.cm6
     const first = Math.max(line, state.doc.lineAt(hiddenPropertiesEnd(state)).number - 1)
     const last = Math.min(lineEnd, cm.lastLine())
     if (first <= last) command(cm, { ...params, line: first, lineEnd: last })
+  }
+  wrap('normal', 'norm', (command, cm, { argString = '', ...others }) => {
+    const params = { ...others, argString }
+    const { line, lineEnd = line } = params
+    if (typeof line === 'number') skip(command, cm, params, line, lineEnd as number)
+    else command(cm, params)
+  })
+  wrap('sort', 'sor', (command, cm, params) => {
+    const { line, lineEnd = line } = params as { line?: number; lineEnd?: number }
+    skip(command, cm, params, line ?? 0, lineEnd ?? cm.lastLine())
   })
 }
 

@@ -22,6 +22,8 @@ test.each([
   ['|A\na\nb', ':v/a/d', '|a'],
   ['---\na: b\n---\n|c\nd', ':%norm Ax', '---\na: b\n---\ncx\ndx|'],
   ['|c\nd', ':2,9norm Ax', 'c\ndx|'],
+  ['---\na: b\n---\nd\n|c', ':sort', '---\na: b\n---\n|c\nd'],
+  ['---\na: b\n---\nd\n|c', ':%j', '---\na: b\n---\nd| c'],
 ])('in %j the command %s makes %j', async (text, command, result) => {
   await run(text, command)
   await expect.poll(bench.text).toBe(result)
