@@ -2,10 +2,12 @@ import { useEffect } from 'react'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { holdKeysFor, leaveField } from '../registry/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
+import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore, type EditorFocusOptions } from '../workspace/editor-panels-store.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
+import type { PaneId } from '../workspace/tab-list.ts'
 import { uiStore } from '../workspace/ui-store.ts'
 
 /** A board contains the texts of its cards, so it comes before them. */
@@ -64,15 +66,32 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
-  const isText = tabId !== null && isMarkdownNotePath(stripLockedSuffix(path)) && fileViewFor(path)?.id === 'note'
-  holdKeysFor(isText ? untilFocusIsTaken() : undefined)
+  holdKeysFor(tabId !== null && isText(path) ? untilFocusIsTaken() : undefined)
+}
+
+/** Whether the file is shown as a text in which the user can write. */
+const isText = (path: string) => isMarkdownNotePath(stripLockedSuffix(path)) && fileViewFor(path)?.id === 'note'
+
+/** Other views than notes take the focus only when no field or list holds it. */
+function leaveForNext(path: string, pane: PaneId) {
+  // An input method starts anew whenever the focus moves, so the text gets it before its note is there.
+  const text =
+    isText(path) && document.querySelector<HTMLElement>(`[data-pane="${pane}"] .note-page > .note-surface .cm-content`)
+  if (text) giveFocusPastLayers(text)
+  const { activeElement } = document
+  if (activeElement !== text && activeElement instanceof HTMLElement) activeElement.blur()
 }
 
 /** Opens a note with `open`. What is typed next goes where the purpose says. */
-export function openFor(purpose: Purpose, path: string, open: () => void): void {
+export function openFor(
+  purpose: Purpose,
+  path: string,
+  open: () => void,
+  pane = focusedPaneOf(appStore.getState()),
+): void {
   if (purpose === 'look') return open()
-  // Other views than notes take the focus only when no field or list holds it.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  holdKeysFor()
+  leaveForNext(path, pane)
   open()
   if (typeof purpose === 'object') writeIn(path, purpose)
   else writeIn(path, { goesOn: purpose === 'write' })

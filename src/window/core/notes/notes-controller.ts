@@ -257,7 +257,7 @@ function createNotesController(options: NotesControllerOptions) {
     },
     openInPane(path: string, purpose: Purpose, pane: PaneId, source?: string): void {
       reportOpen(path, source)
-      openFor(purpose, path, () => state().openNoteInPane(path, pane, tabOptions()))
+      openFor(purpose, path, () => state().openNoteInPane(path, pane, tabOptions()), pane)
     },
     /** Opens a note in the second pane, which appears if there is only one. The tabs of both panes stay. */
     openInSplit(path: string, purpose: Purpose, orientation: SplitViewState['orientation'], source?: string): void {

@@ -79,6 +79,8 @@ class HeldKeys {
   over = Promise.resolve()
   /** The user has clicked elsewhere, and typed nothing for what is opening. */
   isLeft = false
+  /** What has taken the focus since. */
+  opened: EventTarget | null = null
 
   constructor(field: Element | null, opening: Promise<unknown>) {
     this.#field = field
@@ -156,11 +158,27 @@ function untilAllTakeKeys(): Promise<void> | undefined {
 }
 
 function hold(event: Input) {
-  if (!isPaste(event) && isModifier(event)) return
+  // An input method has taken the key already.
+  if (!isPaste(event) && (isModifier(event) || event.isComposing || event.key === 'Process')) return
   // Replayed keys have waited for the window already.
   if (forWindow && event.isTrusted) return forWindow.take(event)
   const field = event.isTrusted ? document.activeElement : event.target
   if (isForText(event)) forFields.get(field as Element)?.take(event)
+}
+
+/** Starts of words that are composed in a text which waits for its note. */
+const heldWords = new WeakSet<Event>()
+
+/**
+ * For a text that still waits for its note. An input method can't be kept from writing, and starts anew whenever the focus
+ * moves. So the word may be composed there, and then goes where the held keys go.
+ */
+export function holdWord(start: CompositionEvent): void {
+  const text = start.currentTarget as HTMLElement
+  heldWords.add(start)
+  const move = ({ data }: CompositionEvent) =>
+    (forWindow ?? forFields.get(text))?.push(() => document.execCommand('insertText', false, data))
+  text.addEventListener('compositionend', move, { once: true, capture: true })
 }
 
 /** The text in which an input method began a word that may be meant for something else. */
@@ -179,8 +197,10 @@ function makeReadOnly(field: HTMLInputElement | HTMLTextAreaElement) {
 }
 
 /** An input method can't be kept from writing into a text. Without one it sends plain keys, which can be held. */
-function stopComposing({ target }: Event) {
-  if (!forWindow || !(target instanceof HTMLElement)) return
+function stopComposing(event: Event) {
+  const { target } = event
+  if (!forWindow || heldWords.has(event) || !(target instanceof HTMLElement)) return
+  if (forWindow.isEmpty && forWindow.opened === target) return
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) {
     makeReadOnly(target)
     return forWindow.pushFirst(() => void (target.readOnly = false))
@@ -208,11 +228,16 @@ const followClick = ({ isTrusted, detail }: MouseEvent) => {
 /** Whether what is opening should no longer take the focus, because the user has clicked something else since. */
 export const isOpeningLeft = (): boolean => forWindow?.isLeft === true
 
+const followFocus = ({ target }: FocusEvent) => {
+  if (forWindow) forWindow.opened = target
+}
+
 function listen() {
+  addEventListener('focusin', followFocus, true)
   addEventListener('click', followClick, true)
   addEventListener('keydown', hold, true)
   addEventListener('paste', hold, true)
-  addEventListener('compositionstart', stopComposing, true)
+  addEventListener('compositionstart', stopComposing)
 }
 
 /**

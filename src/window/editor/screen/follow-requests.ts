@@ -25,10 +25,12 @@ export function followRequests(editor: MarkdownEditor): () => void {
   let frame = 0
   let endHold = () => {}
   function giveFocus(asked: EditorFocusRequest, isText: boolean) {
+    // In the same step as the text, or what an input method composes meanwhile would stand elsewhere.
+    if (isText) placeCursor(editor, asked)
+    if (isText && editor.view.hasFocus) return editorPanelsStore.getState().consumeEditorFocus(asked.requestId)
     // A dialog that is closing gives the focus back to what had it before, and only then the note can take it.
     frame = requestAnimationFrame(() => {
       const dialog = document.activeElement?.closest('[role="dialog"]')
-      if (isText) placeCursor(editor, asked)
       if (!isOpeningLeft() && (!dialog || asked.dialogs?.includes(dialog))) {
         if (isText) editor.view.focus()
         else leaveField()

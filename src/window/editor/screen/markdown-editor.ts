@@ -4,14 +4,14 @@ import { createStore } from 'zustand'
 import { endOfRename, isComing } from '#core/note-files/new-files.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { getNativePlatformName, hapticLight } from '#core/platform/index.ts'
-import { afterKeysIn, holdKeysIn } from '#core/registry/typed-ahead.ts'
+import { afterKeysIn, holdKeysIn, holdWord } from '#core/registry/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, findTab, isUnlocked, uiStore, vaultTree } from '#core/workspace/index.ts'
 import { BREAKPOINTS } from '#core/ui/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
-import { noteExtensions, noteExtensionSettings } from './note-extensions.ts'
+import { noteExtensions, noteExtensionSettings, textField } from './note-extensions.ts'
 import type { NoteSession } from '../session/note-session.ts'
 import type { NoteViewer } from '../session/note-session-ports.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
@@ -81,8 +81,9 @@ export class MarkdownEditor {
   constructor(parent: HTMLElement) {
     this.#home = parent
     this.#extensions = this.#build()
-    this.view = new EditorView({ parent, extensions: this.#lock.of(asHeld) })
+    this.view = new EditorView({ parent, extensions: this.#lock.of([]) })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
+    this.view.contentDOM.addEventListener('compositionstart', (event) => this.#composeFirst(event), true)
     const { signal } = this.#stop
     const { scrollDOM } = this.view
     scrollDOM.addEventListener('scroll', () => {
@@ -109,6 +110,19 @@ export class MarkdownEditor {
       ),
     ]
     signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
+  }
+
+  /** A word that is composed before the note is there stands on an empty page until then. */
+  #composeFirst(start: CompositionEvent) {
+    if (!this.isReading) return
+    if (this.view.state.doc.length) this.#showEmptyPage()
+    holdWord(start)
+  }
+
+  #showEmptyPage() {
+    const { getSetting: get } = settingsStore.getState()
+    const field = textField({ get, isNarrow: this.#narrow.matches, getNotePath: () => null })
+    this.view.setState(EditorState.create({ extensions: [field, editorTheme(), this.#lock.of([])] }))
   }
 
   #refresh() {
@@ -161,7 +175,7 @@ export class MarkdownEditor {
     const wasEmpty = this.shown.getState().state !== 'loaded'
     this.shown.setState({ state: 'loading', path: null })
     // The text of the last note would stand below the new name.
-    if (isComing(path)) this.view.setState(EditorState.create({ extensions: this.#lock.of(asHeld) }))
+    if (wasEmpty || isComing(path)) this.#showEmptyPage()
     const viewer: NoteViewer = {
       // Before the text is shown, the session alone keeps track of changes.
       follow: (changes, isTyped) => this.#viewer === viewer && this.#take(changes, isTyped),
@@ -171,12 +185,8 @@ export class MarkdownEditor {
         this.#hold()
       },
     }
-    // Until the next note is shown, the editor holds the keys for it.
-    const hold = () => request === this.#requests && this.#setLocked(true, asHeld)
-    if (wasEmpty) hold()
-    const waits = setTimeout(hold, 100)
     const session = await joinNote(path, viewer)
-    clearTimeout(waits)
+    while (request === this.#requests && this.view.compositionStarted) await this.#untilComposed()
     if (request !== this.#requests) {
       if (session) leaveNote(session, viewer)
       return
@@ -203,6 +213,10 @@ export class MarkdownEditor {
     const { isWritable, isWriteProtected } = session
     this.shown.setState({ state: 'loaded', path, isWritable, isWriteProtected, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
+  }
+
+  async #untilComposed() {
+    await new Promise((resolve) => this.view.contentDOM.addEventListener('compositionend', resolve, { once: true }))
   }
 
   async #showMissing(request: number, tabId: string, path: string): Promise<void> {

@@ -27,6 +27,19 @@ function updateInert() {
       part.inert = top !== undefined && part !== top
 }
 
+/**
+ * For a layer that is about to close because of what it opens: that can take the focus at once. If the layer stays, the
+ * rest is inert again a moment later.
+ */
+export function giveFocusPastLayers(element: HTMLElement): void {
+  const part = element.closest<HTMLElement>('body > [inert]')
+  if (part) {
+    part.inert = false
+    requestAnimationFrame(() => requestAnimationFrame(updateInert))
+  }
+  element.focus({ preventScroll: true })
+}
+
 /** Keeps a removed layer until its animation has ended, without reacting to input. */
 function fadeOut(layer: HTMLElement) {
   // An element that is inserted again loses its scroll position.
@@ -69,7 +82,9 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       const wasTop = openLayers.at(-1) === layer
       openLayers.splice(openLayers.indexOf(layer), 1)
       updateInert()
-      if (wasTop) before?.focus({ preventScroll: true })
+      const { activeElement } = document
+      const isFree = activeElement === document.body || layer.contains(activeElement)
+      if (wasTop && isFree) before?.focus({ preventScroll: true })
       fadeOut(layer)
     }
     // The focus is only set when the layer opens.
