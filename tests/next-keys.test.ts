@@ -1,10 +1,20 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { CDPSession } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
 
 let yorv: Driver
+let keyboard: CDPSession
+
+/** As an input method does: the word changes while it is typed. */
+async function compose() {
+  for (const text of ['ri', '日', '日记'])
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await keyboard.send('Input.insertText', { text: '日记' })
+}
+
 afterEach(() => yorv?.close())
 
 /** What the user types, and what it writes. */
@@ -14,6 +24,7 @@ const inputs: [type: () => Promise<void>, written: string][] = [
   [() => yorv.press('x', 'Backspace', 'y', 'Space'), 'y '],
   [() => yorv.press('Enter', 'z', 'Space'), '\nz '],
   [() => yorv.press('Control+v', 'Space'), 'pasted '],
+  [compose, '日记'],
 ]
 
 interface Door {
@@ -74,11 +85,14 @@ test('through whatever door a note is opened, what is typed next stands in it, a
   const old = doors.flatMap(({ note, around: [, after] }) => (after ? [[`${note}.md`, after]] : []))
   yorv = await Driver.start({ notes: { 'Alpha.md': first, ...Object.fromEntries(old) } })
   await yorv.page.evaluate(() => window.appBridge!.clipboardWriteText('pasted'))
+  keyboard = await yorv.page.context().newCDPSession(yorv.page)
   for (const [at, { before, open, note, around }] of doors.entries()) {
     await yorv.openNote('Alpha', 'first')
     await before?.()
-    // Each door is followed by another key.
-    const typed = [...inputs.slice(at % inputs.length), ...inputs.slice(0, at % inputs.length)]
+    // Each door is followed by another key. Where no text is shown before, an input method has nothing to write in.
+    const typed = [...inputs.slice(at % inputs.length), ...inputs.slice(0, at % inputs.length)].filter(
+      ([type]) => type !== compose || !before,
+    )
     await yorv.whileStalled(async () => {
       await open(note)
       for (const [type] of typed) await type()

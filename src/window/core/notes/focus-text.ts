@@ -90,7 +90,6 @@ export function openFor(
   pane = focusedPaneOf(appStore.getState()),
 ): void {
   if (purpose === 'look') return open()
-  holdKeysFor()
   leaveForNext(path, pane)
   open()
   if (typeof purpose === 'object') writeIn(path, purpose)

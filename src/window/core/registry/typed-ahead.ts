@@ -79,8 +79,8 @@ class HeldKeys {
   over = Promise.resolve()
   /** The user has clicked elsewhere, and typed nothing for what is opening. */
   isLeft = false
-  /** What has taken the focus since. */
-  opened: EventTarget | null = null
+  /** The field that has opened, while other views are still loading. */
+  opened: HTMLElement | null = null
 
   constructor(field: Element | null, opening: Promise<unknown>) {
     this.#field = field
@@ -170,15 +170,25 @@ function hold(event: Input) {
 const heldWords = new WeakSet<Event>()
 
 /**
- * For a text that still waits for its note. An input method can't be kept from writing, and starts anew whenever the focus
- * moves. So the word may be composed there, and then goes where the held keys go.
+ * An input method can't be kept from writing, and starts anew whenever the focus moves. So the word that begins here is
+ * composed in the text, on a page that its editor empties, and then goes where the held keys go. Returns false if no keys
+ * are held.
  */
-export function holdWord(start: CompositionEvent): void {
-  const text = start.currentTarget as HTMLElement
+export function holdWord(start: CompositionEvent): boolean {
+  const text = start.target as HTMLElement
+  const held = () => forWindow ?? forFields.get(text)
+  if (!held()) return false
   heldWords.add(start)
-  const move = ({ data }: CompositionEvent) =>
-    (forWindow ?? forFields.get(text))?.push(() => document.execCommand('insertText', false, data))
+  const move = ({ data }: CompositionEvent) => {
+    if (data) held()?.push(() => document.execCommand('insertText', false, data))
+  }
   text.addEventListener('compositionend', move, { once: true, capture: true })
+  return true
+}
+
+/** Lets input methods write into a field that has just opened: what is typed is for it. */
+export function writeInOpened(field: HTMLElement): void {
+  if (forWindow) forWindow.opened = field
 }
 
 /** The text in which an input method began a word that may be meant for something else. */
@@ -228,12 +238,7 @@ const followClick = ({ isTrusted, detail }: MouseEvent) => {
 /** Whether what is opening should no longer take the focus, because the user has clicked something else since. */
 export const isOpeningLeft = (): boolean => forWindow?.isLeft === true
 
-const followFocus = ({ target }: FocusEvent) => {
-  if (forWindow) forWindow.opened = target
-}
-
 function listen() {
-  addEventListener('focusin', followFocus, true)
   addEventListener('click', followClick, true)
   addEventListener('keydown', hold, true)
   addEventListener('paste', hold, true)

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'rea
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { writeInOpened } from '#core/registry/typed-ahead.ts'
 import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
@@ -69,9 +70,10 @@ export function EditableTitle(props: EditableTitleProps) {
 
   const isEditing = edited !== null
   useEffect(() => {
-    if (!isEditing) return
-    field.current?.focus()
-    field.current?.select()
+    if (!isEditing || !field.current) return
+    field.current.focus()
+    field.current.select()
+    writeInOpened(field.current)
   }, [isEditing])
 
   function write(toStart: boolean) {

@@ -63,6 +63,8 @@ export class MarkdownEditor {
   #viewer: NoteViewer | null = null
   /** Counts the notes that were asked for, so that a note that was read too late is ignored. */
   #requests = 0
+  /** The end of the word that is composed before its note is there. */
+  #word: Promise<void> | undefined
   #lock = new Compartment()
   /** Releases the keys that were held while the file was renamed or moved. */
   #unlock = () => {}
@@ -83,7 +85,7 @@ export class MarkdownEditor {
     this.#extensions = this.#build()
     this.view = new EditorView({ parent, extensions: this.#lock.of([]) })
     this.view.dom.addEventListener('focusin', () => setActiveEditor(this))
-    this.view.contentDOM.addEventListener('compositionstart', (event) => this.#composeFirst(event), true)
+    this.view.contentDOM.addEventListener('compositionstart', (event) => this.#compose(event), true)
     const { signal } = this.#stop
     const { scrollDOM } = this.view
     scrollDOM.addEventListener('scroll', () => {
@@ -112,11 +114,17 @@ export class MarkdownEditor {
     signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
   }
 
-  /** A word that is composed before the note is there stands on an empty page until then. */
-  #composeFirst(start: CompositionEvent) {
-    if (!this.isReading) return
+  /** A word that is composed while something opens isn't for this text. It stands on an empty page until then. */
+  #compose(start: CompositionEvent) {
+    if (start.target !== this.view.contentDOM || !holdWord(start)) return
+    this.#word = new Promise((resolve) => {
+      // The browser still writes the word after this event.
+      this.view.contentDOM.addEventListener('compositionend', () => setTimeout(resolve), { once: true })
+      this.#stop.signal.addEventListener('abort', () => resolve())
+    })
+    // If nothing opens here, the note comes back.
+    if (!this.isReading) holdKeysIn(this.view.contentDOM, this.#open(this.tabId, this.wantedPath))
     if (this.view.state.doc.length) this.#showEmptyPage()
-    holdWord(start)
   }
 
   #showEmptyPage() {
@@ -186,7 +194,7 @@ export class MarkdownEditor {
       },
     }
     const session = await joinNote(path, viewer)
-    while (request === this.#requests && this.view.compositionStarted) await this.#untilComposed()
+    for (let word; word !== this.#word;) await (word = this.#word)
     if (request !== this.#requests) {
       if (session) leaveNote(session, viewer)
       return
@@ -213,10 +221,6 @@ export class MarkdownEditor {
     const { isWritable, isWriteProtected } = session
     this.shown.setState({ state: 'loaded', path, isWritable, isWriteProtected, text: isShort ? session.text : '' })
     if (!isShort) this.#describe(false)
-  }
-
-  async #untilComposed() {
-    await new Promise((resolve) => this.view.contentDOM.addEventListener('compositionend', resolve, { once: true }))
   }
 
   async #showMissing(request: number, tabId: string, path: string): Promise<void> {
