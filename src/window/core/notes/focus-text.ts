@@ -72,9 +72,11 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
 /** Whether the file is shown as a text in which the user can write. */
 const isText = (path: string) => isMarkdownNotePath(stripLockedSuffix(path)) && fileViewFor(path)?.id === 'note'
 
-/** Other views than notes take the focus only when no field or list holds it. */
-function leaveForNext(path: string, pane: PaneId) {
-  // An input method starts anew whenever the focus moves, so the text gets it before its note is there.
+/**
+ * The pane's text gets the focus before its note is there, since an input method starts anew whenever the focus moves.
+ * Other views than notes take the focus only when no field or list holds it.
+ */
+function leaveFor(path: string, pane: PaneId) {
   const text =
     isText(path) && document.querySelector<HTMLElement>(`[data-pane="${pane}"] .note-page > .note-surface .cm-content`)
   if (text) giveFocusPastLayers(text)
@@ -90,7 +92,7 @@ export function openFor(
   pane = focusedPaneOf(appStore.getState()),
 ): void {
   if (purpose === 'look') return open()
-  leaveForNext(path, pane)
+  leaveFor(path, pane)
   open()
   if (typeof purpose === 'object') writeIn(path, purpose)
   else writeIn(path, { goesOn: purpose === 'write' })

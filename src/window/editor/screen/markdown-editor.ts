@@ -193,7 +193,13 @@ export class MarkdownEditor {
         this.#hold()
       },
     }
+    // Changes of the last note's text would get lost.
+    const waits = setTimeout(() => {
+      if (request !== this.#requests || this.view.compositionStarted) return
+      this.view.dispatch({ effects: this.#lock.reconfigure(EditorState.readOnly.of(true)) })
+    }, 100)
     const session = await joinNote(path, viewer)
+    clearTimeout(waits)
     for (let word; word !== this.#word;) await (word = this.#word)
     if (request !== this.#requests) {
       if (session) leaveNote(session, viewer)
