@@ -30,6 +30,15 @@ test('tabs follow a renamed note over a restart, and a deleted one stays deleted
   await yorv.until('the closed tab', async () => (await tabs()).join() === 'Journey')
   await yorv.page.waitForTimeout(1500)
   expect(existsSync(join(yorv.vault, 'Boat.md'))).toBe(false)
+
+  // A new note gets its name only with the end of the program.
+  await yorv.press('Control+n')
+  await yorv.type('Harbour')
+  await yorv.quit()
+  await yorv.launch()
+  await yorv.until('the new tab', async () => (await tabs()).join() === 'Journey,Harbour')
+  await yorv.type('last words')
+  await yorv.untilSaved('Harbour.md', 'last words')
 })
 
 test('the question before a folder is deleted counts the files that are in no list', async () => {

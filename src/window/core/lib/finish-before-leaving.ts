@@ -10,11 +10,17 @@ export function finishBeforeLeaving<Work extends Promise<unknown>>(work: Work): 
   return work
 }
 
+/** Also waits for work that begins meanwhile, such as a save that follows another one. */
+export async function untilFinished(): Promise<void> {
+  do await Promise.allSettled(running)
+  while (running.size)
+}
+
 // Unit tests have no page.
 if (typeof addEventListener === 'function') {
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
     // The caller that started the work handles its failure.
-    if (path === undefined) wait(Promise.allSettled(running))
+    if (path === undefined) wait(untilFinished())
   })
 }

@@ -1,11 +1,12 @@
 import { useEffect, useEffectEvent } from 'react'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { finishBeforeLeaving } from '../../lib/finish-before-leaving.ts'
 
 /** While `isNeeded` is true, calls `save` before the page closes. The page waits for the returned promise. */
 export function useBeforeLeaving(isNeeded: boolean, save: () => unknown): void {
   const answer = useEffectEvent((event: Event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-    if (path === undefined) wait(Promise.resolve(save()))
+    if (path === undefined) wait(finishBeforeLeaving(Promise.resolve(save())))
   })
   useEffect(() => {
     if (!isNeeded) return

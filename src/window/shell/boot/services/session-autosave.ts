@@ -1,4 +1,4 @@
-import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
+import { finishBeforeLeaving, untilFinished } from '#core/lib/finish-before-leaving.ts'
 import { appStore, hasSessionChanged, workspaceSessionWriter } from '#core/workspace/index.ts'
 import { persistPreference } from '#core/runtime/index.ts'
 import { type VaultPreferencesAccessor } from '#core/vault/index.ts'
@@ -16,16 +16,18 @@ export function createSessionSaveScheduler({ store, preferences, debounceMs = 10
   let remove: (() => void) | undefined
 
   const scheduler = {
-    saveNow(): void {
+    async saveNow(): Promise<void> {
       clearTimeout(timer)
       timer = undefined
-      finishBeforeLeaving(workspaceSessionWriter.save(preferences, store.getState())).catch((error: unknown) =>
-        console.warn('[sessionAutosave] save failed:', error),
-      )
+      try {
+        await finishBeforeLeaving(workspaceSessionWriter.save(preferences, store.getState()))
+      } catch (error) {
+        console.warn('[sessionAutosave] save failed:', error)
+      }
     },
     /** Doesn't wait for the timer. */
-    savePending(): void {
-      if (timer !== undefined) scheduler.saveNow()
+    async savePending(): Promise<void> {
+      if (timer !== undefined) await scheduler.saveNow()
     },
     scheduleSave(): void {
       clearTimeout(timer)
@@ -56,11 +58,12 @@ function createWorkspaceSessionAutosave(options: Partial<SessionSaveOptions> = {
     ...options,
   })
   const saveBeforeLeaving = (event: Event) => {
-    if ((event as CustomEvent<SaveRequest>).detail.path === undefined) savePending()
+    const { path, wait } = (event as CustomEvent<SaveRequest>).detail
+    // Last of all, since the name that is being typed may still move a note.
+    if (path === undefined) wait(untilFinished().then(savePending))
   }
   const startAutosave = () => {
-    // Captures the event, so that the page waits for this save too.
-    addEventListener(SAVE_EVENT, saveBeforeLeaving, true)
+    addEventListener(SAVE_EVENT, saveBeforeLeaving)
     return start()
   }
   return { saveNow, scheduleSave, startAutosave, stopAutosave: stop }
