@@ -201,6 +201,8 @@ test.each([
   ['one\n|\ntwo\nthree\n', 'cwX', 'one\nX\ntwo\nthree\n'],
   ['one\n|\ntwo\nthree\n', 'ciwX', 'one\nX\ntwo\nthree\n'],
   ['one\n|\ntwo\nthree\n', 'J', 'one\ntwo\nthree\n'],
+  ['one\n|\ntwo\nthree\n', 'yyjVpdd', 'one\n\nthree\n'],
+  ['one two\n|three\n', 'yyd%dfxyi(p', 'one two\nthree\nthree\n'],
   ['one\n\ntwo\n|three\n', 'yapP', 'one\n\ntwo\nthree\n\ntwo\nthree\n'],
 ])('in %j, the lines are whole after the keys %j', async (text, keys, result) => {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])

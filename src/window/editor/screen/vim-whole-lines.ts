@@ -62,7 +62,7 @@ const cut: Operator = (cm, { linewise, registerName }, ranges) => {
   const text = cm.getSelection()
   const start = cm.getCursor('start')
   cm.replaceSelections(ranges.map(() => ''))
-  registers.pushText(registerName, 'delete', text, linewise, visualBlock)
+  if (text) registers.pushText(registerName, 'delete', text, linewise, visualBlock)
   return onLetter(cm, start)
 }
 
@@ -79,6 +79,7 @@ const change: Operator = function (this: Record<'change', Operator>, cm, args, r
 const copy: Operator = function (this: Record<'yank', Operator>, cm, args, ranges, cursor, ...given) {
   const { visualMode } = cm.state.vim
   const { anchor } = ranges[0]!
+  if (!args.linewise && !cm.getSelection()) return cursor
   const next = this.yank(cm, args, ranges, cursor, ...given)
   return visualMode ? next : onLetter(cm, place(anchor.line, args.linewise ? cursor.ch : anchor.ch))
 }
@@ -110,6 +111,16 @@ const innerObject: Motion = function (this: Record<'textObjectManipulation', Mot
   return isEmptyWord ? [head, place(head.line, 0)] : this.textObjectManipulation(cm, head, args, ...given)
 }
 
+/** Where "f", "F" or "%" find nothing, the vim layer stays, and would delete the letter under the cursor. */
+const find = (motion: string): Motion =>
+  function (this: Record<string, Motion>, cm, head, args, vim, input) {
+    const found = this[motion]!(cm, head, args, vim, input)
+    if (found !== head) return found
+    // What is typed after "c" is still text.
+    args.inclusive = false
+    return input.operator === 'changeText' ? head : null
+  }
+
 /** Lets commands about lines write what Vim writes, also in the last line, in empty ones and with selected ones. */
 export function keepLinesWhole() {
   Vim.defineOperator('delete', cut)
@@ -129,6 +140,11 @@ export function keepLinesWhole() {
   Vim.mapCommand('G', 'motion', 'moveToLastLine', jump, {})
   Vim.defineMotion('innerObject', innerObject)
   Vim.mapCommand('i<register>', 'motion', 'innerObject', { textObjectInner: true }, {})
+  Vim.defineMotion('findCharacter', find('moveToCharacter'))
+  Vim.mapCommand('f<character>', 'motion', 'findCharacter', { forward: true, inclusive: true }, {})
+  Vim.mapCommand('F<character>', 'motion', 'findCharacter', { forward: false }, {})
+  Vim.defineMotion('findBracket', find('moveToMatchedSymbol'))
+  Vim.mapCommand('%', 'motion', 'findBracket', { inclusive: true, toJumplist: true }, {})
 
   const { lastLine, posFromIndex } = CodeMirror.prototype
   CodeMirror.prototype.lastLine = function () {
