@@ -1,6 +1,6 @@
 import { Star } from 'lucide-react'
 import { useEffect, useRef, useState, type CSSProperties, type DragEvent, type ReactNode } from 'react'
-import { notesController, focusText, useTextAfter } from '#core/notes/index.ts'
+import { notesController, focusText, useTextAfter, writeIn } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { appStore, setTabDragData, unsavedNotes, type PaneId, type WorkspaceTab } from '#core/workspace/index.ts'
@@ -41,7 +41,8 @@ function placeAt({ currentTarget, clientX }: DragEvent): number {
 function chooseTab({ id, path }: WorkspaceTab, isActive: boolean) {
   if (path && !isActive) void notesController.confirmUserOpen(path, 'tab')
   appStore.getState().setActiveTab(id)
-  // The editor takes the focus only if it has to load another note.
+  if (path) writeIn(path)
+  // A board or drawing takes the focus only when it appears.
   if (isActive) focusText()
 }
 
