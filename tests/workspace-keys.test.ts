@@ -40,6 +40,15 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
     await yorv.press('Escape')
     await yorv.untilWritingIn('second', 'secondary')
   }
+
+  await yorv.press('Control+w')
+  await yorv.untilWritingIn('second heron')
+  // The note that closes gets none of the next letters, even if the main process is busy.
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+w')
+    await yorv.type('ibis ')
+  })
+  await yorv.untilWritingIn('ibis first')
 })
 
 test('words typed right after the keys that open a field stand there, and not in the note', async () => {

@@ -1,7 +1,8 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController, tellOfOpenItem } from '#core/notes/index.ts'
-import { appStore, focusedPath, uiController, uiStore } from '#core/workspace/index.ts'
+import { appStore, focusedPath, shownTabOf, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
+import { shellController } from '#core/platform/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { settingsService, settingsStore } from '#core/settings/index.ts'
@@ -44,6 +45,14 @@ export async function openDailyNote(dateOffset = 0, userInitiated = true): Promi
   if (result.success) return result.path
   uiController.showToast(`Could not open the daily note: ${result.error}`, 'error')
   return null
+}
+
+/** Closes the window instead if the tab is pinned, or if there is none. */
+export function closeActiveTab(): void {
+  const state = appStore.getState()
+  const tab = shownTabOf(state)
+  if (tab && !tab.pinned) state.closeTab(tab.id)
+  else void shellController.close()
 }
 
 /** For the user's own keys and clicks. What opens the sidebar by itself calls `uiController`. */

@@ -2,21 +2,13 @@ import { analyticsBootstrap } from '#core/telemetry/index.ts'
 import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
-import { uiController, appStore, shownTabOf, uiStore } from '#core/workspace/index.ts'
+import { uiController, uiStore } from '#core/workspace/index.ts'
 import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController } from '#core/tasks/index.ts'
-import { newNote, openDailyNote } from '../actions.ts'
+import { closeActiveTab, newNote, openDailyNote } from '../actions.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 
 type Subscription = () => (() => void) | undefined
-
-/** Closes the window instead if the tab is pinned. */
-function closeActiveTab() {
-  const state = appStore.getState()
-  const tab = shownTabOf(state)
-  if (tab && !tab.pinned) state.closeTab(tab.id)
-  else void shellController.close()
-}
 
 async function showTask(id: string) {
   const task = await tasksController.find(id)

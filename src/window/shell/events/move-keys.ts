@@ -1,5 +1,8 @@
 import { leaveMessage } from '#core/ui/parts/toast.tsx'
 import { activeTabIdOf, appStore, focusedPaneOf, focusedPath, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
+import { isMacPlatform } from '#core/platform/index.ts'
+import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { closeActiveTab } from '../actions.ts'
 import { editName } from '../sidebar/sidebar-store.ts'
 
 /** Activates the next or previous tab, from the last one the first. */
@@ -62,12 +65,15 @@ function renameShownInTree(): void {
  * Returns the action of a usual key for tabs and panels. These keys can't be changed, and custom shortcuts come before
  * them.
  */
-export function moveKeyAction({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): (() => void) | undefined {
+export function moveKeyAction(event: KeyboardEvent): (() => void) | undefined {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   if (altKey || metaKey) return undefined
   const step = shiftKey ? -1 : 1
   if (!ctrlKey && key === 'F2' && !shiftKey) return renameShownInTree
   if (!ctrlKey) return key === 'F6' ? () => stepThroughAreas(step) : undefined
   if (key === 'Tab') return () => stepThroughTabs(step)
+  // The menu bar has this key, too. Until the main process has answered, the closing note would take the next letters.
+  if (shortcutKeyOf(event) === 'w' && !shiftKey && !isMacPlatform()) return closeActiveTab
   if (key === 'PageDown' || key === 'PageUp') return () => stepThroughTabs(key === 'PageUp' ? -1 : 1)
   return undefined
 }
