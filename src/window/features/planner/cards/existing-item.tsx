@@ -64,7 +64,8 @@ function ItemTools({ target, link, title, onDelete, onClose }: ItemToolsProps) {
         />
       )}
       <DeleteButtons
-        key={target.kind === 'block' ? target.block.raw : undefined}
+        // The press may also save a title that was being typed. It still counts when the block has changed.
+        key={target.kind}
         kind={target.kind === 'block' ? 'block' : isWholeSeries ? 'series' : 'day'}
         lines={timeBlockGrammar.countDeletedLines(target.kind === 'block' ? target.block : target.series.block)}
         onDelete={onDelete}

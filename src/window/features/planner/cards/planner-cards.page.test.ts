@@ -81,7 +81,9 @@ test('with 12 hours, "3" means the afternoon for a block of the afternoon; what 
   await page.keyboard.type('4')
   await page.keyboard.press('Enter')
   await expect.poll(() => read(DAILY)).toContain('- [/] 15:00-16:00 Call the joiner #odd\n    Ask for oak\n')
+  await card.getByRole('textbox', { name: 'Block title' }).fill('Call the joiner now')
   await card.getByRole('button', { name: 'Delete block' }).click()
+  await page.getByRole('button', { name: /^Call the joiner now/ }).waitFor()
   await card.getByText('Delete with 1 line?').click()
   await expect.poll(() => read(DAILY)).not.toContain('joiner')
 
