@@ -1,3 +1,4 @@
+import { autocompletion } from '@codemirror/autocomplete'
 import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, type Extension } from '@codemirror/state'
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
@@ -129,8 +130,12 @@ export class MarkdownEditor {
 
   #showEmptyPage() {
     const { getSetting: get } = settingsStore.getState()
-    const field = textField({ get, isNarrow: this.#narrow.matches, getNotePath: () => null })
-    this.view.setState(EditorState.create({ extensions: [field, editorTheme(), this.#lock.of([])] }))
+    this.#clear([textField({ get, isNarrow: this.#narrow.matches, getNotePath: () => null }), editorTheme()], [])
+  }
+
+  #clear(extensions: Extension, lock: Extension) {
+    // A timer of the last note's completions may still ask for their state.
+    this.view.setState(EditorState.create({ extensions: [extensions, autocompletion(), this.#lock.of(lock)] }))
   }
 
   #refresh() {
@@ -252,7 +257,7 @@ export class MarkdownEditor {
   }
 
   #showNothing(state: 'none' | 'locked' | 'unreadable' | 'board', path: string | null = null) {
-    this.view.setState(EditorState.create({ extensions: this.#lock.of(asLocked(true)) }))
+    this.#clear([], asLocked(true))
     this.shown.setState({ state, path, text: '' })
   }
 
