@@ -120,7 +120,6 @@ function leaveFormatting(view: EditorView): void {
 export const dropPendingPairs: Command = (view) => {
   if (view.state.readOnly) return false
   leaveMarkPairs(view)
-  leaveFormatting(view)
   leaveLink(view)
   const { state } = view
   const changes = state.selection.ranges
@@ -129,6 +128,7 @@ export const dropPendingPairs: Command = (view) => {
     .filter(({ from, to }) => from < to)
   // Undo must not bring these signs back.
   if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
+  leaveFormatting(view)
   return false
 }
 
