@@ -197,13 +197,25 @@ let leftText: HTMLElement | null = null
 const FOCUS_EVENTS = ['blur', 'focusout', 'focus', 'focusin']
 
 /** Ends the word that is being composed. The field keeps the focus: one that is left may save what it holds, or close. */
-function makeReadOnly(field: HTMLInputElement | HTMLTextAreaElement) {
+function endWord(field: HTMLElement, isMeantElsewhere = false) {
   const stop = (event: Event) => event.stopImmediatePropagation()
   for (const type of FOCUS_EVENTS) addEventListener(type, stop, true)
   field.blur()
-  field.readOnly = true
-  field.focus()
+  if (isMeantElsewhere) (field as HTMLInputElement | HTMLTextAreaElement).readOnly = true
+  field.focus({ preventScroll: true })
   for (const type of FOCUS_EVENTS) removeEventListener(type, stop, true)
+}
+
+/**
+ * A shortcut in the middle of a composed word ends this word first, and then does what it always does. Otherwise most would
+ * be ignored, and undo would take back the text before. Must be called before anything else reads the key.
+ */
+export function endWordBeforeShortcut(event: KeyboardEvent): void {
+  const { activeElement } = document
+  // An input method has its own shortcuts, which don't arrive by their name.
+  if (!event.isComposing || event.key === 'Process' || isModifier(event) || !isCommandPress(event)) return
+  if (activeElement instanceof HTMLElement) endWord(activeElement)
+  Object.defineProperty(event, 'isComposing', { value: false })
 }
 
 /** An input method can't be kept from writing into a text. Without one it sends plain keys, which can be held. */
@@ -212,7 +224,7 @@ function stopComposing(event: Event) {
   if (!forWindow || heldWords.has(event) || !(target instanceof HTMLElement)) return
   if (forWindow.isEmpty && forWindow.opened === target) return
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) {
-    makeReadOnly(target)
+    endWord(target, true)
     return forWindow.pushFirst(() => void (target.readOnly = false))
   }
   leftText = target

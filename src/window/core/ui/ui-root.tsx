@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { readWithoutCapsLock } from '#shared/shortcut-key.ts'
+import { endWordBeforeShortcut } from '../registry/typed-ahead.ts'
 import { QuestionLayer } from './parts/dialog.tsx'
 import { MenuLayer } from './parts/menu.tsx'
 import { MessageLayer } from './parts/toast.tsx'
@@ -17,8 +18,9 @@ export function UiRoot({ children, pills }: { children: ReactNode; pills?: React
   useEffect(keepFocusFromDisabled, [])
   useEffect(countDoubleClicksOnce, [])
   useLayoutEffect(() => {
-    addEventListener('keydown', readWithoutCapsLock, true)
-    return () => removeEventListener('keydown', readWithoutCapsLock, true)
+    const readers = [readWithoutCapsLock, endWordBeforeShortcut]
+    for (const read of readers) addEventListener('keydown', read, true)
+    return () => readers.forEach((read) => removeEventListener('keydown', read, true))
   }, [])
   useEffect(drawForMainProcess, [])
   return (
