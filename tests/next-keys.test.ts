@@ -9,9 +9,13 @@ let yorv: Driver
 let keyboard: CDPSession
 
 /** As an input method does: the word changes while it is typed. */
-async function compose() {
+async function beginWord() {
   for (const text of ['ri', '日', '日记'])
     await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+}
+
+async function compose() {
+  await beginWord()
   await keyboard.send('Input.insertText', { text: '日记' })
 }
 
@@ -105,6 +109,26 @@ test('through whatever door a note is opened, what is typed next stands in it, a
   }
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toHaveLength(old.length + 3)
 }, 300_000)
+
+test('a shortcut in the middle of a composed word ends the word, and then does what it always does', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  keyboard = await yorv.page.context().newCDPSession(yorv.page)
+  await yorv.openNote('Alpha', 'first')
+  await yorv.press('Control+End')
+  await beginWord()
+  await yorv.press('Control+o')
+  await yorv.type('heron')
+  await expect.poll(() => yorv.page.getByRole('combobox', { name: 'Search Notes' }).inputValue()).toBe('heron')
+  await yorv.press('Escape')
+  await yorv.untilSaved('Alpha.md', 'first\n日记')
+
+  await yorv.press('Enter')
+  await beginWord()
+  await yorv.press('Control+z')
+  await yorv.untilSaved('Alpha.md', 'first\n日记\n')
+  await yorv.press('Control+Shift+z')
+  await yorv.untilSaved('Alpha.md', 'first\n日记\n日记')
+})
 
 test('after a click on the name above a note, the user goes on writing in its text', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old' } })

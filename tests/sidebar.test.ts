@@ -222,5 +222,7 @@ test('after a note was moved away, the keys of the tree go on at its neighbour',
   await yorv.press('F2', 'Control+a')
   await yorv.type('Eve')
   await yorv.press('Enter')
-  await yorv.until('the other name', async () => (await inVault()).join() === 'Ann.md,Eve.md,Sea')
+  await yorv.type('heron')
+  await yorv.untilSaved('Eve.md', 'heron')
+  expect(await inVault()).toEqual(['Ann.md', 'Eve.md', 'Sea'])
 })

@@ -87,8 +87,10 @@ export function FileTree({ height }: { height?: number }) {
     if (!isRenaming) return
     return () => {
       // With the field gone, no element has the focus.
-      if (document.activeElement === document.body)
-        document.querySelector<HTMLElement>('[data-file-tree]')?.focus({ preventScroll: true })
+      if (document.activeElement !== document.body) return
+      const { leftText } = sidebarStore.getState()
+      const next = leftText?.isConnected ? leftText : document.querySelector<HTMLElement>('[data-file-tree]')
+      next?.focus({ preventScroll: true })
     }
   }, [isRenaming])
 
