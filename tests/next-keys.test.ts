@@ -125,7 +125,7 @@ test('a shortcut in the middle of a composed word ends the word, and then does w
   await yorv.press('Enter')
   await beginWord()
   await yorv.press('Control+z')
-  await yorv.untilSaved('Alpha.md', 'first\n日记\n')
+  await yorv.untilSaved('Alpha.md', 'first\n日记')
   await yorv.press('Control+Shift+z')
   await yorv.untilSaved('Alpha.md', 'first\n日记\n日记')
 })
