@@ -1,9 +1,15 @@
 /** Nothing stands between the words of these, so that the word index holds whole sentences as one word. */
 export const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}]/u
+/** What such texts can end with: also their marks, which belong to several scripts. */
+const UNSPACED_END = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}]$/u
 /** In Japanese, what holds a sentence together. */
 const PARTICLE = /^\p{Script=Hiragana}+$/u
 const MOST_WORDS = 8
+
+/** Returns the text with a space at its end, if the next word needs one. */
+export const withSpaceAfter = (text: string): string =>
+  /\S$/.test(text) && !UNSPACED_END.test(text) ? `${text} ` : text
 
 /** The words of a text in Chinese, Japanese, Thai and the like; none for other texts. */
 export function unspacedWords(text: string): string[] {

@@ -1,5 +1,6 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { draftPath } from '#shared/notes/index.ts'
+import { withSpaceAfter } from '#shared/search/unspaced-search.ts'
 import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 import { appStore } from '../workspace/index.ts'
@@ -37,6 +38,7 @@ export class UnsavedDraft {
   /** For a field that is shown again: the next thought begins behind what was left, and not glued to it. */
   get textToGoOn(): string {
     if (this.isBlank) return ''
+    if (this.#separator === ' ') return withSpaceAfter(this.#text)
     return this.#text.endsWith(this.#separator) ? this.#text : this.#text + this.#separator
   }
 

@@ -106,3 +106,13 @@ test('what is not stored yet goes along to another vault, and stays in none that
   }
   expect([...kept.values()]).toEqual([draft.text])
 })
+
+test('what is written after a half-written text stands apart from it, unless its script has no spaces', () => {
+  const draft = new UnsavedDraft(' ')
+  const texts = ['call Ann', 'call Ann\n', 'ご飯', 'コーヒー', '食べた。', 'ข้าว', '밥', '']
+  const found = texts.map((text) => {
+    draft.write(text)
+    return draft.textToGoOn
+  })
+  expect(found).toEqual(['call Ann ', 'call Ann\n', 'ご飯', 'コーヒー', '食べた。', 'ข้าว', '밥 ', ''])
+})
