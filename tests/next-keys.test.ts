@@ -120,14 +120,16 @@ test('a shortcut in the middle of a composed word ends the word, and then does w
   await yorv.type('heron')
   await expect.poll(() => yorv.page.getByRole('combobox', { name: 'Search Notes' }).inputValue()).toBe('heron')
   await yorv.press('Escape')
+  await yorv.untilWritingIn('first')
   await yorv.untilSaved('Alpha.md', 'first\n日记')
 
-  await yorv.press('Enter')
+  // After the cursor has moved, undo doesn't reach further back.
+  await yorv.press('Control+Home', 'Control+End')
   await beginWord()
   await yorv.press('Control+z')
   await yorv.untilSaved('Alpha.md', 'first\n日记')
-  await yorv.press('Control+Shift+z')
-  await yorv.untilSaved('Alpha.md', 'first\n日记\n日记')
+  await yorv.press('Control+Shift+Z')
+  await yorv.untilSaved('Alpha.md', 'first\n日记日记')
 })
 
 test('after a click on the name above a note, the user goes on writing in its text', async () => {

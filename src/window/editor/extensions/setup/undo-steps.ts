@@ -1,5 +1,5 @@
 import { history } from '@codemirror/commands'
-import type { Extension, Transaction } from '@codemirror/state'
+import { StateField, Transaction, type Extension } from '@codemirror/state'
 
 /** In characters, about five words. */
 const LONGEST_STEP = 30
@@ -24,7 +24,44 @@ function beginsStep({ startState, changes }: Transaction): boolean {
   return begins
 }
 
-/** However quickly somebody types, undoing takes back no more than a few words. */
-export const undoSteps: Extension = history({
-  joinToEvent: (transaction, isAdjacent) => isAdjacent && !beginsStep(transaction),
+/** In milliseconds. */
+const PAUSE = 500
+
+interface Typed {
+  /** When the text was last changed. */
+  time: number
+  /** The composed word that the browser has just taken out, to write it again as its end. */
+  removed?: string
+  /** The user had paused before the end of a composed word, so the next text begins a step. */
+  hasPaused?: boolean
+}
+
+/**
+ * Korean is composed without a break: the last syllable is open while the user pauses, and ends with the next key. This
+ * end belongs to the text before, but what is typed with it comes after the pause.
+ */
+const typed = StateField.define<Typed>({
+  create: () => ({ time: 0 }),
+  update(last, transaction) {
+    if (!transaction.docChanged) return last
+    const time = transaction.annotation(Transaction.time) ?? last.time
+    let [removed, inserted] = ['', '']
+    transaction.changes.iterChanges((from, to, _fromB, _toB, text) => {
+      removed += transaction.startState.sliceDoc(from, Math.min(to, from + LONGEST_STEP))
+      inserted += text.sliceString(0, LONGEST_STEP)
+    })
+    const endsWord = transaction.isUserEvent('input.type.compose') && removed && !inserted
+    if (endsWord && time - last.time >= PAUSE) return { time, removed }
+    return { time, hasPaused: last.removed !== undefined && last.removed === inserted }
+  },
 })
+
+/** However quickly somebody types, undoing takes back no more than a few words. */
+export const undoSteps: Extension = [
+  typed,
+  history({
+    newGroupDelay: PAUSE,
+    joinToEvent: (transaction, isAdjacent) =>
+      isAdjacent && !beginsStep(transaction) && !transaction.startState.field(typed).hasPaused,
+  }),
+]
