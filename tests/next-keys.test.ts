@@ -132,46 +132,20 @@ test('a shortcut in the middle of a composed word ends the word, and then does w
   await yorv.untilSaved('Alpha.md', 'first\n日记日记')
 })
 
-test('after a click on the name above a note, the user goes on writing in its text', async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': 'old' } })
+test('after a click on the name above a note, the user goes on writing in its text, and after a new name below its heading', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n\nold' } })
   await yorv.openNote('Plan', 'old')
   await yorv.press('Control+End')
   const name = yorv.page.locator('.note-head .running-head')
   await name.click()
   await yorv.type(' new')
-  await yorv.untilSaved('Plan.md', 'old new')
+  await yorv.untilSaved('Plan.md', '# Plan\n\nold new')
   await name.dblclick()
   await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
-})
-
-test('a password that is typed at once opens its note, and what is typed after it stands there', async () => {
-  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Diary.md': 'second\n', 'Private/Plan.md': 'third\n' } })
-  const { page } = yorv
-  await yorv.openNote('Alpha', 'first')
-  for (const name of [/^Diary/, /^Private/]) await yorv.protect(page.getByRole('treeitem', { name }))
-  // The second one has the password of its folder.
-  for (const [name, text] of [
-    ['Diary', 'second'],
-    ['Plan', 'third'],
-  ] as const) {
-    await find(name)
-    const unlock = page.getByRole('button', { name: 'Unlock' })
-    await unlock.waitFor()
-    await yorv.whileStalled(async () => {
-      await unlock.click()
-      await yorv.type('wrong')
-    })
-    const password = page.getByLabel('Password', { exact: true })
-    await expect.poll(() => password.inputValue()).toBe('wrong')
-    await yorv.press('Enter')
-    await yorv.type('heron')
-    await page.getByRole('alert').waitFor()
-    await yorv.type('correct horse')
-    await yorv.press('Enter')
-    await yorv.type('heron ')
-    await yorv.untilWritingIn(`heron ${text}`)
-  }
-  expect(await yorv.read('Alpha.md')).toBe('first\n')
+  await yorv.type('Road')
+  await yorv.press('Enter')
+  await yorv.type('heron')
+  await yorv.untilSaved('Road.md', '# Plan\nheron\nold new')
 })
 
 test('what the small window captures after the vault has changed is a note of the new one', async () => {

@@ -8,6 +8,7 @@ import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#c
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
+import { firstPlaceOf } from './editor-state-json.ts'
 import { giveFirstName } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
@@ -78,7 +79,10 @@ export function EditableTitle(props: EditableTitleProps) {
 
   function write(toStart: boolean) {
     // A new note may hold a template, and the user goes on below it.
-    if (toStart) editor?.view.dispatch({ selection: { anchor: wasNew ? editor.view.state.doc.length : 0 } })
+    if (toStart && editor) {
+      const anchor = wasNew ? editor.view.state.doc.length : firstPlaceOf(editor.text)
+      editor.view.dispatch({ selection: { anchor } })
+    }
     editor?.view.focus()
   }
 
