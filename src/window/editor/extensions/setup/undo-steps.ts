@@ -1,5 +1,6 @@
-import { history } from '@codemirror/commands'
-import { StateField, Transaction, type Extension } from '@codemirror/state'
+import { history, redo, undo } from '@codemirror/commands'
+import { StateField, Transaction, type Extension, type StateCommand } from '@codemirror/state'
+import { keymap, type Command } from '@codemirror/view'
 
 /** In characters, about five words. */
 const LONGEST_STEP = 30
@@ -56,6 +57,22 @@ const typed = StateField.define<Typed>({
   },
 })
 
+/** Skips steps that changed nothing in the end, such as a composed word that was given up. */
+const visibly =
+  (step: StateCommand): Command =>
+  (view) => {
+    let isSeen = false
+    const dispatch = (transaction: Transaction) => {
+      isSeen = transaction.docChanged || transaction.effects.length > 0
+      view.dispatch(transaction)
+    }
+    while (!isSeen && step({ state: view.state, dispatch }));
+    return true
+  }
+
+export const undoVisibly = visibly(undo)
+const redoVisibly = visibly(redo)
+
 /** However quickly somebody types, undoing takes back no more than a few words. */
 export const undoSteps: Extension = [
   typed,
@@ -64,4 +81,8 @@ export const undoSteps: Extension = [
     joinToEvent: (transaction, isAdjacent) =>
       isAdjacent && !beginsStep(transaction) && !transaction.startState.field(typed).hasPaused,
   }),
+  keymap.of([
+    { key: 'Mod-z', run: undoVisibly, shift: redoVisibly, preventDefault: true },
+    { key: 'Mod-y', mac: 'Mod-Shift-z', run: redoVisibly, preventDefault: true },
+  ]),
 ]
