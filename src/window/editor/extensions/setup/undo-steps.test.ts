@@ -18,6 +18,9 @@ test('what is typed after a pause is undone by itself, also when a Korean syllab
   change(3006, 'input.type', 1, 1, ' ')
   change(3050, 'input.type.compose.start', 2, 2, 'ㄴ')
   change(3100, 'input.type.compose', 2, 3, '나')
+  // A word that is given up leaves nothing to undo.
+  change(9000, 'input.type.compose.start', 3, 3, 'ㄷ')
+  change(9050, 'input.type.compose', 3, 4)
   const texts = [state.doc.toString()]
   const view = {
     get state() {
