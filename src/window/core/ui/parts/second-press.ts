@@ -60,6 +60,8 @@ export function countDoubleClicksOnce(): () => void {
     const [lastEvent, before] = [last, pressed]
     last = event
     pressed = pressedBy(event)
+    // Where a drag can begin, a press has no "mousedown", but still comes between two others.
+    if (lastDown && !isNextTo(lastDown, event)) lastDown = null
     // What was pressed may be dragged now, which begins with this event.
     const isSame = before?.control === pressed.control && before.layer === pressed.layer
     if (!isSame && lastEvent && isNextTo(lastEvent, event)) ignore(event)
