@@ -8,6 +8,7 @@ import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
 import { findCardFile, nodeVaultPath } from '../links/file-cards.ts'
 import { linkAddressOf } from '../links/link-cards.ts'
 import { CardBody, GreyLines } from './card-body.tsx'
+import { useFocusWhenNew } from './new-card.tsx'
 import styles from './cards.module.css'
 
 type Press = PointerEvent<HTMLElement>
@@ -20,6 +21,7 @@ export interface CardActions {
   onOpen(card: BrainstormNode): void
   onRename(frame: BrainstormNode): void
   onTextChange(id: string, text: string): void
+  onNewCardLeft(): void
   /** Something in a card that is not selected has got the focus. */
   onFocus(id: string): void
 }
@@ -27,6 +29,8 @@ export interface CardActions {
 interface BrainstormNodeCardProps {
   node: BrainstormNode
   isSelected: boolean
+  /** Its field has the focus, so that an input method takes the first key. */
+  isNew: boolean
   /** For a frame, the number of cards in it. */
   childCount: number
   vaultPath: string | null
@@ -73,9 +77,10 @@ function useScrolledBack(isSelected: boolean) {
 }
 
 export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: BrainstormNodeCardProps) {
-  const { node, isSelected, childCount, vaultPath, isReadable, actions } = props
+  const { node, isSelected, isNew, childCount, vaultPath, isReadable, actions } = props
   const [isReached, setReached] = useState(false)
   const body = useScrolledBack(isSelected)
+  const card = useFocusWhenNew(isNew)
   const file = nodeVaultPath(node)
   const path = vaultTree(() => findCardFile(node, vaultPath))
   const title = node.title || (file && displayName(file)) || node.ref?.url || ''
@@ -92,6 +97,7 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
   ]
   return (
     <div
+      ref={card}
       className={className.filter(Boolean).join(' ')}
       style={{ left: node.x, top: node.y, width: node.width, height: node.height }}
       data-brainstorm-node-id={node.id}
@@ -99,6 +105,8 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
       onPointerEnter={() => setReached(true)}
       onPointerLeave={() => setReached(false)}
       onFocus={() => !isSelected && actions.onFocus(node.id)}
+      // When another window gets the focus, the field keeps it in this one.
+      onBlur={({ target }) => isNew && target !== document.activeElement && actions.onNewCardLeft()}
       onDoubleClick={({ target }) => {
         // In a text this selects a word.
         if ((target as Element).closest('textarea, .cm-editor, button')) return

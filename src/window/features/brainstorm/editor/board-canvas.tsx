@@ -15,12 +15,12 @@ import type { BrainstormBoard, BrainstormNode } from '#core/brainstorm/index.ts'
 import { leaveText } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
 import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'
+import { FrameName } from '../cards/new-card.tsx'
 import { EdgeLayer } from '../edges/edge-layer.tsx'
 import { useEdges } from '../edges/use-edges.ts'
 import { rectsIntersect } from '../geometry/rectangles.ts'
-import type { BoardEditor } from './board-editor.ts'
+import { isTextField, type BoardEditor } from './board-editor.ts'
 import { createGestures } from './gestures.ts'
-import { isTextField } from './use-board-keys.ts'
 import styles from './board.module.css'
 
 /** Below, text is too small to read. */
@@ -52,6 +52,20 @@ function Marquee({ editor }: { editor: BoardEditor }) {
   return <div className={styles.marquee} style={{ width, height, transform: `translate(${x}px, ${y}px)` }} />
 }
 
+function NewFrameName({ editor, cards }: { editor: BoardEditor; cards: ReadonlyMap<string, BrainstormNode> }) {
+  const card = cards.get(useStore(editor.store, (state) => state.newCard) ?? '')
+  if (card?.type !== 'group') return null
+  return (
+    <FrameName
+      key={card.id}
+      frame={card}
+      onChange={(title) => editor.setTitle(card.id, title)}
+      onEnd={editor.takeFocus}
+      onLeave={editor.leaveNewCard}
+    />
+  )
+}
+
 interface CardLayerProps {
   editor: BoardEditor
   nodes: readonly BrainstormNode[]
@@ -64,6 +78,7 @@ const CardLayer = memo(function CardLayer({ editor, nodes, actions }: CardLayerP
   // Deferred, so that the board goes on moving while many cards are mounted.
   const rendered = useDeferredValue(useStore(editor.camera.store, (state) => state.rendered))
   const isReadable = useDeferredValue(useStore(editor.camera.store, ({ restingZoom }) => restingZoom >= READABLE_ZOOM))
+  const newCard = useStore(editor.store, (state) => state.newCard)
   const childCounts = new Map<string, number>()
   for (const { parentFrameId } of nodes)
     if (parentFrameId) childCounts.set(parentFrameId, (childCounts.get(parentFrameId) ?? 0) + 1)
@@ -75,6 +90,7 @@ const CardLayer = memo(function CardLayer({ editor, nodes, actions }: CardLayerP
       key={node.id}
       node={node}
       isSelected={selected.has(node.id)}
+      isNew={node.id === newCard}
       childCount={childCounts.get(node.id) ?? 0}
       vaultPath={vaultPath}
       isReadable={isReadable || (selected.size === 1 && selected.has(node.id))}
@@ -119,7 +135,7 @@ function takeLinks(editor: BoardEditor, event: DragEvent): void {
 }
 
 function takePaste(editor: BoardEditor, event: ClipboardEvent): void {
-  if (isTextField(event.target)) return
+  if (editor.isWriting(event.target)) return
   event.preventDefault()
   editor.paste(event.clipboardData)
 }
@@ -141,6 +157,7 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onOpen: editor.openCard,
       onRename: (frame) => void editor.renameFrame(frame),
       onTextChange: editor.setText,
+      onNewCardLeft: editor.leaveNewCard,
       onFocus: (id) => editor.selectCards([id]),
     }),
     [editor, gestures, startConnecting],
@@ -184,6 +201,7 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
     >
       <World camera={camera}>
         <CardLayer editor={editor} nodes={nodes} actions={cardActions} />
+        <NewFrameName editor={editor} cards={cards} />
         <Marquee editor={editor} />
         <EdgeScale camera={camera}>
           <EdgeLayer

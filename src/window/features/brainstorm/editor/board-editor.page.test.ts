@@ -67,7 +67,8 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   await expect.poll(() => stored(world).nodes[0]).toMatchObject({ x: 320, y: 130 })
 
   await page.getByRole('button', { name: 'Add text card' }).click()
-  await keyboard.type('Elm or lime')
+  // An input method sends no keys, only text for the field with the focus.
+  await keyboard.insertText('Elm or lime')
   await expect.poll(() => stored(world).nodes[2]!.text).toBe('Elm or lime')
   // The next card doesn't hide it.
   await page.getByRole('button', { name: 'Add text card' }).click()
@@ -111,7 +112,7 @@ test('a press beside a card never leads into its text', async () => {
   await page.keyboard.type('x')
   await page.getByRole('toolbar').getByRole('button', { name: 'Frame', exact: true }).click()
   await drag([350, 150], [1080, 400])
-  await page.keyboard.type('Trees')
+  await page.keyboard.insertText('Trees')
   await page.keyboard.press('Enter')
   await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees'])
   // Inside the frame.

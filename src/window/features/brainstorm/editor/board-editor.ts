@@ -35,6 +35,8 @@ interface BoardEditorState {
   tool: BoardTool
   selectedEdge: string | null
   selectedCards: ReadonlySet<string>
+  /** The card whose field has the focus although nothing was written in it yet. */
+  newCard: string | null
   marquee: Rectangle | null
   guides: readonly SnapGuide[]
 }
@@ -51,6 +53,9 @@ const ONLY_ADDRESSES = 'Only web addresses become cards. Put text into a text ca
 
 export const newTextCard = { type: 'text', text: 'New thought' } as const
 export const newFrame = { type: 'group', title: 'Frame' } as const
+
+export const isTextField = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
 
 /** Whether something between the two elements can scroll further in this direction. */
 function scrollsOn(from: Element, card: Element, by: number): boolean {
@@ -70,6 +75,7 @@ export class BoardEditor implements EdgeHost {
     tool: 'select',
     selectedEdge: null,
     selectedCards: new Set(),
+    newCard: null,
     marquee: null,
     guides: [],
   }))
@@ -98,11 +104,17 @@ export class BoardEditor implements EdgeHost {
 
   setTool = (tool: BoardTool): void => this.store.setState({ tool })
 
-  selectCards = (ids: Iterable<string>): void =>
+  selectCards = (ids: Iterable<string>): void => {
+    if (this.store.getState().newCard) this.takeFocus()
     this.store.setState({ selectedCards: new Set(ids), selectedEdge: null })
+  }
 
-  selectEdge = (id: string | null, keepsCards = false): void =>
-    this.store.setState({ selectedEdge: id, ...(!keepsCards && { selectedCards: new Set() }) })
+  selectEdge = (id: string | null, keepsCards = false): void => {
+    if (!keepsCards) this.selectCards([])
+    this.store.setState({ selectedEdge: id })
+  }
+
+  takeFocus = (): void => this.camera.element?.focus({ preventScroll: true })
 
   deleteSelection = (): void => {
     const { selectedEdge, selectedCards } = this.store.getState()
@@ -131,6 +143,7 @@ export class BoardEditor implements EdgeHost {
     const { nodes, edges } = pastedCards(copied)
     this.document.update((board) => ({ ...withCards(board, ...nodes), edges: [...board.edges, ...edges] }))
     this.selectCards(nodes.map(({ id }) => id))
+    this.awaitText()
   }
 
   frameSelectedCards = (): void => {
@@ -138,6 +151,7 @@ export class BoardEditor implements EdgeHost {
     if (!made) return
     this.document.update(() => made.board)
     this.selectCards([made.frame.id])
+    this.awaitText()
     brainstormController.cardAdded('group', 'frame_selected')
   }
 
@@ -151,7 +165,8 @@ export class BoardEditor implements EdgeHost {
       return true
     }
     const isShortcut = event.ctrlKey || event.metaKey
-    if (!isShortcut && !event.altKey && event.key.length === 1 && event.key !== ' ') this.#writeInNewCard()
+    // Space pans, and a name begins with neither.
+    if (!isShortcut && (event.key === ' ' || event.key === 'Enter')) return isTextField(event.target)
     if (!isShortcut || event.altKey || event.shiftKey) return false
     const key = shortcutKeyOf(event)
     if (key === 'c' && selectedCards.size) this.#copySelectedCards()
@@ -160,34 +175,34 @@ export class BoardEditor implements EdgeHost {
     return true
   }
 
-  /** The selected card, if it was just added. */
-  get #newCard(): BrainstormNode | undefined {
+  /**
+   * Moves the focus into the field of the selected card if nobody has written in it yet. An input method needs the field
+   * before the first key.
+   */
+  awaitText = (): void => {
     const [id, ...others] = this.store.getState().selectedCards
     const card = others.length ? undefined : this.document.board.nodes.find((node) => node.id === id)
-    return card && (card.text === newTextCard.text || card.title === newFrame.title) ? card : undefined
+    const isNew = card && (card.text === newTextCard.text || card.title === newFrame.title)
+    this.store.setState({ newCard: isNew ? card.id : null })
   }
 
-  /**
-   * Moves the focus into a card that was just added, so that the user can type without a click. The pressed key becomes
-   * the first letter; for a frame, that of its name. Returns whether the card takes text now.
-   */
-  #writeInNewCard(): boolean {
-    const card = this.#newCard
-    if (card?.type === newFrame.type) void this.renameFrame(card)
-    if (card?.type !== newTextCard.type) return false
-    const area = this.camera.element?.querySelector<HTMLTextAreaElement>(
-      `[data-brainstorm-node-id="${CSS.escape(card.id)}"] textarea`,
-    )
-    area?.focus({ preventScroll: true })
-    area?.select()
-    return Boolean(area)
+  leaveNewCard = (): void => this.store.setState({ newCard: null })
+
+  /** Whether keys and presses belong to the text of a field. A new card is moved, copied and deleted until it has one. */
+  isWriting(field: EventTarget | null): boolean {
+    if (!isTextField(field)) return false
+    if (!this.store.getState().newCard || !(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement))
+      return true
+    const { value, selectionStart, selectionEnd } = field
+    const isUntouched = value === newTextCard.text || value === newFrame.title
+    return !isUntouched || selectionEnd! - selectionStart! < value.length
   }
 
   /** Web addresses become cards. Other text is for a text card that was just added. Says so if it can't be used. */
   paste(data: DataTransfer): void {
     const text = data.getData('text/plain')
     if (this.addLinks(text, this.camera.center, 'paste')) return
-    if (text && this.#writeInNewCard()) document.execCommand('insertText', false, text)
+    if (text && this.store.getState().newCard) document.execCommand('insertText', false, text)
     else this.refuse(data)
   }
 
@@ -206,7 +221,8 @@ export class BoardEditor implements EdgeHost {
     this.selectCards([card.id])
     this.camera.reveal(card)
     // If the pressed button kept the focus, Space would add another card.
-    this.camera.element?.focus({ preventScroll: true })
+    this.takeFocus()
+    this.awaitText()
     brainstormController.cardAdded(card.type, source)
   }
 
@@ -232,10 +248,13 @@ export class BoardEditor implements EdgeHost {
 
   setText = (id: string, text: string): void => this.document.update((board) => withCardField(board, id, 'text', text))
 
+  setTitle = (id: string, title: string): void =>
+    this.document.update((board) => withCardField(board, id, 'title', title))
+
   /** Asks for a frame's name. */
   renameFrame = async ({ id, title }: BrainstormNode): Promise<void> => {
     const name = await askText({ title: 'Name this frame', value: title, mayBeEmpty: true })
-    if (name !== null) this.document.update((board) => withCardField(board, id, 'title', name))
+    if (name !== null) this.setTitle(id, name)
   }
 
   openCard = (card: BrainstormNode): void => {

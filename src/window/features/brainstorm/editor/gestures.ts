@@ -24,7 +24,7 @@ function writeAt(area: HTMLTextAreaElement, { clientX, clientY }: Pointer): void
 /** What presses on the canvas and on cards begin. */
 export function createGestures(editor: BoardEditor) {
   const { document: boardDocument, camera, store } = editor
-  const takeFocus = () => camera.element?.focus({ preventScroll: true })
+  const { takeFocus } = editor
 
   function startPan(press: PressEvent<HTMLElement>): void {
     const { clientX, clientY } = press
@@ -52,7 +52,10 @@ export function createGestures(editor: BoardEditor) {
         editor.selectCards(inside.map(({ id }) => id))
         store.setState({ marquee })
       },
-      () => store.setState({ marquee: null }),
+      () => {
+        store.setState({ marquee: null })
+        editor.awaitText()
+      },
     )
   }
 
@@ -69,7 +72,8 @@ export function createGestures(editor: BoardEditor) {
     const { tool } = store.getState()
     takeFocus()
     store.setState({ selectedEdge: null })
-    if (placeCard(press)) return
+    // The browser would give the focus back to the canvas.
+    if (placeCard(press)) return press.preventDefault()
     if (tool === 'select' && press.shiftKey) return startMarquee(press)
     editor.selectCards([])
     if (press.button === 1 || tool === 'select' || editor.isSpaceHeld) startPan(press)
@@ -118,7 +122,7 @@ export function createGestures(editor: BoardEditor) {
     const isSelected = selectedCards.has(card.id)
     const text = target.closest('textarea, .cm-editor')
     // In a text field that the user is editing, the pointer selects text.
-    if (text && (text === document.activeElement || !(text instanceof HTMLTextAreaElement))) {
+    if (text?.matches('.cm-editor') || (text === document.activeElement && editor.isWriting(text))) {
       if (!isSelected) editor.selectCards([card.id])
       return
     }
@@ -134,10 +138,9 @@ export function createGestures(editor: BoardEditor) {
     const { clientX, clientY } = press
     takeFocus()
     startDrag(press, members, (isMoved) => {
-      if (isMoved) return
+      if (!isMoved && text instanceof HTMLTextAreaElement) return writeAt(text, { clientX, clientY })
       // To the user, the inside of a frame is canvas.
-      if (card.type === 'group') placeCard({ clientX, clientY })
-      else if (text instanceof HTMLTextAreaElement) writeAt(text, { clientX, clientY })
+      if (isMoved || card.type !== 'group' || !placeCard({ clientX, clientY })) editor.awaitText()
     })
   }
 

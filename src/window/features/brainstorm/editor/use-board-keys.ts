@@ -4,15 +4,12 @@ import type { BoardEditor } from './board-editor.ts'
 /** These have a use of their own for the keys. */
 const OTHER_WIDGETS = 'dialog, [role="dialog"], [role="tree"], [role="menu"], [role="listbox"], [role="grid"]'
 
-export const isTextField = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
-
 /** The keys work wherever the focus is, unless somebody else handles them. */
 export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.key === ' ') editor.holdSpace(true)
     const { target } = event
-    if (event.defaultPrevented || isTextField(target) || !(target instanceof Element)) return
+    if (event.defaultPrevented || editor.isWriting(target) || !(target instanceof Element)) return
     const isInside = editor.camera.element?.parentElement?.contains(target)
     if (!isInside && (!isFocusedPane || target.closest(OTHER_WIDGETS))) return
     if (editor.pressKey(event)) event.preventDefault()
