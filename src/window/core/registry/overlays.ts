@@ -13,7 +13,7 @@ type OverlayProps<Id extends OverlayId> = Overlays[Id] & { onClose(): void }
 
 type Overlay<Id extends OverlayId> = Rendered<OverlayProps<Id>> & {
   id: Id
-  /** Rendered inside the workspace instead of above it; closing it returns the focus to the note. */
+  /** Rendered inside the workspace instead of above it. */
   isInWorkspace?: boolean
   /** Always rendered: it decides itself when it is visible. */
   isAlwaysOpen?: boolean

@@ -18,7 +18,7 @@ type AnyOverlay = (typeof overlays.entries)[number]
 function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   const given = openOverlays((state): object | undefined => state[overlay.id as OverlayId])
   const isOpen = given !== undefined
-  useTextAfter(isOpen && overlay.isInWorkspace === true)
+  useTextAfter(isOpen)
   if (!isOpen && !overlay.isAlwaysOpen) return null
   const close = () => closeOverlay(overlay.id)
   // The types of `openOverlay` ensure that the properties fit the overlay.
