@@ -56,7 +56,9 @@ function drawnTables(decorations: DecorationSet, changes: ChangeDesc, isNew: boo
   for (const cursor = decorations.iter(); cursor.value; cursor.next()) {
     const { from, to, value } = cursor
     const isUntouched = !isNew && !changes.touchesRange(from, to)
-    drawn.set(changes.mapPos(from, -1), { to: changes.mapPos(to), decoration: value, isUntouched })
+    const table = { to: changes.mapPos(to), decoration: value, isUntouched }
+    // What is inserted at its start belongs to its first row, or stands above it.
+    for (const side of [-1, 1]) drawn.set(changes.mapPos(from, side), table)
   }
   return drawn
 }

@@ -299,6 +299,12 @@ test.each([
   expect(await text()).toBe(expected)
 })
 
+test('a table stays drawn when a line is added right above it', async () => {
+  await open(table)
+  await press('Enter')
+  expect([await text(), await shown()]).toEqual([`\n${table}`, ['a b', '1 2']])
+})
+
 test('a long table stays where it is while it is written in', async () => {
   const rows = Array.from({ length: 1000 }, (_, index) => `| row ${index} | ${index} |`)
   await open(`top\n\n| a | b |\n| - | - |\n${rows.join('\n')}\n\nend`)
