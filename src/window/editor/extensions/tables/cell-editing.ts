@@ -332,6 +332,8 @@ export function editCells(container: HTMLElement, view: EditorView) {
     // A click that follows a link must not open the cell for editing.
     const isLink = (event.target as Element).closest('a, .cm-wikilink')
     if (isLink && (isModClick(event) || event.button === 1) && !isEdited(cell)) event.preventDefault()
+    // The browser marks the word of a double click only if nothing is selected, but the first click has selected the cell.
+    if (event.detail === 2 && isEdited(cell)) getSelection()!.collapseToStart()
   })
   listen('focusin', (cell) => {
     if (view.state.readOnly) return

@@ -299,6 +299,15 @@ test.each([
   expect(await text()).toBe(expected)
 })
 
+test('a click selects a cell, and a double click its word', async () => {
+  await open('| one two |\n| - |\n')
+  await cell(0, 0).click({ position: { x: 20, y: 15 } })
+  expect(await shown()).toEqual(['[<one two>]'])
+  await press('Escape')
+  await cell(0, 0).dblclick({ position: { x: 20, y: 15 } })
+  expect(await shown()).toEqual(['[<one> two]'])
+})
+
 test('a table stays drawn when a line is added right above it', async () => {
   await open(table)
   await press('Enter')
