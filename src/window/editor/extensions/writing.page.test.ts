@@ -79,6 +79,7 @@ test.each([
   ['- Sad :(‹Enter›a ("b‹Enter›(*) and (a *).', '- Sad :(\n- a ("b\n- (*) and (a *).|'],
   ['*‹Enter›‹Control+z›‹Control+z›', '|'],
   ['a; /* b c   */‹Enter›d', 'a; /* b c   */\nd|'],
+  ['a /* b */ c', 'a /* b */ c|'],
   // Marks that a shortcut inserts
   ['is ‹Control+b›very ‹Control+b›good.', 'is **very** good.|'],
   ['‹Control+b›b ‹Control+i›c‹Control+i› d‹Control+b› e', '**b *c* d** e|'],

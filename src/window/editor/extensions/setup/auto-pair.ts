@@ -81,12 +81,18 @@ const pairMarkers = EditorView.inputHandler.of((view, from, to, marker) => {
   return true
 })
 
-/** Removes the added star when the user types a space, since "* milk" and "2 * 3" have a single star. */
-const dropPairBeforeBlank = EditorView.inputHandler.of((view, from, to, text) => {
+/** Removes the added star when the next key shows that it has no partner, as in "* milk", "2 * 3" and at the end of a comment. */
+const dropUnneededPair = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view
-  if (text !== ' ' || from !== to || view.compositionStarted || state.selection.ranges.length > 1) return false
+  if (!/^[ /]$/.test(text) || from !== to || view.compositionStarted || state.selection.ranges.length > 1) return false
   const pair = state.field(pendingAutoPairField).find(({ position }) => position === from)
-  if (!pair || pair.marker === '`' || isInMarkPair(state) || state.sliceDoc(from - 1, from) !== pair.marker)
+  if (
+    !pair ||
+    pair.marker === '`' ||
+    (text === '/' && pair.marker !== '*') ||
+    isInMarkPair(state) ||
+    state.sliceDoc(from - 1, from) !== pair.marker
+  )
     return false
   view.dispatch({
     changes: { from, to: from + 1, insert: text },
@@ -117,7 +123,7 @@ export const markdownAutoPairExtension = (enabled = true): Extension => [
     ? [
         pendingPairsExtension,
         pairMarkers,
-        dropPairBeforeBlank,
+        dropUnneededPair,
         Prec.high(keymap.of([{ key: 'Backspace', run: deleteEmptyPair }])),
       ]
     : [],
