@@ -148,6 +148,17 @@ test('after a click on the name above a note, the user goes on writing in its te
   await yorv.untilSaved('Road.md', '# Plan\nheron\nold new')
 })
 
+test('a note that opens in another tab goes on where the user was last in it', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n\nlast\n' } })
+  await yorv.openNote('Alpha', 'first')
+  await yorv.press('Control+Home', 'End')
+  await yorv.type(' heron')
+  await yorv.press('Control+w')
+  await yorv.row('Alpha').click()
+  await yorv.type(' ibis')
+  await yorv.untilSaved('Alpha.md', 'first heron ibis\n\nlast\n')
+})
+
 test('what the small window captures after the vault has changed is a note of the new one', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv

@@ -46,9 +46,9 @@ function restoreState(tabId: string, path: string, text: string, extensions: Ext
   if (!kept) {
     const doc = docOf(text)
     const place = findPlace(tabId, path, doc)
-    return (
-      place && { state: EditorState.create({ doc, selection: place.selection, extensions }), scrollTo: place.scrollTo }
-    )
+    if (!place) return null
+    const { selection, ...shown } = place
+    return { ...shown, state: EditorState.create({ doc, selection, extensions }) }
   }
   const state = EditorState.fromJSON(kept, { extensions }, fields)
   const { scrollTo } = kept

@@ -13,7 +13,7 @@ interface Place {
 }
 
 const KEY = 'yorv.places'
-const MOST_TABS = 200
+const MOST_PLACES = 200
 
 function readPlaces(): [tabId: string, place: Place][] {
   try {
@@ -32,7 +32,7 @@ function topOf(view: EditorView): Place['top'] {
   return { line: view.state.doc.lineAt(from).number, hidden: edge - top }
 }
 
-/** Stores the place of a tab in its note for the next start of the program. */
+/** Stores the place of a tab in its note, for the next start of the program and for other tabs. */
 export function keepPlace(tabId: string, path: string, view: EditorView, isScrolled: boolean): void {
   if (isLockedFilePath(path)) return
   const { doc, selection } = view.state
@@ -43,17 +43,21 @@ export function keepPlace(tabId: string, path: string, view: EditorView, isScrol
     column: selection.main.head - line.from,
     top: isScrolled ? topOf(view) : null,
   }
-  const others = readPlaces().filter(([id]) => id !== tabId)
-  localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_TABS)))
+  const others = readPlaces().filter(([id, other]) => id !== tabId || other.path !== path)
+  localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_PLACES)))
 }
 
+/** A tab that has not shown the note goes on where the user was last in it. */
 export function findPlace(tabId: string, path: string, doc: Text) {
-  const place = readPlaces().find(([id]) => id === tabId)?.[1]
-  if (place?.path !== path) return null
+  const places = readPlaces().filter(([, place]) => place.path === path)
+  const own = places.find(([id]) => id === tabId)
+  const place = (own ?? places.at(-1))?.[1]
+  if (!place) return null
   const { line, column, top } = place
   const lineAt = (number: number) => doc.line(Math.min(Math.max(number, 1), doc.lines))
   const { from, to } = lineAt(line)
   return {
+    isNew: !own,
     selection: EditorSelection.cursor(Math.min(from + column, to)),
     scrollTo: top ? EditorView.scrollIntoView(lineAt(top.line).from, { y: 'start', yMargin: -top.hidden }) : undefined,
   }

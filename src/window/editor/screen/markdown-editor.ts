@@ -269,7 +269,7 @@ export class MarkdownEditor {
     const { tabId } = this
     const isOpen = tabId !== null && findTab(appStore.getState(), tabId) !== undefined
     if (isOpen && !isLockedFilePath(session.path)) keepState(tabId, this.view, session.path, this.#isScrolled)
-    if (isOpen) this.#keepPlace()
+    this.#keepPlace()
     this.#session = this.#viewer = null
     leaveNote(session, viewer)
   }

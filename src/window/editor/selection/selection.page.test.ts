@@ -155,7 +155,7 @@ test('an instruction of the user survives a refusal', async () => {
   await field.fill(' In French ')
   await button('Transform').click()
   await panel().getByText('Add an AI API key').waitFor()
-  await button('Try again').click()
+  await button('Try again').press('Enter')
   expect([asked, await field.inputValue()]).toEqual([['In French'], ' In French '])
 })
 
