@@ -56,7 +56,7 @@ test('everybody can use the window', { timeout: 400_000 }, async () => {
   await page.getByRole('combobox', { name: 'Command palette' }).fill('no such command')
   await page.getByText('No commands found').waitFor()
   await look('palette without results', '[role=dialog]')
-  await yorv.press('Escape', 'Control+Shift+f')
+  await yorv.press('Escape', 'Control+Shift+F')
   await yorv.type('harbour')
   await page.locator('.sidebar-panel', { hasText: 'Plan' }).waitFor()
   await look('search', '.shell-sidebar')
