@@ -99,7 +99,12 @@ test('through whatever door a note is opened, what is typed next stands in it, a
     )
     await yorv.whileStalled(async () => {
       await open(note)
-      for (const [type] of typed) await type()
+      for (const [type] of typed) {
+        // A text that has waited for a while takes no changes but this one.
+        if (type === compose && note !== daily.note)
+          await yorv.page.locator('.cm-content[aria-readonly="true"]').first().waitFor()
+        await type()
+      }
     })
     await yorv.untilSaved(`${note}.md`, around.join(typed.map(([, written]) => written).join('')))
     expect(await yorv.read('Alpha.md')).toBe(first)

@@ -120,12 +120,13 @@ export class MarkdownEditor {
     if (start.target !== this.view.contentDOM || !holdWord(start)) return
     this.#word = new Promise((resolve) => {
       // The browser still writes the word after this event.
-      this.view.contentDOM.addEventListener('compositionend', () => setTimeout(resolve), { once: true })
+      for (const end of ['compositionend', 'blur'])
+        this.view.contentDOM.addEventListener(end, () => setTimeout(resolve), { once: true })
       this.#stop.signal.addEventListener('abort', () => resolve())
     })
     // If nothing opens here, the note comes back.
     if (!this.isReading) holdKeysIn(this.view.contentDOM, this.#open(this.tabId, this.wantedPath))
-    if (this.view.state.doc.length) this.#showEmptyPage()
+    if (this.view.state.doc.length || this.view.state.readOnly) this.#showEmptyPage()
   }
 
   #showEmptyPage() {
