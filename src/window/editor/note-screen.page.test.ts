@@ -21,9 +21,11 @@ test.each([
   ['# Monday\nRain\n', '# Monday\nRain\n|'],
   ['Rain', '|Rain'],
 ])('what is typed at once in %j breaks no heading', async (note, typed) => {
-  const props = { notes: ['Monday.md'], writes: true }
-  const { files } = await bench.show('editor/opened-notes.fixture.tsx', { props, notes: { 'Monday.md': note } })
+  // Each text is a note of its own: the cursor would go where it was in the last one.
+  const name = `${note.length}.md`
+  const props = { notes: [name], writes: true }
+  const { files } = await bench.show('editor/opened-notes.fixture.tsx', { props, notes: { [name]: note } })
   await bench.page.locator('.cm-content:focus').waitFor()
   await bench.page.keyboard.type('|')
-  await expect.poll(() => files.get('/vault/Monday.md')).toBe(typed)
+  await expect.poll(() => files.get(`/vault/${name}`)).toBe(typed)
 })
