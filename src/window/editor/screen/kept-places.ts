@@ -13,7 +13,10 @@ interface Place {
 }
 
 const KEY = 'yorv.places'
-const MOST_PLACES = 200
+const MOST_TABS = 200
+
+/** By path, for tabs that have not shown the note. Not stored, since it would tell which notes were read. */
+const lastPlaces = new Map<string, Place>()
 
 function readPlaces(): [tabId: string, place: Place][] {
   try {
@@ -32,7 +35,7 @@ function topOf(view: EditorView): Place['top'] {
   return { line: view.state.doc.lineAt(from).number, hidden: edge - top }
 }
 
-/** Stores the place of a tab in its note, for the next start of the program and for other tabs. */
+/** Keeps the place of a tab in its note, for the next start of the program and for other tabs. */
 export function keepPlace(tabId: string, path: string, view: EditorView, isScrolled: boolean): void {
   if (isLockedFilePath(path)) return
   const { doc, selection } = view.state
@@ -43,15 +46,15 @@ export function keepPlace(tabId: string, path: string, view: EditorView, isScrol
     column: selection.main.head - line.from,
     top: isScrolled ? topOf(view) : null,
   }
-  const others = readPlaces().filter(([id, other]) => id !== tabId || other.path !== path)
-  localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_PLACES)))
+  lastPlaces.set(path, place)
+  const others = readPlaces().filter(([id]) => id !== tabId)
+  localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_TABS)))
 }
 
 /** A tab that has not shown the note goes on where the user was last in it. */
 export function findPlace(tabId: string, path: string, doc: Text) {
-  const places = readPlaces().filter(([, place]) => place.path === path)
-  const own = places.find(([id]) => id === tabId)
-  const place = (own ?? places.at(-1))?.[1]
+  const own = readPlaces().find(([id, place]) => id === tabId && place.path === path)?.[1]
+  const place = own ?? lastPlaces.get(path)
   if (!place) return null
   const { line, column, top } = place
   const lineAt = (number: number) => doc.line(Math.min(Math.max(number, 1), doc.lines))

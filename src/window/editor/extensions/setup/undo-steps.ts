@@ -46,12 +46,14 @@ const typed = StateField.define<Typed>({
   update(last, transaction) {
     if (!transaction.docChanged) return last
     const time = transaction.annotation(Transaction.time) ?? last.time
+    const isComposed = transaction.isUserEvent('input.type.compose')
+    if (!isComposed && last.removed === undefined) return { time }
     let [removed, inserted] = ['', '']
     transaction.changes.iterChanges((from, to, _fromB, _toB, text) => {
       removed += transaction.startState.sliceDoc(from, Math.min(to, from + LONGEST_STEP))
       inserted += text.sliceString(0, LONGEST_STEP)
     })
-    const endsWord = transaction.isUserEvent('input.type.compose') && removed && !inserted
+    const endsWord = isComposed && removed && !inserted
     if (endsWord && time - last.time >= PAUSE) return { time, removed }
     return { time, hasPaused: last.removed !== undefined && last.removed === inserted }
   },
