@@ -39,11 +39,11 @@ export default async function servePages(project: TestProject): Promise<() => Pr
       plugins: [react(), bundledText],
       resolve: { alias: aliases },
       css,
+      publicDir: 'src/window/public',
       build: {
         target: 'chrome120',
         outDir,
         emptyOutDir: false,
-        copyPublicDir: false,
         reportCompressedSize: false,
         rolldownOptions: {
           input: join(root, 'tests', name, 'index.html'),

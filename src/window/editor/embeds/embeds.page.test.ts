@@ -65,12 +65,6 @@ test('pictures and files are shown in quotes, too', async () => {
   await bench.page.getByRole('button', { name: 'all.zip' }).waitFor()
 })
 
-/** Diagrams are drawn in this page, which the page server of the program would send. */
-const openDiagrams = async (text: string) => {
-  const path = 'src/window/public/diagram-sandbox.html'
-  await bench.page.route('**/diagram-sandbox.html', (route) => route.fulfill({ path }))
-  await bench.open(text, editor)
-}
 const diagram = (text: string) => `\`\`\`mermaid\n${text}\n\`\`\`\n\n`
 const drawn = () => bench.page.locator('.cm-mermaid-rendered img')
 
@@ -93,7 +87,7 @@ test('a diagram asks the network for nothing, whatever it names, and a broken on
   ]
   // The editor draws only what is in sight.
   await bench.page.setViewportSize({ width: 900, height: 4000 })
-  await openDiagrams([...texts, 'flowchart LR\nA[Start --> B'].map(diagram).join(''))
+  await bench.open([...texts, 'flowchart LR\nA[Start --> B'].map(diagram).join(''), editor)
   await expect.poll(() => drawn().count(), { timeout: 20_000 }).toBe(texts.length)
   expect(await drawn().evaluateAll((pictures) => pictures.map((picture) => (picture as HTMLImageElement).alt))).toEqual(
     ['Start End', 'C D', 'E F', 'x', 'I', 'J', 'K K hi'],
@@ -106,9 +100,20 @@ test('a diagram asks the network for nothing, whatever it names, and a broken on
   await bench.page.setViewportSize({ width: 900, height: 700 })
 })
 
+test('a diagram says so if it can’t be drawn at all, and the next one is drawn', async () => {
+  // No frame is open yet in a new page.
+  await bench.page.reload()
+  await bench.page.route('**/diagram-sandbox.html', (route) => route.abort())
+  await bench.open(diagram('flowchart LR\nA --> B'), editor)
+  await bench.page.getByText('The frame for diagrams is missing.').waitFor()
+  await bench.page.unroute('**/diagram-sandbox.html')
+  await bench.open(diagram('flowchart LR\nB --> C'), editor)
+  await drawn().waitFor()
+})
+
 test('a diagram that takes too long is given up, and the next one is drawn', async () => {
   const events = Array.from({ length: 1500 }, (_, year) => `${year} : Event ${year}`)
-  await openDiagrams('')
+  await bench.open('', editor)
   // The window's patience with a diagram ends sooner here.
   await bench.page.evaluate(() => {
     const { setTimeout } = window
@@ -127,7 +132,7 @@ test('a diagram that takes too long is given up, and the next one is drawn', asy
 test('a click on a diagram leads into its code, and a wide one scrolls instead of shrinking', async () => {
   const nodes = Array.from({ length: 17 }, (_, number) => `N${number}[Node number ${number}]`)
   const wide = diagram(`flowchart LR\n${nodes.join(' --> ')}`)
-  await openDiagrams(`|Before\n\n${wide}After`)
+  await bench.open(`|Before\n\n${wide}After`, editor)
   await drawn().waitFor()
   const { height, width } = (await bench.page.locator('.cm-mermaid-diagram').boundingBox())!
   expect(height).toBeGreaterThan(30)
@@ -144,7 +149,7 @@ test('a click on a diagram leads into its code, and a wide one scrolls instead o
 })
 
 test('words of a diagram can be read on every colour', async () => {
-  await openDiagrams(diagram('flowchart LR\nA[white] --> B[black]\nstyle A fill:#000\nstyle B fill:#ffe'))
+  await bench.open(diagram('flowchart LR\nA[white] --> B[black]\nstyle A fill:#000\nstyle B fill:#ffe'), editor)
   await drawn().waitFor()
   const brightness = await drawn().evaluate(async (picture) => {
     const text = await (await fetch((picture as HTMLImageElement).src)).text()

@@ -38,8 +38,9 @@ async function openFrame(): Promise<Frame> {
   const opened = new Promise((resolve, reject) => {
     port.onmessage = resolve
     element.onload = () => {
-      const inner = element.contentWindow?.[0]
-      if (inner) inner.postMessage(code, '*', [port2])
+      const outer = element.contentWindow
+      // A frame that isn't there can't even be asked for: the page is a stranger to this one.
+      if (outer?.length) outer[0]!.postMessage(code, '*', [port2])
       else reject(new Error('The frame for diagrams is missing.'))
     }
   })
