@@ -197,10 +197,16 @@ test('a page never leaves the program, nor opens windows', async () => {
   const web = `http://web.localhost:${port}`
   // Runs as a user's click: only then may an embedded page navigate the whole window.
   const click = async (script: string) => {
-    await window.evaluate(`void document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(script)})`)
-    await settle(300)
+    await window.evaluate(`new Promise((drawn) => {
+      document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(script)})
+      const added = document.body.lastElementChild
+      const draw = () => requestAnimationFrame(() => requestAnimationFrame(() => drawn()))
+      if (added.localName === 'iframe') added.onload = draw
+      else draw()
+    })`)
+    const before = opened.length
     xdotool('mousemove', String(window.getBounds().x + 50), String(window.getBounds().y + 50), 'click', '1')
-    await settle(500)
+    await eventually(() => opened.length).toBeGreaterThan(before)
     await window.evaluate('document.querySelector("[id=top]")?.remove()')
   }
   const cover = 'position:fixed;inset:0;width:100%;height:100%;border:0;background:white'
@@ -268,8 +274,9 @@ test('a PDF asks nothing and lets the keyboard go; its links lead to the web, bu
 
   await window.evaluate(`void (isForm = false, document.querySelector('iframe')
     .addEventListener('${PDF_FORM_ENTERED}', () => (isForm = true)))`)
-  xdotool('mousemove', '300', '140', 'click', '1')
-  await eventually(() => window.evaluate('isForm')).toBe(true)
+  const enterForm = () => (xdotool('mousemove', '300', '140', 'click', '1'), window.evaluate('isForm'))
+  // On a busy machine the viewer is still at the last link.
+  await expect.poll(enterForm, { timeout: 20_000, interval: 500 }).toBe(true)
 
   // The PDF takes all keys except two, which leave it.
   await window.evaluate(`void (pressed = '', addEventListener('keydown', ({ key }) => (pressed += key)))`)
