@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('the first shortcut of a key wins, old keys last as long as the default, and prevented keys are spent', () => {
   const ran: string[] = []
-  const known = ['presentNote', 'pinTab', 'dashboard', 'tasks', 'splitDown', 'quickCapture', 'newNote']
+  const known = ['presentNote', 'pinTab', 'dashboard', 'tasks', 'splitRight', 'splitDown', 'quickCapture', 'newNote']
   const actionOf = (id: ShortcutId) => {
     const name = id.slice('shortcuts.'.length)
     return known.includes(name) ? () => ran.push(name) : undefined
@@ -29,6 +29,7 @@ test('the first shortcut of a key wins, old keys last as long as the default, an
   bind('shortcuts.presentNote', 'mod+alt+p')
   expect([press('H'), press('X'), press('P'), press('P', { defaultPrevented: true })]).toEqual([0, 1, 1, 0])
   press('|', { code: 'Backslash' })
+  press('\\', { code: 'Backslash', shiftKey: false })
   expect(ran).toEqual([
     'presentNote',
     'dashboard',
@@ -38,6 +39,7 @@ test('the first shortcut of a key wins, old keys last as long as the default, an
     'dashboard',
     'pinTab',
     'splitDown',
+    'splitRight',
   ])
 })
 

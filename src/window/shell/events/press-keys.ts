@@ -8,13 +8,6 @@ import { moveKeyAction } from './move-keys.ts'
 const isTextTarget = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, .cm-content'))
 
-/** With Shift this key types "|", but shortcuts name it "\". */
-function asNamed(event: KeyboardEvent) {
-  if (event.code !== 'Backslash' || !event.shiftKey) return event
-  const { ctrlKey, metaKey, shiftKey, altKey } = event
-  return { key: '\\', ctrlKey, metaKey, shiftKey, altKey }
-}
-
 /**
  * Outside a text field, Ctrl+A would select the text of the whole window. This is called before the key reaches any
  * view, and prevents that after all of them, since a view may select its own entries instead.
@@ -35,11 +28,10 @@ export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => ((
   if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
-  const press = asNamed(event)
   for (const shortcut of SHORTCUTS) {
     if ('listener' in shortcut) continue
     const run = actionOf(shortcut.id)
-    if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(press, binding, mac))) continue
+    if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(event, binding, mac))) continue
     event.preventDefault()
     return void run()
   }
