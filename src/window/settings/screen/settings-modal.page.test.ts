@@ -11,3 +11,13 @@ test.each([{}, { 'ai.useManagedAI': true }])('whoever is led to a group sees it 
   expect(place!.y - list!.y).toBeGreaterThanOrEqual(0)
   expect(place!.y - list!.y).toBeLessThan(100)
 })
+
+test.each([
+  [700, 450],
+  [800, 400],
+])("the window's buttons don't cover the close button in a window of %i x %i", async (width, height) => {
+  await bench.page.setViewportSize({ width, height })
+  await bench.show('settings/screen/settings-modal.tsx')
+  const close = await bench.page.getByRole('button', { name: 'Close' }).boundingBox()
+  expect(close!.y).toBeGreaterThanOrEqual(32)
+})
