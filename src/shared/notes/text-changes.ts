@@ -59,3 +59,20 @@ export function changesBetween(old: string, next: string): TextChange[] {
   compareUpTo(old.length, next.length)
   return changes
 }
+
+/**
+ * Merges what two writers have made of the same text. If both have changed the same words, it returns both texts, mine
+ * first.
+ */
+export function mergeTexts(old: string, mine: string, theirs: string): string {
+  if (mine === old) return theirs
+  if (!theirs || theirs === old || theirs === mine) return mine
+  const my = changeBetween(old, mine)
+  const changes = changesBetween(old, theirs)
+  const isApart = ({ from, to, insert }: TextChange) =>
+    to < my.from || from > my.to || (from === my.to && insert.startsWith('\n'))
+  if (!changes.every(isApart)) return `${mine}\n\n${theirs}`
+  const behind = changes.findIndex(({ from }) => from >= my.to)
+  changes.splice(behind < 0 ? changes.length : behind, 0, my)
+  return changes.reduceRight((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), old)
+}

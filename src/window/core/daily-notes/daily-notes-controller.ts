@@ -186,14 +186,18 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       moodService.quickSaveToToday(files, vaultPath, level, settings),
     fetchMoodHistory: (vaultPath: string | null, settings: DailyNoteSettings) =>
       moodService.fetchHistory(files, vaultPath, settings),
-    /** Another day is meant when it was today as the answer was begun. */
+    /**
+     * Another day is meant when it was today as the answer was begun. `read` is the answer that the user began with:
+     * what others have written since stays.
+     */
     saveReflectionToToday: (
       vaultPath: string | null,
       prompt: string,
       response: string,
       settings: DailyNoteSettings,
       today?: string,
-    ) => reflectionService.saveToToday(files, vaultPath, prompt, response, settings, today),
+      read?: string,
+    ) => reflectionService.saveToToday(files, vaultPath, prompt, response, settings, today, read),
     loadTodaysReflection: (vaultPath: string | null, settings: DailyNoteSettings, today?: string) =>
       reflectionService.loadToday(files, vaultPath, settings, today),
     fetchReflectionHistory: (vaultPath: string | null, settings: DailyNoteSettings) =>

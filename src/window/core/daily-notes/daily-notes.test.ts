@@ -121,6 +121,17 @@ test('a reflection is written, replaced, read and taken away', async () => {
   expect(fake.files.get(today)).toBe('# 2026-01-28\n')
 })
 
+test('lines that others add below an answer stay when the user writes on', async () => {
+  const note = '## Reflections\n\n> Why?\n\nBecause'
+  openVault({ '2026-01-28.md': `${note}\n` })
+  const write = (read: string, typed: string) =>
+    daily.saveReflectionToToday('/v', 'Why?', typed, dailyNoteSettings(), '2026-01-28', read)
+  fake.files.set(today, `${note}\nFrom vim\n`)
+  await write('Because', 'Because of you ')
+  await write('Because of you ', 'Because of you all')
+  expect(fake.files.get(today)).toBe(`${note} of you all\nFrom vim\n`)
+})
+
 test("a reflection in a note that can't be read is not taken for none", async () => {
   openVault({ '2026-01-28.md': '## Reflections\n\nwritten', '2026-01-28 a.md': 'another' })
   const { runtimeFsReadFiles } = fake.bridge

@@ -6,6 +6,4 @@ export { dailyNotesController } from './daily-notes-controller.ts'
 export { dailyStreakCounter } from './daily-streak.ts'
 
 export { PREVIEW_LENGTH, type DailyNoteEntry } from './list-daily-notes.ts'
-export { followDailyNotes } from './follow-daily-notes.ts'
 export { MOOD_LABELS, writeMood, type MoodRecord } from './moods.ts'
-export { useDailyNoteEntries } from './use-daily-note-entries.ts'

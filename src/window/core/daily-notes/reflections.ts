@@ -1,3 +1,4 @@
+import { mergeTexts } from '#shared/notes/index.ts'
 import { formatDailyNoteName, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import type { DailyNoteSettings } from '../notes/open-daily-note-service.ts'
 import type { DailyNoteFiles } from './daily-note-files.ts'
@@ -96,8 +97,13 @@ export const reflectionService = {
     response: string,
     settings: DailyNoteSettings,
     today = todayDateString(),
+    read?: string,
   ): Promise<string | null> =>
-    files.changeDay(today, vaultPath, settings, (text) => writeReflectionSection(text, prompt, response)),
+    files.changeDay(today, vaultPath, settings, (text) => {
+      const written = readReflectionSection(text)?.response ?? ''
+      const answer = read === undefined ? response : mergeTexts(read.trim(), response.trim(), written)
+      return writeReflectionSection(text, prompt, answer)
+    }),
 
   /** Throws when the note can't be read: what it holds must not be taken for nothing, and replaced. */
   async loadToday(

@@ -1,3 +1,4 @@
+import { mergeTexts } from '#shared/notes/index.ts'
 import { BOARD_COLUMN_STATUS, type KanbanBoardData, type KanbanTask } from './board-file.ts'
 
 /** Makes the next board from the present one. It may run several times, for the page and for the file. */
@@ -39,6 +40,12 @@ export function changeCard(id: string, change: Partial<Pick<KanbanTask, 'text' |
     return { ...board, tasks: board.tasks.map((task) => (task.id === id ? { ...task, ...change, updatedAt } : task)) }
   }
 }
+
+/** Writes a card's text. `read` is the text that the user began with: what others have written since stays. */
+export const editCard =
+  (id: string, read: string, typed: string): BoardChange =>
+  (board) =>
+    changeCard(id, { text: mergeTexts(read, typed, board.tasks.find((task) => task.id === id)?.text ?? read) })(board)
 
 /** Moves cards to the columns that stand for their status among other tasks, each to the end. */
 export function withCardStatuses(statuses: ReadonlyMap<string, string>): BoardChange {

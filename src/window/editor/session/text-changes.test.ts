@@ -1,6 +1,6 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import { expect, test } from 'vitest'
-import { changesBetween } from '#shared/notes/index.ts'
+import { changesBetween, mergeTexts } from '#shared/notes/index.ts'
 
 test.each([
   ['date: 1\n\nmy wo|rds\n\nend', 'date: 22\n\nmy wo|rds\n\nend\nmore'],
@@ -17,3 +17,14 @@ test.each([
   expect(changes.apply(Text.of(old.split('\n'))).toString()).toBe(next)
   expect(changes.mapPos(before.indexOf('|'))).toBe(after.indexOf('|'))
 })
+
+test.each([
+  ['a b', 'a b more', 'a b\nnew', 'a b more\nnew'],
+  ['a b\nend', 'a c\nend', 'top\na b\nend!', 'top\na c\nend!'],
+  ['a b', 'x', 'a b\nnew', 'x\nnew'],
+  ['a b', 'a c', 'a d', 'a c\n\na d'],
+  ['a b', 'a b more', '', 'a b more'],
+  ['a b', 'a b', 'a', 'a'],
+])('what two make of %j, %j and %j, becomes %j', (old, mine, theirs, both) =>
+  expect(mergeTexts(old, mine, theirs)).toBe(both),
+)

@@ -4,7 +4,6 @@ import {
   dailyNotesController,
   dailyStreakCounter,
   protectedDailyNotes,
-  useDailyNoteEntries,
   type DailyNoteEntry,
 } from '#core/daily-notes/index.ts'
 import { useClock } from '#core/lib/index.ts'
@@ -12,6 +11,7 @@ import { runCommand } from '#core/registry/commands.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { Button, Icon, IconButton, TextField, ViewHeader } from '#core/ui/index.ts'
 import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+import { useDailyNoteEntries } from '#features/daily-notes/index.ts'
 import { DiaryCalendar } from './day-panel.tsx'
 import { DiaryDayRow, DiaryEmptyDay, DiaryEntryCard, DiaryLockedDay } from './day-rows.tsx'
 import { DiaryMatches } from './diary-matches.tsx'

@@ -8,15 +8,16 @@ import styles from './kanban.module.css'
 
 interface EditorProps {
   text: string
-  onSave(text: string): void
+  onSave(typed: string, read: string): void
   onClose(): void
 }
 
 function CardEditor({ text, onSave, onClose }: EditorProps) {
+  const [read] = useState(text)
   const [typed, setTyped] = useState(text)
   const isDone = useRef(false)
   const store = () => {
-    if (!isDone.current && typed.trim() && typed.trim() !== text) onSave(typed.trim())
+    if (!isDone.current && typed.trim() && typed.trim() !== read) onSave(typed.trim(), read)
   }
   const finish = () => {
     store()
@@ -72,7 +73,7 @@ export interface KanbanCardProps {
   task: KanbanTask
   canMoveLeft: boolean
   canMoveRight: boolean
-  onUpdateText(text: string): void
+  onUpdateText(typed: string, read: string): void
   onDelete(): void
   onMove(direction: 'left' | 'right'): void
 }

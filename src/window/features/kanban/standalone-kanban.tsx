@@ -1,7 +1,14 @@
 import { ArrowLeft, Check, FileX, Trash2, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { cardsOfColumn, changeCard, kanbanController, placeCard, type KanbanBoardData } from '#core/kanban/index.ts'
+import {
+  cardsOfColumn,
+  changeCard,
+  editCard,
+  kanbanController,
+  placeCard,
+  type KanbanBoardData,
+} from '#core/kanban/index.ts'
 import { showInFolder } from '#core/notes/index.ts'
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
 import { appStore, editorPanelsStore, navigationController } from '#core/workspace/index.ts'
@@ -153,7 +160,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
               change((current) => ({ ...current, columns: current.columns.with(column, label) }))
             }
             onAddTask={(text) => addTask(text, column)}
-            onUpdateTaskText={(id, text) => change(changeCard(id, { text }))}
+            onUpdateTaskText={(id, typed, read) => change(editCard(id, read, typed))}
             onDeleteTask={removeCard}
             onMoveTask={(id, direction) => step(id, column, direction)}
           />

@@ -16,8 +16,8 @@ interface ReflectionState {
 export interface ReflectionStorage {
   /** The answer in today's note. Throws when it can't be read. */
   load(): Promise<string>
-  /** False if it could not be saved. */
-  save(text: string): Promise<boolean>
+  /** `read` is the answer that was last read or saved. False if it could not be saved. */
+  save(text: string, read: string): Promise<boolean>
   onFirstSave(length: number): void
 }
 
@@ -34,7 +34,7 @@ export function createReflectionDraft({ load, save, onFirstSave }: ReflectionSto
 
   const write = (text: string) =>
     inTurn(async () => {
-      const isSaved = text === savedText || (await save(text))
+      const isSaved = text === savedText || (await save(text, savedText))
       if (isSaved) savedText = text
       return isSaved
     })

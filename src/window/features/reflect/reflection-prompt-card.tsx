@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { dailyNoteSettings, dailyNotesController } from '#core/daily-notes/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
@@ -30,7 +30,8 @@ function openDraft(vaultPath: string, day: string): DayDraft {
       return reflection?.response ?? ''
     },
     // The note keeps its own question. The one of the day tells whether the user wrote it.
-    save: async (text) => (await saveReflectionToToday(vaultPath, prompt, text, dailyNoteSettings(), day)) !== null,
+    save: async (text, read) =>
+      (await saveReflectionToToday(vaultPath, prompt, text, dailyNoteSettings(), day, read)) !== null,
     onFirstSave: dashboardController.reflectionInlineSaved,
   })
   return { day, question, draft }
@@ -86,7 +87,11 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
   const { question, draft } = useDraftOfToday(vaultPath, today)
   const state = draft.store()
   useEffect(() => keepSaved(draft), [draft])
-  useEffect(() => void draft.load(), [draft, version])
+  const field = useRef<HTMLTextAreaElement>(null)
+  // Another text would move the cursor. Leaving the field shows what others have written.
+  useEffect(() => {
+    if (document.activeElement !== field.current) void draft.load()
+  }, [draft, version])
   useEffect(() => {
     if (!state.isUnreadable) return
     const timer = setInterval(() => void draft.load(), READ_AGAIN_MS)
@@ -101,6 +106,7 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
     <Card className={styles.prompt}>
       <h2 dir="auto">{question()}</h2>
       <TextArea
+        ref={field}
         label="Your reflection"
         placeholder="A sentence or two is enough…"
         rows={3}
@@ -108,7 +114,7 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
         disabled={!state.isLoaded}
         value={state.text}
         onChange={draft.change}
-        onBlur={() => void draft.flush()}
+        onBlur={() => void draft.flush().then(draft.load)}
       />
       <footer>
         <small role="status" data-failed={state.status === 'failed' || state.isUnreadable || undefined}>

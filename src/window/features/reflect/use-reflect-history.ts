@@ -3,10 +3,10 @@ import {
   dailyNotesByDate,
   dailyNotesController,
   dailyNoteSettings,
-  followDailyNotes,
   type DailyNoteEntry,
 } from '#core/daily-notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'
+import { followDailyNotes } from '#features/daily-notes/index.ts'
 
 interface ReflectHistory {
   /** Daily notes with a mood, newest first. */

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { dailyNotesController, useDailyNoteEntries, type DailyNoteEntry } from '#core/daily-notes/index.ts'
+import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
 import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -8,6 +8,7 @@ import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
 import { onNoteChanged } from '#core/open-files/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { scrollViews, type Direction } from '../daily-note-nav.tsx'
+import { useDailyNoteEntries } from '../use-daily-note-entries.ts'
 import { DailyNoteScrollDay } from './daily-note-scroll-day.tsx'
 import {
   buildScrollTimeline,

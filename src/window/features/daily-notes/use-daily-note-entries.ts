@@ -1,10 +1,8 @@
 import { useEffect, useState } from 'react'
-import { settingsStore } from '../settings/settings-store.ts'
-import { appStore } from '../workspace/app-store.ts'
-import { dailyNotesByDate } from './daily-note-map.ts'
-import { dailyNotesController } from './daily-notes-controller.ts'
+import { dailyNotesByDate, dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
+import { settingsStore } from '#core/settings/index.ts'
+import { appStore } from '#core/workspace/index.ts'
 import { followDailyNotes } from './follow-daily-notes.ts'
-import type { DailyNoteEntry } from './list-daily-notes.ts'
 
 /**
  * The daily notes of the open vault, newest first, read again when one comes or goes, and with `followsTexts` also when
