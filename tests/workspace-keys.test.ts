@@ -79,6 +79,28 @@ test('words typed right after the keys that open a field stand there, and not in
   expect(await inField()).toBe('second')
 })
 
+test('a shortcut pressed twice does one thing, and nothing to what lies below', async () => {
+  for (const [keys, label] of [
+    ['Control+o', 'Search Notes'],
+    ['Control+p', 'Command palette'],
+  ] as const) {
+    await yorv.press(keys, keys)
+    await yorv.type('heron')
+    await yorv.page.getByRole('combobox', { name: label }).and(yorv.page.locator('[value="heron"]')).waitFor()
+    await yorv.press('Escape')
+  }
+  await yorv.press('Control+Shift+N')
+  await yorv.type('heron')
+  await yorv.press('Control+Enter', 'Control+Enter')
+  await yorv.row('heron').waitFor()
+  await yorv.press('Control+n', 'Control+n')
+  await yorv.type('Gamma')
+  await yorv.press('Enter')
+  await yorv.row('Gamma').waitFor()
+  expect(await yorv.row('Untitled').count()).toBe(0)
+  expect(await yorv.read('Beta.md')).toBe('second')
+})
+
 test('the calculator takes what is typed once it opens, but nothing that is typed into the note', async () => {
   const { page } = yorv
   await page.getByRole('button', { name: 'Quick actions' }).click()

@@ -56,6 +56,8 @@ export interface Command {
    * that open something without asking the user first.
    */
   holdsKeys?: boolean
+  /** Each of several quick presses of its shortcut is meant, as for a button with `data-repeats`. */
+  repeats?: boolean
   /** Load code that only the command needs with `import()`, so that the first frame does not wait for it. */
   run(from: CommandSource): unknown
 }

@@ -28,6 +28,7 @@ export const WORKSPACE_COMMANDS: readonly Command[] = [
     icon: ArrowLeft,
     category: 'navigation',
     shortcut: 'shortcuts.goBack',
+    repeats: true,
     run: () => workspace().navigateBack(),
   },
   {
@@ -37,6 +38,7 @@ export const WORKSPACE_COMMANDS: readonly Command[] = [
     icon: ArrowRight,
     category: 'navigation',
     shortcut: 'shortcuts.goForward',
+    repeats: true,
     run: () => workspace().navigateForward(),
   },
   {

@@ -18,7 +18,7 @@ export function useGlobalShortcuts(isWorkspace: boolean): void {
     const press = (event: KeyboardEvent) =>
       pressKeys(event, (id) => {
         const command = commandForShortcut(id)
-        return command && (() => startCommand(command, 'shortcut'))
+        return command && (() => (event.repeat && !command.repeats) || startCommand(command, 'shortcut'))
       })
     addEventListener('keydown', press)
     addEventListener('keydown', keepTextUnselected, true)
