@@ -162,6 +162,17 @@ test('a note that opens in another tab goes on where the user was last in it', a
   await yorv.row('Alpha').click()
   await yorv.type(' ibis')
   await yorv.untilSaved('Alpha.md', 'first heron ibis\n\nlast\n')
+  // Another program changes the text above, and then everywhere.
+  await yorv.press('Control+w')
+  await yorv.write('Alpha.md', 'A new line\nfirst heron ibis\n\nlast\n')
+  await yorv.row('Alpha').click()
+  await yorv.type(' owl')
+  await yorv.untilSaved('Alpha.md', 'A new line\nfirst heron ibis owl\n\nlast\n')
+  await yorv.press('Control+w')
+  await yorv.write('Alpha.md', '# New\n\nOther words than before\n\nend\n')
+  await yorv.row('Alpha').click()
+  await yorv.type('crow')
+  await yorv.untilSaved('Alpha.md', '# New\ncrow\nOther words than before\n\nend\n')
 })
 
 test('what the small window captures after the vault has changed is a note of the new one', async () => {

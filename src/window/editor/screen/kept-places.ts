@@ -3,13 +3,16 @@ import { EditorView } from '@codemirror/view'
 import { localTextStorage } from '#core/platform/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 
-/** Line and column are still close to the right place when another program has changed the note. */
+/** Lengths of texts, since the browser must not store words of notes. */
 interface Place {
   path: string
+  /** The text before the line with the cursor, that line, and the text behind it. */
+  before: number
   line: number
+  behind: number
   column: number
-  /** The first visible line, and how many pixels of it are hidden above. Null if the note is not scrolled. */
-  top: { line: number; hidden: number } | null
+  /** The first visible line, counted from the one with the cursor, and how many pixels of it are hidden above. */
+  top: { lines: number; hidden: number } | null
 }
 
 const KEY = 'yorv.places'
@@ -27,12 +30,12 @@ function readPlaces(): [tabId: string, place: Place][] {
   }
 }
 
-function topOf(view: EditorView): Place['top'] {
+function topOf(view: EditorView, cursorLine: number): Place['top'] {
   const edge = view.scrollDOM.getBoundingClientRect().top
   const { from } = view.lineBlockAtHeight(edge - view.documentTop)
   // Scrolling to a line uses the position of its words, not of the line's box, so this has to measure the same.
   const top = view.coordsAtPos(from)?.top ?? edge
-  return { line: view.state.doc.lineAt(from).number, hidden: edge - top }
+  return { lines: view.state.doc.lineAt(from).number - cursorLine, hidden: edge - top }
 }
 
 /** Keeps the place of a tab in its note, for the next start of the program and for other tabs. */
@@ -42,26 +45,40 @@ export function keepPlace(tabId: string, path: string, view: EditorView, isScrol
   const line = doc.lineAt(selection.main.head)
   const place: Place = {
     path,
-    line: line.number,
+    before: line.from,
+    line: line.length,
+    behind: doc.length - line.to,
     column: selection.main.head - line.from,
-    top: isScrolled ? topOf(view) : null,
+    top: isScrolled ? topOf(view, line.number) : null,
   }
   lastPlaces.set(path, place)
   const others = readPlaces().filter(([id]) => id !== tabId)
   localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_TABS)))
 }
 
+/**
+ * The line of a place in a text that may have changed since. It is sure only if nothing has changed before the line or
+ * nothing behind it. Elsewhere, the next words could end up in the middle of a sentence.
+ */
+function findLine(doc: Text, { before, line, behind }: Place) {
+  const found = [before, doc.length - behind - line].flatMap((from) => {
+    const there = from >= 0 && from <= doc.length && doc.lineAt(from)
+    return there && there.from === from && there.length === line ? [there] : []
+  })
+  return found.length && found[0]!.from === found.at(-1)!.from ? found[0]! : null
+}
+
 /** A tab that has not shown the note goes on where the user was last in it. */
 export function findPlace(tabId: string, path: string, doc: Text) {
   const own = readPlaces().find(([id, place]) => id === tabId && place.path === path)?.[1]
   const place = own ?? lastPlaces.get(path)
-  if (!place) return null
-  const { line, column, top } = place
-  const lineAt = (number: number) => doc.line(Math.min(Math.max(number, 1), doc.lines))
-  const { from, to } = lineAt(line)
+  const line = place && findLine(doc, place)
+  if (!line) return null
+  const { column, top } = place
+  const first = top && doc.line(Math.min(Math.max(line.number + top.lines, 1), doc.lines))
   return {
     isNew: !own,
-    selection: EditorSelection.cursor(Math.min(from + column, to)),
-    scrollTo: top ? EditorView.scrollIntoView(lineAt(top.line).from, { y: 'start', yMargin: -top.hidden }) : undefined,
+    selection: EditorSelection.cursor(line.from + column),
+    scrollTo: first ? EditorView.scrollIntoView(first.from, { y: 'start', yMargin: -top.hidden }) : undefined,
   }
 }
