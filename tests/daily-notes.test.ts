@@ -80,8 +80,6 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await expect.poll(() => heron.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(70)
   await day(today).hover()
   await day(today).getByRole('button', { name: 'Edit this day' }).click()
-  await day(today).locator('.cm-content:focus').waitFor()
-  await yorv.press('Control+End')
   await yorv.type('and slept')
   await yorv.until('the typed text', async () => (await yorv.read(fileOf(0))).endsWith('Sailed home\nand slept'))
 })

@@ -150,7 +150,7 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       return result
     },
     openFromScroll(path: string, source = 'edit'): void {
-      notesController.openReplacingCurrent(path, 'look', 'daily_note_scroll')
+      notesController.openReplacingCurrent(path, 'write', 'daily_note_scroll')
       trackEvent('daily_note_scroll_day_activated', { source })
     },
     calendarOpened: () => void trackEvent('daily_note_calendar_opened'),
