@@ -43,7 +43,7 @@ afterEach(() => {
 })
 
 test("today's note is made from its template once and known to the index", async () => {
-  writeFileSync(join(vault, 'Template.md'), '{{date}} and {{date}}')
+  writeFileSync(join(vault, 'Template.md'), '{{date}} and {{title}}')
   const options = { folder: '/Days/Work', dateFormat: 'YYYY-MM-DD', templateFile: 'Template.md' }
   const path = `${vault}/Days/Work/${today}.md`
   expect(await context.createDailyNote(vault, 0, options)).toEqual({ success: true, path, created: true })

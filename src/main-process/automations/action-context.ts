@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { SqlRow, SqlValue } from '#shared/channels'
 import type { WeeklyDigestReport } from '#shared/channels/digest.ts'
+import { fillSimplePlaceholders } from '#shared/notes/index.ts'
 import {
   dateFromToday,
   formatDailyNoteName,
@@ -105,7 +106,7 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     const path = forwardSlashPath(join(folder, `${name}.md`))
     const present = [path, path + LOCKED_FILE_SUFFIX].find((known) => existsSync(known))
     if (present) return { success: true, path: present, created: false }
-    const text = (await readTemplate(vault, given)).replaceAll('{{date}}', () => name)
+    const text = fillSimplePlaceholders(await readTemplate(vault, given), { title: name, date: name })
     // A sync program may bring the note just now.
     const created = await unlessTaken(path, files.writeFileBytesNoReplace(path, new TextEncoder().encode(text)))
     return { success: true, path, created: created !== null }

@@ -1,5 +1,6 @@
 export { countWords } from './count-words.ts'
 export { draftPath, templateDraft } from './draft-paths.ts'
+export { fillSimplePlaceholders } from './fill-simple-placeholders.ts'
 export {
   editNoteText,
   LARGEST_INDEXED_NOTE,

@@ -1,3 +1,4 @@
+import { fillSimplePlaceholders } from '#shared/notes/index.ts'
 import {
   dailyNotesFolderName,
   DEFAULT_DAILY_NOTE_FORMAT,
@@ -72,7 +73,7 @@ export const OpenDailyNoteService = {
       if (!isUnlocked(path)) return { success: false, error: FOLDER_LOCKED }
       if (!(await fs.exists(folder))) await fs.mkdir(folder)
       const template = await readTemplate(fs, settings.templateFile && `${vault}/${settings.templateFile}`)
-      const text = template.replaceAll('{{date}}', name)
+      const text = fillSimplePlaceholders(template, { title: name, date: name })
       // The note exists by now, because it was requested twice at once or a sync program has created it. It is opened
       // as it is.
       if (!(await createNoteFile(fs, path, text))) return present

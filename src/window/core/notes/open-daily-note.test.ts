@@ -62,7 +62,7 @@ test('today is made once, even when it is asked for twice at the same moment', a
 })
 
 test('yesterday follows the calendar, the format and the template', async () => {
-  const { files, shown, open } = openVault({ 'T/day.md': '{{date}} and {{date}}' })
+  const { files, shown, open } = openVault({ 'T/day.md': '{{date}} and {{title}}' })
   const settings = { folder: '/Days/', dateFormat: 'YYYY-MM-DD ddd', templateFile: 'T/day.md' }
   await open({ settings, dateOffset: -1 })
   await open({ settings: { ...settings, templateFile: 'gone.md' }, date: new Date(2026, 0, 5) })

@@ -86,7 +86,9 @@ function SearchList({ label, value, placeholder, find, note, onChoose }: Omit<Se
         value={text}
         onChange={(next) => {
           setText(next)
-          setReached(next ? 0 : -1)
+          // A choice that means none may stand above what was found.
+          const sought = next.toLowerCase()
+          setReached(next ? find(sought).findIndex((choice) => choice.label.toLowerCase().includes(sought)) : -1)
         }}
         role="combobox"
         aria-expanded

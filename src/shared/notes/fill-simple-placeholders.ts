@@ -1,13 +1,12 @@
-import { todayDateString } from '#shared/paths/index.ts'
-import { formatTemplateDate } from '#workers/templates/dates.ts'
+import { todayDateString } from '../paths/index.ts'
 
-/** What a template looks like in a note, without running it. */
+/** Fills in what templates can name without running a script. */
 export function fillSimplePlaceholders(
   text: string,
   {
     title,
     date = todayDateString(),
-    time = formatTemplateDate(new Date(), 'HH:mm'),
+    time = new Date().toTimeString().slice(0, 5),
   }: {
     title: string
     date?: string
