@@ -1,6 +1,6 @@
 import { historyField } from '@codemirror/commands'
 import { foldState } from '@codemirror/language'
-import { EditorState, Transaction, type Extension } from '@codemirror/state'
+import { EditorState, Transaction, type Extension, type Text } from '@codemirror/state'
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
@@ -41,6 +41,10 @@ function withWholeLink(text: string, change: TextChange): TextChange {
   return { from: start, to: end + 2, insert: text.slice(start, from) + insert + text.slice(to, end + 2) }
 }
 
+/** The cursor is set in a step of its own, which leads it behind marks and hidden lines as any other step does. */
+const stateAt = (doc: Text, selection: { anchor: number }, extensions: Extension) =>
+  EditorState.create({ doc, extensions }).update({ selection }).state
+
 function restoreState(tabId: string, path: string, text: string, extensions: Extension): ShownState | null {
   const kept = restoreEditorState(tabId, path)?.json as KeptState | undefined
   if (!kept) {
@@ -48,7 +52,7 @@ function restoreState(tabId: string, path: string, text: string, extensions: Ext
     const place = findPlace(tabId, path, doc)
     if (!place) return null
     const { selection, ...shown } = place
-    return { ...shown, state: EditorState.create({ doc, selection, extensions }) }
+    return { ...shown, state: stateAt(doc, selection, extensions) }
   }
   const state = EditorState.fromJSON(kept, { extensions }, fields)
   const { scrollTo } = kept
@@ -85,6 +89,5 @@ export function createState(tabId: string, path: string, text: string, extension
   } catch (error) {
     console.warn('[Editor] The kept state cannot be read:', error)
   }
-  const selection = { anchor: firstPlaceOf(text) }
-  return { state: EditorState.create({ doc: docOf(text), selection, extensions }), isNew: true }
+  return { state: stateAt(docOf(text), { anchor: firstPlaceOf(text) }, extensions), isNew: true }
 }

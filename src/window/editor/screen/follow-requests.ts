@@ -12,10 +12,11 @@ function placeCursor({ view }: MarkdownEditor, { findLine, goesOn, charactersBeh
   const { doc, selection } = view.state
   const text = getDocText(doc)
   const line = findLine?.(text) ?? null
+  const firstPlace = () => view.state.update({ selection: { anchor: firstPlaceOf(text) } }).newSelection.main.head
   if (line !== null && line <= doc.lines) {
     const { from } = doc.line(line)
     view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) })
-  } else if (goesOn && selection.main.head <= firstPlaceOf(text))
+  } else if (goesOn && selection.main.head <= firstPlace())
     view.dispatch({ selection: { anchor: Math.max(0, doc.length - charactersBehind) }, scrollIntoView: true })
 }
 

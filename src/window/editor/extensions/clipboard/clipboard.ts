@@ -89,8 +89,10 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
 
   if (data.getData(LINEWISE_CLIPBOARD_TYPE) && hasOnlyCursors(state)) {
     const insert = state.toText(`${markdown || plain}\n`)
-    const changes = cursorLines(state).map(({ from }) => ({ from, insert }))
-    view.dispatch({ changes, userEvent: 'input.paste', scrollIntoView: true })
+    const changes = state.changes(cursorLines(state).map(({ from }) => ({ from, insert })))
+    // The cursor stays in its line, also at the start of it.
+    const selection = state.selection.map(changes, 1)
+    view.dispatch({ changes, selection, userEvent: 'input.paste', scrollIntoView: true })
     return true
   }
 

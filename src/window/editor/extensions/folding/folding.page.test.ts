@@ -5,7 +5,7 @@ const bench = editorBench()
 
 test.each([
   ['words behind it', ['End', '!'], '# One!|\nhidden\n# Two'],
-  ['another title', ['Home', 'Shift+End', '#', ' ', 'N'], '# N|\nhidden\n# Two'],
+  ['another title', ['Home', 'Shift+End', 'N'], '# N|\nhidden\n# Two'],
   ['a new line', ['End', 'Enter', 'a'], '# One\na|\nhidden\n# Two'],
   ['a way down', ['ArrowDown', '!'], '# One\nhidden\n# Two!|'],
   ['a way back from below', ['ArrowDown', 'Home', 'Home', 'ArrowLeft', '!'], '# One!|\nhidden\n# Two'],

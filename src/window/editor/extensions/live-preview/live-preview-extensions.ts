@@ -4,6 +4,7 @@ import { calloutFoldExtension } from '../callouts/callout-folds.ts'
 import { picturesBesideNote } from '../inline/picture-places.ts'
 import { renderedLinks } from '../inline/rendered-links.ts'
 import { spanDecorations } from '../inline/span-decorations.ts'
+import { behindMarks } from './behind-marks.ts'
 import { clickIntoBlock } from './click-into-block.ts'
 import { hiddenMarksKeymap } from './hidden-marks-keymap.ts'
 import { livePreviewHold } from './index.ts'
@@ -21,6 +22,7 @@ export const livePreviewExtensions: Extension = [
   livePreviewPlugin,
   tableDecorationsField,
   besideTables,
+  behindMarks,
   renderedLinks,
   picturesBesideNote,
   hiddenMarksKeymap,

@@ -162,6 +162,45 @@ describe('syntax', () => {
   })
 })
 
+const whole = (settings = {}): Part[] => [['/tests/editor-bench/setups.ts', 'wholeEditor', settings]]
+
+test.each([
+  ['|a\n- [ ] b', 'ArrowDown x', 'a\n- [ ] x|b'],
+  ['- [ ] b\n|', 'ArrowUp x', '- [ ] x|b\n'],
+  ['- [ ] b|', 'Home Enter ArrowUp x', '- [ ] x|\n- [ ] b'],
+  ['2. |b', 'ArrowUp x', '2. x|b'],
+  ['a|\n> - b', 'ArrowRight x', 'a\n> - x|b'],
+  ['a|\n> [!tip] b', 'ArrowRight x', 'a\n> [!tip] x|b'],
+  ['a|\n- b', 'Control+x x', '- x|b'],
+  ['a\n## b|', 'Home x', 'a\n## x|b'],
+  ['a\n## b|', 'Home Backspace', 'a\n|b'],
+  ['a\n## b|', 'Home Home x', 'a\nx|## b'],
+  ['- b|', 'Home Home x', 'x|- b'],
+  ['- b|', 'Home ArrowLeft x', '-x| b'],
+  ['a|\n- b', 'Shift+ArrowRight x', 'ax|- b'],
+  ['a|\n```\n# b\n```', 'ArrowDown ArrowDown Home x', 'a\n```\nx|# b\n```'],
+])('nothing breaks the marks of a line unless the user goes there: %j, %s', async (text, keys, left) => {
+  await bench.open(text, whole())
+  await press(...keys.split(' '))
+  expect(await bench.text()).toBe(left)
+})
+
+test('a click beside an item puts the cursor into its words, also when it is repeated', async () => {
+  await bench.open('a|\n\n- b', whole())
+  const line = (await bench.page.locator('.cm-line').last().boundingBox())!
+  for (const left of ['a\n\n- x|b', 'a\n\n- x|xb']) {
+    await bench.page.mouse.click(line.x + 1, line.y + line.height / 2)
+    await press('x')
+    expect(await bench.text()).toBe(left)
+  }
+})
+
+test('the commands of the vim layer count the marks as columns', async () => {
+  await bench.open('|a\n- b', whole({ 'editor.vimMode': true }))
+  await press('j', 'i', 'x')
+  expect(await bench.text()).toBe('a\nx|- b')
+})
+
 test('typing in math draws what it has become', async () => {
   await bench.open('a $x|$ b', live)
   await bench.page.keyboard.type('^2')
