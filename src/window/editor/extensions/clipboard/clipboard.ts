@@ -1,6 +1,7 @@
 import { EditorSelection, Facet, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
+import { foldedLineEnd } from '../folding/folded-lines.ts'
 import { strictLineBreaksFacet } from '../live-preview/index.ts'
 import { isCursorInCode, isPositionInCode } from '../setup/code-position.ts'
 import { asWords, fitIntoLine, type PageText } from './fit-into-line.ts'
@@ -153,7 +154,9 @@ function copyAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   const data = event.clipboardData
   if (event.defaultPrevented || !data) return false
   const linewise = hasOnlyCursors(state)
-  const ranges = linewise ? cursorLines(state) : state.selection.ranges.filter((range) => !range.empty)
+  const ranges = linewise
+    ? cursorLines(state).map((line) => ({ from: line.from, to: foldedLineEnd(state, line) }))
+    : state.selection.ranges.filter((range) => !range.empty)
   const text = ranges.map(({ from, to }) => state.sliceDoc(from, to)).join(state.lineBreak)
   offerMarkdown(state, data, text)
   if (linewise) data.setData(LINEWISE_CLIPBOARD_TYPE, '1')

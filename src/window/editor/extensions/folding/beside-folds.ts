@@ -3,15 +3,7 @@ import { foldedRanges, unfoldEffect } from '@codemirror/language'
 import { EditorSelection, EditorState, Prec, type SelectionRange, type StateEffect } from '@codemirror/state'
 import { keymap, type EditorView } from '@codemirror/view'
 import type { TextRange } from '#editor/dialect/index.ts'
-
-/** Returns the outermost folded range that ends at a position. */
-function foldEndingAt(state: EditorState, position: number): TextRange | undefined {
-  const folds: TextRange[] = []
-  foldedRanges(state).between(position, position, (from, to) => {
-    if (to === position) folds.push({ from, to })
-  })
-  return folds.sort((one, other) => one.from - other.from)[0]
-}
+import { foldEndingAt } from './folded-lines.ts'
 
 /** Moves a selection that would begin or end directly behind a folded range. */
 function besideFold(state: EditorState, range: SelectionRange, isPointer: boolean): SelectionRange {

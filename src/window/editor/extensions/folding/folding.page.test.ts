@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { editorBench } from '#tests/editor-bench/index.ts'
+import { editorBench, type Part } from '#tests/editor-bench/index.ts'
 
 const bench = editorBench()
+const whole: Part[] = [['/tests/editor-bench/setups.ts', 'wholeEditor']]
 
 test.each([
   ['words behind it', ['End', '!'], '# One!|\nhidden\n# Two'],
@@ -11,7 +12,7 @@ test.each([
   ['a way back from below', ['ArrowDown', 'Home', 'Home', 'ArrowLeft', '!'], '# One!|\nhidden\n# Two'],
   ['everything', ['Control+a', 'x'], 'x|'],
 ])('a folded heading gets %s, and its hidden text stays as it was', async (_, keys, text) => {
-  await bench.open('# One|\nhidden\n# Two', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  await bench.open('# One|\nhidden\n# Two', whole)
   await bench.page.locator('.cm-heading-fold-open').first().click()
   await bench.page.locator('.cm-foldPlaceholder').waitFor()
   // Clicks to the right of the dots.
@@ -21,4 +22,28 @@ test.each([
     .click({ position: { x: 300, y: 10 } })
   for (const key of keys) await bench.page.keyboard.press(key)
   expect(await bench.text()).toBe(text)
+})
+
+test.each([
+  ['Alt+ArrowUp', '- a\n- b|\n  - c\n- d', ['b'], '- b|\n  - c\n- a\n- d'],
+  ['Alt+ArrowDown', '- a\n- b|\n  - c\n- d', ['b'], '- a\n- d\n- b|\n  - c'],
+  ['Alt+ArrowUp', '- b\n  - c\n- d|', ['b'], '- d|\n- b\n  - c'],
+  ['Alt+ArrowDown', '- d|\n- b\n  - c', ['b'], '- b\n  - c\n- d|'],
+  ['Alt+ArrowUp', '# A\na\n# B|\nb', ['A', 'B'], '# B|\nb\n# A\na'],
+  ['Tab', '- a\n- b|\n  - c\n- d', ['b'], '- a\n\t- b|\n\t  - c\n- d'],
+  ['Shift+Tab', '- a\n\t- b|\n\t\t- c\n- d', ['b'], '- a\n- b|\n\t- c\n- d'],
+  ['Control+x', '# A\na\n# B|\nb\n# C', ['B'], '# A\na\n# |C'],
+])('%s takes along what is folded away: %j', async (key, text, folded, left) => {
+  await bench.open(text, whole)
+  const place = text.indexOf('|')
+  const goTo = (anchor: number) => bench.run((view, anchor) => view.dispatch({ selection: { anchor } }), anchor)
+  for (const line of folded) {
+    await goTo(text.replace('|', '').indexOf(line))
+    await bench.page.keyboard.press('Control+Shift+BracketLeft')
+  }
+  await goTo(place)
+  expect(await bench.page.locator('.cm-foldPlaceholder').count()).toBe(folded.length)
+  await bench.page.keyboard.press(key)
+  expect(await bench.text()).toBe(left)
+  expect(await bench.page.locator('.cm-foldPlaceholder').count()).toBe(key === 'Control+x' ? 0 : folded.length)
 })

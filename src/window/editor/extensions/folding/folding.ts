@@ -3,6 +3,7 @@ import { EditorState, Facet, Prec, Transaction, type Extension, type StateEffect
 import { gutter, GutterMarker } from '@codemirror/view'
 import { documentParsed, parseAhead, syntaxTreeField, type TextRange } from '#editor/dialect/index.ts'
 import { besideFolds } from './beside-folds.ts'
+import { foldedAt } from './folded-lines.ts'
 import { foldKindAt, foldRangeAt } from './fold-ranges.ts'
 import './folding.css'
 
@@ -40,15 +41,6 @@ export class FoldGutterMarker extends GutterMarker {
     marker.title = this.open ? 'Collapse section' : 'Expand section'
     return marker
   }
-}
-
-/** Returns the folded range that begins on a line. */
-function foldedAt(state: EditorState, line: TextRange): TextRange | null {
-  let found: TextRange | null = null
-  foldedRanges(state).between(line.from, line.to, (from, to) => {
-    if (from >= line.from && from <= line.to) found ??= { from, to }
-  })
-  return found
 }
 
 const isFoldEffect = (effect: StateEffect<unknown>) =>

@@ -1,9 +1,9 @@
-import { moveLineDown, moveLineUp } from '@codemirror/commands'
 import { Prec, type Extension } from '@codemirror/state'
 import { keymap, type KeyBinding } from '@codemirror/view'
 import { deleteEmptyMarkPair, endMarkedWord, markPairsField } from '../setup/mark-pairs.ts'
 import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
 import { insertMarkdownLink } from './link-commands.ts'
+import { moveLines } from './move-lines.ts'
 import { toggleInlineMarker, type InlineMarker } from './toggle-inline-marker.ts'
 
 const marker = (key: string, mark: InlineMarker): KeyBinding => ({ key, run: (view) => toggleInlineMarker(view, mark) })
@@ -37,6 +37,6 @@ export const formatKeymap: Extension = [
 /** Takes keys by the editor's names for them. An empty text means the default keys. */
 export const moveLineKeymap = (up: string, down: string) =>
   keymap.of([
-    { key: up || 'Alt-ArrowUp', run: moveLineUp, shift: moveLineUp },
-    { key: down || 'Alt-ArrowDown', run: moveLineDown, shift: moveLineDown },
+    { key: up || 'Alt-ArrowUp', run: moveLines(false), shift: moveLines(false) },
+    { key: down || 'Alt-ArrowDown', run: moveLines(true), shift: moveLines(true) },
   ])

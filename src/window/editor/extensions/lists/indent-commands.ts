@@ -1,6 +1,7 @@
 import { indentUnit } from '@codemirror/language'
-import { EditorSelection, type ChangeSpec } from '@codemirror/state'
+import { EditorSelection, type ChangeSpec, type Line } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { foldedLineEnd } from '../folding/folded-lines.ts'
 import { selectedLineNumbers } from '../formatting/selected-lines.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
 import { indentUnitAt } from '../setup/indentation.ts'
@@ -17,7 +18,8 @@ function dispatchIndent(view: EditorView, specs: ChangeSpec, userEvent: string) 
 export function shiftListItems(view: EditorView, direction: Direction): boolean {
   const { state } = view
   if (state.readOnly) return false
-  const lines = selectedLineNumbers(state).map((number) => state.doc.line(number))
+  const numbers = new Set(selectedLineNumbers(state))
+  const lines = [...numbers].map((number) => state.doc.line(number))
   const unit = state.facet(indentUnit)
   const changes: ChangeSpec[] = []
   for (const line of lines) {
@@ -25,7 +27,15 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
     if (!marker || isInCodeBlock(view, line.to)) return false
     if (direction < 0 && !marker.indentLen) continue
     const removed = direction < 0 ? outdentLength(state, line.number, marker) : 0
-    changes.push(direction < 0 ? { from: line.from, to: line.from + removed } : { from: line.from, insert: unit })
+    const shift = ({ from, text }: Line) => {
+      if (direction > 0) return { from, insert: text && unit }
+      return { from, to: from + Math.min(removed, /^[ \t]*/.exec(text)![0].length) }
+    }
+    changes.push(shift(line))
+    // What is folded away below an item belongs to it.
+    const lastHidden = state.doc.lineAt(foldedLineEnd(state, line)).number
+    for (let hidden = line.number + 1; hidden <= lastHidden; hidden++)
+      if (!numbers.has(hidden)) changes.push(shift(state.doc.line(hidden)))
     if (lines.length > 1 || !marker.isNumbered) continue
     const indentLength = direction < 0 ? marker.indentLen - removed : marker.indentLen + unit.length
     const number = nextOrderedNumber(state.doc, line.number, indentLength)

@@ -4,8 +4,8 @@ import { frontMatterEnd } from '#editor/dialect/index.ts'
 import { parseCalloutHeader } from '../callouts/callout-header.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
 import { linePrefix } from '../setup/line-prefix.ts'
-import { tableDecorationsField, typesInText } from '../tables/index.ts'
-import { findDrawnBlock } from './drawn-blocks.ts'
+import { typesInText } from '../tables/index.ts'
+import { drawnBlockAt } from './drawn-blocks.ts'
 import { rangeTouchesSelection } from './line-context.ts'
 
 const headingMarks = /^#{1,6}(?:[ \t]+|$)/
@@ -23,8 +23,7 @@ function marksLength(text: string): number {
 function wordsFrom(state: EditorState, { from, text }: Line): number {
   const start = from + marksLength(text)
   if (start === from || start < frontMatterEnd(state.doc) || isInCodeBlock({ state }, start)) return from
-  const { decorations } = state.field(tableDecorationsField)
-  return findDrawnBlock(decorations, start, start, () => true) ? from : start
+  return drawnBlockAt(state, start) ? from : start
 }
 
 /**

@@ -1,4 +1,4 @@
-import { EditorSelection, EditorState, type Extension, type TransactionSpec } from '@codemirror/state'
+import { EditorSelection, EditorState, Facet, type Extension, type TransactionSpec } from '@codemirror/state'
 import { EditorView, type DecorationSet } from '@codemirror/view'
 import type { TextRange } from '#editor/dialect/index.ts'
 
@@ -22,8 +22,20 @@ export function findDrawnBlock(
   return null
 }
 
+const drawnBlocks = Facet.define<DrawnBlocks>()
+
+/** Returns the block that lies at a position or ends there, or null. */
+export function drawnBlockAt(state: EditorState, position: number): TextRange | null {
+  for (const blocks of state.facet(drawnBlocks)) {
+    const found = findDrawnBlock(blocks(state), position, position, () => true)
+    if (found) return found
+  }
+  return null
+}
+
 /** The cursor steps over a block: nobody could see it between the characters of one. */
-export const stepOver = (blocks: DrawnBlocks): Extension =>
+export const stepOver = (blocks: DrawnBlocks): Extension => [
+  drawnBlocks.of(blocks),
   EditorState.transactionFilter.of((transaction) => {
     if (!transaction.selection || transaction.docChanged || !transaction.isUserEvent('select')) return transaction
     const { startState, newSelection } = transaction
@@ -34,7 +46,8 @@ export const stepOver = (blocks: DrawnBlocks): Extension =>
     if (!empty && anchor > block.from && anchor < block.to) return transaction
     const edge = head > startState.selection.main.head ? block.to : block.from
     return [transaction, { selection: EditorSelection.single(empty ? edge : anchor, edge) }]
-  })
+  }),
+]
 
 /** Whether a key writes its character; input methods and dead keys write by themselves. */
 export const isCharacter = (event: KeyboardEvent) =>

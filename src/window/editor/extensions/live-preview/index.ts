@@ -8,7 +8,7 @@ export {
   type CalloutRange,
   type SetextHeading,
 } from './analyze-blocks.ts'
-export { findDrawnBlock, isCharacter, stepOver, writeBeside } from './drawn-blocks.ts'
+export { drawnBlockAt, findDrawnBlock, isCharacter, stepOver, writeBeside } from './drawn-blocks.ts'
 export { editorFocus, editorFocusField } from './editor-focus.ts'
 export {
   dimmedSyntax,
