@@ -15,6 +15,7 @@ test.each([
   await bench.open('# One|\nhidden\n# Two', whole)
   await bench.page.locator('.cm-heading-fold-open').first().click()
   await bench.page.locator('.cm-foldPlaceholder').waitFor()
+  expect(await bench.run((view) => view.hasFocus)).toBe(true)
   // Clicks to the right of the dots.
   await bench.page
     .locator('.cm-line')

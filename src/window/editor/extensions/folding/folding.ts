@@ -59,12 +59,20 @@ const foldGutter = gutter({
   lineMarkerChange: ({ docChanged, transactions }) =>
     docChanged || transactions.some(({ reconfigured, effects }) => reconfigured || effects.some(isFoldEffect)),
   domEventHandlers: {
+    // Otherwise the browser would take the focus from the text.
+    mousedown: () => true,
     click(view, { from }) {
       const line = view.state.doc.lineAt(from)
       const folded = foldedAt(view.state, line)
       const range = folded ?? (isFoldKindEnabled(view.state, from) ? foldable(view.state, line.from, line.to) : null)
       if (!range) return false
-      view.dispatch({ effects: (folded ? unfoldEffect : foldEffect).of(range) })
+      const { head } = view.state.selection.main
+      const isHidden = !folded && head > range.from && head <= range.to
+      view.dispatch({
+        effects: (folded ? unfoldEffect : foldEffect).of(range),
+        selection: isHidden ? { anchor: range.from } : undefined,
+      })
+      view.focus()
       return true
     },
   },
