@@ -121,6 +121,7 @@ class CellEditor {
   commit(cell: HTMLElement, userEvent?: string) {
     if (this.#view.state.readOnly || !readCell(cell)) return
     const { row, column } = placeOf(cell)
+    gridOf(this.#container).keepText(row, column, cell.dataset.source!)
     setTableCell(this.#view, this.#start, row, column, cell.dataset.raw!, userEvent)
   }
 

@@ -3,7 +3,7 @@ import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts
 import { detectLineDirection } from '../setup/line-direction.ts'
 import { setCellText } from './cell-text.ts'
 import { columnWidths, isNumeric } from './table-columns.ts'
-import type { TableAlignment, TableContent } from './table-model.ts'
+import { padded, type TableAlignment, type TableContent } from './table-model.ts'
 
 export interface TableGrid extends TableContent {
   columnCount: number
@@ -209,6 +209,16 @@ export class DrawnGrid {
       else first = middle + 1
     }
     return first
+  }
+
+  /**
+   * Stores the text that the user has typed in a cell. The note returns it later if an input method has composed it, and
+   * `update` must know until then what the rows show.
+   */
+  keepText(row: number, column: number, text: string) {
+    const texts = padded([...this.#content.rows[row]!], column + 1, '')
+    texts[column] = text
+    this.#content = { ...this.#content, rows: this.#content.rows.with(row, texts) }
   }
 
   /** Draws only the changed rows anew, so that the cursor stays in its cell. */

@@ -97,6 +97,15 @@ describe('writing in cells', () => {
     expect(await text()).toBe(table)
   })
 
+  test('adds an empty row right after a composed word', async () => {
+    await open('| a |\n| - |\n|  |')
+    await cell(1, 0).click()
+    const keyboard = await bench.page.context().newCDPSession(bench.page)
+    await keyboard.send('Input.imeSetComposition', { text: '日记', selectionStart: 2, selectionEnd: 2 })
+    await Promise.all([keyboard.send('Input.insertText', { text: '日记' }), press('Enter')])
+    expect(await shown()).toEqual(['a', '日记', '[<>]'])
+  })
+
   test('marks the words that are typed between two presses of a key', async () => {
     await open(table)
     await cell(1, 1).click()
