@@ -101,6 +101,22 @@ test('a shortcut pressed twice does one thing, and nothing to what lies below', 
   expect(await yorv.read('Beta.md')).toBe('second')
 })
 
+test('words typed after a choice in the quick actions press nothing, and after Escape they stand in the note', async () => {
+  const { page } = yorv
+  const menu = page.getByRole('button', { name: 'Quick actions' })
+  await yorv.press('Control+End')
+  await menu.click()
+  await page.getByRole('menu', { name: 'Quick actions' }).waitFor()
+  await yorv.press('Escape')
+  await yorv.type(' heron')
+  await yorv.untilWritingIn('second heron')
+  await menu.click()
+  await page.getByRole('menuitem', { name: 'Diary' }).click()
+  await yorv.type('slept well and long')
+  await page.getByRole('button', { name: 'Open Today' }).waitFor()
+  expect(await yorv.read('Beta.md')).toBe('second heron')
+})
+
 test('the calculator takes what is typed once it opens, but nothing that is typed into the note', async () => {
   const { page } = yorv
   await page.getByRole('button', { name: 'Quick actions' }).click()

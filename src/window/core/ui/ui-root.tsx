@@ -9,7 +9,7 @@ import { drawForMainProcess } from './draw-for-main-process.ts'
 import { TextPromptLayer } from './parts/text-prompt.tsx'
 import { PathPickerLayer } from './path-picker-layer.tsx'
 import { keepFocusFromDisabled } from './parts/disabled-press.ts'
-import { countDoubleClicksOnce, readSecondPress } from './parts/second-press.ts'
+import { countDoubleClicksOnce, keepWordsFromButtons, readSecondPress } from './parts/second-press.ts'
 import { startTooltips } from './parts/tooltip.ts'
 
 /** Every page stands inside this one: it brings what floats above a page. `pills` stand below the messages. */
@@ -18,7 +18,7 @@ export function UiRoot({ children, pills }: { children: ReactNode; pills?: React
   useEffect(keepFocusFromDisabled, [])
   useEffect(countDoubleClicksOnce, [])
   useLayoutEffect(() => {
-    const readers = [readWithoutCapsLock, readSecondPress, endWordBeforeShortcut]
+    const readers = [readWithoutCapsLock, readSecondPress, keepWordsFromButtons, endWordBeforeShortcut]
     for (const read of readers) addEventListener('keydown', read, true)
     return () => readers.forEach((read) => removeEventListener('keydown', read, true))
   }, [])

@@ -1,5 +1,5 @@
 import { Sparkle } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties } from 'react'
+import { useEffect, useRef, useState, type CSSProperties } from 'react'
 import { uiController, uiStore } from '#core/workspace/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
@@ -78,7 +78,8 @@ export function FloatingMenu() {
       }),
     [],
   )
-  useLayoutEffect(() => {
+  // Not a layout effect: React would give the focus back to an entry that stays, since the pointer is there.
+  useEffect(() => {
     const entries = menu.current
     if (!isOpen || !entries) return
     before.current = document.activeElement as HTMLElement | null
@@ -120,7 +121,12 @@ export function FloatingMenu() {
       style={{ '--column': `${column}px` } as CSSProperties}
     >
       <Toolbox open={isToolboxOpen} onClose={() => setToolboxOpen(false)} anchor={anchor} />
-      <div onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
+      <div
+        // What is typed next is for the text or for what an entry opens, and never for the menu's buttons.
+        onMouseDown={(event) => event.preventDefault()}
+        onPointerEnter={() => setHovered(true)}
+        onPointerLeave={() => setHovered(false)}
+      >
         {isShown && (
           <div role="menu" aria-label="Quick actions" ref={menu} onKeyDown={(event) => moveAlong(event)}>
             <div className="primary" role="presentation">

@@ -23,6 +23,21 @@ test('a double click counts once, except in a text and for steps', async () => {
   expect(await selected()).toBe('Word')
 })
 
+test('a space or Enter among typed words presses no button', async () => {
+  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  const { page } = bench
+  const create = page.getByRole('button', { name: 'Create' })
+  await create.focus()
+  for (const [keys, counted] of [
+    [['w', 'e', 'Space', 'g', 'o', 'Enter'], 0],
+    [['Enter', 'Space'], 2],
+    [['w', 'Shift+Tab', 'Tab', 'Space'], 3],
+  ] as const) {
+    for (const key of keys) await page.keyboard.press(key)
+    expect(await create.innerText()).toBe(`Create ${counted}`)
+  }
+})
+
 test.each([
   ['of any length', [1, 2, 3, 1, 2, 3, 1], 110, 0, 1],
   ['of an unsteady hand', [1, 1, 1], 110, 3, 1],
