@@ -67,6 +67,7 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
 
   // The open day takes what is typed at once, there and back.
   await page.getByRole('button', { name: 'Browse daily notes continuously' }).click()
+  await page.locator('[data-active=true] .cm-content:focus').waitFor()
   await yorv.type('Calm, ')
   await yorv.untilSaved(fileOf(-2), `# ${dateFromToday(-2)}\n\nCalm, `)
   await page.getByRole('button', { name: 'Return to daily note' }).click()

@@ -158,7 +158,12 @@ export class MarkdownEditor {
 
   /** Moves the editor into another element of the page, or back into its own. */
   placeIn(parent = this.#home) {
+    const selection = getSelection()
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
+    const isSelected = this.view.contentDOM.contains(focusNode ?? null)
     parent.append(this.view.dom)
+    // The browser forgets the cursor of an element that is moved, and the editor would take over the start of the text.
+    if (isSelected) selection!.setBaseAndExtent(anchorNode!, anchorOffset!, focusNode!, focusOffset!)
     this.view.requestMeasure()
   }
 
