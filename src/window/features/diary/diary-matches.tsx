@@ -5,7 +5,7 @@ import { searchController, useDebouncedAsync } from '#core/search/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
 import { NoteCounts } from './day-rows.tsx'
 import { pathDirName } from '#shared/paths/index.ts'
-import { plainPreview } from './plain-preview.ts'
+import { fromWords, plainPreview } from './plain-preview.ts'
 import styles from './diary.module.css'
 
 const MOST_FOUND = 200
@@ -49,7 +49,7 @@ export function DiaryMatches({ entries, search }: { entries: readonly DailyNoteE
             <b className="cut">{entry.dateLabel}</b>
             <NoteCounts entry={entry} />
           </span>
-          <span className="cut">{plainPreview(entry.preview)}</span>
+          <span className="cut">{fromWords(plainPreview(entry.preview), search)}</span>
         </button>
       )}
     </VirtualList>

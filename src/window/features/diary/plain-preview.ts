@@ -11,3 +11,9 @@ export const plainPreview = (preview: string): string =>
     .replace(/!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, '$1')
     .replace(/\s@series:\S*/g, '')
     .replace(/\*\*|__|~~|==|`/g, '')
+
+/** Begins shortly before the searched words if the line would cut them off. */
+export function fromWords(text: string, searched: string): string {
+  const at = text.toLowerCase().indexOf(searched.toLowerCase())
+  return at < 60 ? text : `…${text.slice(text.lastIndexOf(' ', at - 20) + 1)}`
+}

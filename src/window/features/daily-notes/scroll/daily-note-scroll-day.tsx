@@ -1,9 +1,10 @@
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { useClock } from '#core/lib/index.ts'
 import { Badge, Button } from '#core/ui/index.ts'
 import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
+import { countWords } from '#shared/notes/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { ScrollDayMarkdown } from './scroll-day-markdown.tsx'
 import { scrollDayLabel } from './scroll-timeline.ts'
@@ -29,6 +30,15 @@ function LiveText({ editor, path }: { editor: MarkdownEditor; path: string }) {
   )
 }
 
+function WordCount({ text }: { text: string }) {
+  const words = useMemo(() => countWords(text), [text])
+  return <span className="number">{words} words</span>
+}
+
+const LiveWordCount = ({ editor }: { editor: MarkdownEditor }) => (
+  <WordCount text={useStore(editor.shown, (shown) => shown.text)} />
+)
+
 interface DailyNoteScrollDayProps {
   entry: DailyNoteEntry
   /** Undefined until it is read. */
@@ -40,7 +50,7 @@ interface DailyNoteScrollDayProps {
 }
 
 export function DailyNoteScrollDay({ entry, content, editor, onEdit, onOpen }: DailyNoteScrollDayProps) {
-  const { date, path, filename, wordCount } = entry
+  const { date, path, filename } = entry
   const today = useClock(todayDateString)
   let body = <p className={styles.nothing}>Loading note...</p>
   if (editor) body = <LiveText editor={editor} path={path} />
@@ -70,7 +80,7 @@ export function DailyNoteScrollDay({ entry, content, editor, onEdit, onOpen }: D
       {body}
       <footer>
         <span className="cut">{filename}</span>
-        <span className="number">{wordCount} words</span>
+        {editor ? <LiveWordCount editor={editor} /> : content !== undefined && <WordCount text={content} />}
       </footer>
     </section>
   )
