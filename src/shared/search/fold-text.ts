@@ -26,13 +26,22 @@ const OTHER_LETTERS: Record<string, string> = {
   ﻹ: 'لا',
   ﻵ: 'لا',
 }
+/** Blanks of any width, and the wide letters, digits and signs and the narrow kana that input methods write. */
+const WIDTHS = /[\u00a0\u2000-\u200a\u202f\u205f\u3000\uff01-\uffe2\uffe5\uffe6]/g
 const SIGNS = /[ßœæøłđıςةىﻻﻷﻹﻵ‘’‚‛ʼ′“”„‟″«»]/g
 
-/** Makes texts equal that a search takes for the same: without case and accents, and with the signs of the keyboard. */
+const inOneWidth = (text: string) => text.replace(WIDTHS, (sign) => sign.normalize('NFKC'))
+
+/** The shortest way to write what a reader sees. */
+export const plainSpelling = (text: string): string => inOneWidth(text).normalize('NFC')
+
+/**
+ * Makes texts equal that a search takes for the same: without case and accents, in one width, and with the signs of the
+ * keyboard.
+ */
 export function foldSearchText(text: string): string {
   if (PLAIN.test(text)) return text.toLowerCase()
-  return text
-    .toLowerCase()
+  return inOneWidth(text.toLowerCase())
     .normalize('NFD')
     .replace(ALL_OPTIONAL_MARKS, '')
     .normalize('NFC')

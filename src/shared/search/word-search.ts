@@ -129,8 +129,8 @@ export function wordSearch(
   if (words.length) {
     const found = unspacedSearch(words, where(passing))
     return {
-      sql: `${LONG_READ} SELECT found.*, ${MODIFIED}, 0 AS nearness FROM (${found}) AS found`,
-      params: [...words, ...inFolder, ...filterParams, limit, MARK, MARK],
+      sql: `${LONG_READ} SELECT found.*, ${MODIFIED}, 0 AS nearness FROM (${found.sql}) AS found`,
+      params: [...found.params, ...inFolder, ...filterParams, limit, MARK, MARK],
     }
   }
   const match = (wanted: string) => (folder ? matchInFolder(wanted, folder) : wanted)

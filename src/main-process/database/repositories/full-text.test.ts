@@ -66,6 +66,11 @@ test.each([
   ['القهوة', ['القهوه']],
   ['القهوه', ['القهوة']],
   ['Soren', ['Søren']],
+  ['１５００円', ['1500', '１５００']],
+  ['1500円', ['１５００']],
+  ['ＡＢＣ', ['abc', 'ａｂ']],
+  ['한글', ['한글'.normalize('NFD')]],
+  ['한글'.normalize('NFD'), ['한글']],
 ])('%s is found by %s', (text, queries) => {
   add('/v/other.md', 'sora norden ahmad')
   add('/v/one.md', `of ${text} alone`)
@@ -130,6 +135,9 @@ test('a pasted page is searched by thirty of its words, each once', () => {
 test.each([
   ['東京のホテルはどこですか？', '四月に東京へ行きます。ホテルは新宿にあります。', '新宿'],
   ['我们什么时候去北京？', '明年春天我们去北京看朋友。', '北京'],
+  ['ガイドブックはどこですか？', 'このガイドブックは古い。'.normalize('NFD'), 'ガイドブック'.normalize('NFD')],
+  ['ガイド'.normalize('NFD'), 'このガイドは古い。', 'ガイド'],
+  ['りんごはどこですか？', '赤いりんごがある。'.normalize('NFD'), 'りんご'.normalize('NFD')],
   ['โรงแรมอยู่ที่ไหน', 'เราจองโรงแรมใกล้สถานีแล้ว', 'โรงแรม'],
 ])('the question %s finds the sentence %s, and so does the word %s', (question, sentence, word) => {
   add('/v/Travel/a.md', sentence)

@@ -83,7 +83,9 @@ function spellingsOfWord(lookUp: LookUp, word: string): string[] {
       lookUp.formsOf(letters).map((form) => folded.slice(0, at) + form),
     ),
   )
-  const spellings = new Set(typed.startsWith(plain) ? [] : [plain])
+  // Korean syllables can be written in one piece or as several letters.
+  const forms = [plain, plain.normalize('NFD')]
+  const spellings = new Set(forms.filter((form) => !typed.startsWith(form)))
   for (const term of beginnings.length ? lookUp.find(beginnings) : []) {
     const beginning = beginningLike(term, folded)
     if (beginning && !beginning.startsWith(typed)) spellings.add(beginning)
