@@ -1,10 +1,10 @@
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 
-/** What prints, saves, searches or inspects the page as a web page. Editing, zooming and the View menu keep their keys. */
+/** What closes, prints, saves, searches or inspects the page as a web page. Editing, zooming and the View menu keep their keys. */
 function isBrowserKey(event: KeyboardEvent, mac: boolean): boolean {
   if (event.altKey) return false
   const key = shortcutKeyOf(event)
-  if (/^f[13567]$/.test(key) || (key === 'escape' && event.shiftKey)) return true
+  if (/^f[13-7]$/.test(key) || (key === 'escape' && event.shiftKey)) return true
   if (!(mac ? event.metaKey : event.ctrlKey) || !/^[a-z]$/.test(key)) return false
   return !(event.shiftKey ? 'rvz' : 'acvxyz').includes(key)
 }

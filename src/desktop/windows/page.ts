@@ -2,7 +2,7 @@ import { emptyPage } from '#shared/channels/protocol.ts'
 import type { Rect, WindowEvents, WindowOptions } from '../types.ts'
 import type { Answer, DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { guardBinding, guardScript, guardWorld, noWindowsScript } from './page-guard.ts'
-import { followPdfViewers } from './pdf-viewer.ts'
+import { followFrames } from './embedded-frames.ts'
 
 export const origin = 'http://yorv.localhost'
 
@@ -270,6 +270,6 @@ export function createPage(options: PageOptions): Page {
       return paths
     },
   }
-  followPdfViewers(session, options.pipe, page.act)
+  followFrames(session, options.pipe, page.act)
   return page
 }

@@ -1,0 +1,72 @@
+import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
+import type { DevtoolsPipe, Session } from './devtools-pipe.ts'
+import { guardWorld } from './page-guard.ts'
+
+/** The browser's PDF viewer consists of a frame with its toolbar, and in it a frame with the document. */
+const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai'
+const BINDING = 'yorvTellPage'
+
+/**
+ * Reports the keys at which the browser closes the window, whatever letter the keyboard has in the place of W. A PDF
+ * viewer also reports F6 and Escape, and when the cursor enters a text field, which it announces by a message.
+ */
+const tellPage = `if (window !== window.top) {
+  const tell = ({ key, code, keyCode, ctrlKey, shiftKey }) =>
+    ${BINDING}(JSON.stringify({ key, code, keyCode, ctrlKey, shiftKey }))
+  addEventListener('keydown', (event) => {
+    if (!event.ctrlKey || event.altKey || (event.keyCode !== 87 && event.key !== 'F4')) return
+    event.preventDefault()
+    tell(event)
+  }, true)
+  if ([location.origin, ...location.ancestorOrigins].includes('${VIEWER}')) {
+    addEventListener('keydown', (event) => (event.key === 'F6' || event.key === 'Escape') && tell(event))
+    addEventListener('message', ({ data }) => {
+      if (data?.type === 'formFocusChange' && data.focused === 'text') ${BINDING}('null')
+    }, true)
+  }
+}`
+
+/** Repeats the key on the frame, so that the page handles it, or reports that the user fills in a form. */
+const hear = (key: string) => `(() => {
+  const [frame, key] = [document.activeElement, ${key}]
+  if (frame?.localName !== 'iframe') return
+  if (!key) return void frame.dispatchEvent(new Event('${PDF_FORM_ENTERED}'))
+  frame.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }))
+  if (document.activeElement === frame) frame.blur()
+})()`
+
+/**
+ * A clicked frame takes all keys, and what it doesn't use goes to the browser. This passes the keys that would close the
+ * window to the page. It also makes F6 and Escape leave a PDF viewer, and tells the page when the user begins to fill in
+ * a form.
+ */
+export function followFrames(
+  page: Session,
+  { session, forget }: Pick<DevtoolsPipe, 'session' | 'forget'>,
+  act: (script: string) => Promise<unknown>,
+): void {
+  const tell = (to: Session, method: string, params?: Record<string, unknown>) =>
+    void to.send(method, params).catch(() => {})
+  const follow = (parent: Session) => {
+    parent.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === BINDING) act(hear(payload)).catch(() => {})
+    })
+    tell(parent, 'Page.enable')
+    tell(parent, 'Runtime.enable')
+    tell(parent, 'Runtime.addBinding', { name: BINDING, executionContextName: guardWorld })
+    tell(parent, 'Page.addScriptToEvaluateOnNewDocument', {
+      source: tellPage,
+      worldName: guardWorld,
+      runImmediately: true,
+    })
+    parent.on('Target.attachedToTarget', ({ sessionId }) => follow(session(sessionId)))
+    parent.on('Target.detachedFromTarget', ({ sessionId }) => forget(sessionId))
+    tell(parent, 'Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    })
+  }
+  follow(page)
+}
