@@ -49,6 +49,11 @@ test('keys lead through tabs, tree and panes, and what closes leaves the cursor 
     await yorv.type('ibis ')
   })
   await yorv.untilWritingIn('ibis first')
+
+  // Without a tray, a closed window would end the program.
+  await yorv.press('Control+w', 'Control+w', 'Control+n')
+  await yorv.type('Crane\n')
+  await yorv.untilSaved('Crane.md', '')
 })
 
 test('words typed right after the keys that open a field stand there, and not in the note', async () => {
@@ -177,11 +182,11 @@ test("the browser's own keys stay with the window, also under a dialog", async (
     addEventListener('keydown', (event) => seen.push(event), true)
     return seen
   })
-  for (const keys of ['Control+p', 'Control+Shift+C', 'F7', 'Control+c']) await yorv.press(keys)
+  for (const keys of ['Control+p', 'Control+Shift+C', 'Control+F4', 'F7', 'Control+c']) await yorv.press(keys)
   const prevented = await presses.evaluate((seen) =>
     seen.filter((event) => event.defaultPrevented).map(({ key }) => key),
   )
-  expect(prevented).toEqual(['p', 'C', 'F7'])
+  expect(prevented).toEqual(['p', 'C', 'F4', 'F7'])
 })
 
 test('an export holds what was typed and not saved yet', async () => {

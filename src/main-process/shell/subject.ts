@@ -45,13 +45,15 @@ export function createShellSubject(given: Given) {
   const showMenuBar = createMenuBar({ menus, desktop, translate })
   const { logLaunchEvent, attachLaunchEventLog } = telemetry.launchLog
 
+  /** Without a tray, nothing brings a hidden window back. */
+  const canHide = () => tray.getTray() !== null
   const windows = createWindows({
     desktop,
     pages,
     hungWindow,
     isQuitting,
     mainWindowClosed() {
-      if (tray.getTray()) return 'hide'
+      if (canHide()) return 'hide'
       quit()
       return 'quit'
     },
@@ -84,7 +86,7 @@ export function createShellSubject(given: Given) {
     tray.rebuildTrayMenu()
   })
   channels.listen('draws-questions', (page) => page.mode === 'main' && windows.markDrawingQuestions())
-  registerWindowHandlers({ ...given, windows })
+  registerWindowHandlers({ ...given, windows, canHide })
   registerContextMenuHandlers({ ...given, translate, popupMenu: menus.popupMenu })
   registerUpdateHandlers(given)
 

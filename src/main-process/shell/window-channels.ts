@@ -13,14 +13,17 @@ export function registerWindowHandlers({
   desktop,
   index,
   getVaultPath,
-}: Pick<Context, 'channels' | 'desktop' | 'index' | 'getVaultPath'> & { windows: Windows }) {
+  canHide,
+}: Pick<Context, 'channels' | 'desktop' | 'index' | 'getVaultPath'> & { windows: Windows; canHide(): boolean }) {
   channels.handle('window-minimize', () => windows.getMainWindow()?.minimize())
   channels.handle('window-maximize', () => {
     const window = windows.getMainWindow()
     if (window?.isMaximized()) window.restore()
     else window?.maximize()
   })
-  channels.handle('window-close', () => windows.getMainWindow()?.close())
+  channels.handle('window-close', (_page, keepRunning) => {
+    if (!keepRunning || canHide()) windows.getMainWindow()?.close()
+  })
   channels.handle('set-fullscreen', (_page, flag) => windows.getMainWindow()?.setFullScreen(Boolean(flag)))
   channels.handle('is-fullscreen', () => windows.getMainWindow()?.isFullScreen() ?? false)
   channels.handle('open-external', (_page, address) => openExternal(desktop, address, getVaultPath()))

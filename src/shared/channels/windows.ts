@@ -11,7 +11,8 @@ export const windowsChannels = {
   openExternal: request<(url: string) => boolean>()('open-external'),
   windowMinimize: request<() => void>()('window-minimize'),
   windowMaximize: request<() => void>()('window-maximize'),
-  windowClose: request<() => void>()('window-close'),
+  /** With `keepRunning`, the window stays if closing it would end the program. */
+  windowClose: request<(keepRunning?: boolean) => void>()('window-close'),
   setFullScreen: request<(flag: boolean) => void>()('set-fullscreen'),
   isFullScreen: request<() => boolean>()('is-fullscreen'),
   onOpenNoteRequest: event<string>()('open-note-request'),

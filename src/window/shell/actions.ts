@@ -47,12 +47,15 @@ export async function openDailyNote(dateOffset = 0, userInitiated = true): Promi
   return null
 }
 
-/** Closes the window instead if the tab is pinned, or if there is none. */
+/**
+ * Hides the window instead if the tab is pinned, or if there is none. Who means a tab never ends the program with all
+ * others.
+ */
 export function closeActiveTab(): void {
   const state = appStore.getState()
   const tab = shownTabOf(state)
   if (tab && !tab.pinned) state.closeTab(tab.id)
-  else void shellController.close()
+  else void shellController.close(true)
 }
 
 /** For the user's own keys and clicks. What opens the sidebar by itself calls `uiController`. */

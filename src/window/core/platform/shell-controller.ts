@@ -71,7 +71,7 @@ const shellOperations = {
   ): Promise<number | null> => (await port.showConfirmDialog?.(question)) ?? null,
   minimize: async (port: ShellPort): Promise<void> => port.windowMinimize?.(),
   maximize: async (port: ShellPort): Promise<void> => port.windowMaximize?.(),
-  close: async (port: ShellPort): Promise<void> => port.windowClose?.(),
+  close: async (port: ShellPort, keepRunning?: boolean): Promise<void> => port.windowClose?.(keepRunning),
 
   // A caller that gets false keeps the right click for a menu of its own.
   showContextMenu: request('showContextMenu'),
