@@ -20,7 +20,9 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
 
   await yorv.openNote('Boat', 'Boat')
   await page.getByRole('tab', { name: 'This note' }).click()
-  await page.getByPlaceholder('Add to Boat').fill('Mend the sail')
+  await page.getByRole('button', { name: 'Close Right Bar' }).click()
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await yorv.type('Mend the sail')
   await page.keyboard.press('Enter')
   await yorv.until('the new task', async () => (await yorv.read('Boat.md')).includes('- [ ] Mend the sail'))
   await tasks.filter({ hasText: 'Mend the sail' }).waitFor()
@@ -30,7 +32,7 @@ test('a question without an assistant says what is missing and leads there', asy
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n' } })
   const { page } = yorv
   await page.getByRole('button', { name: 'Open Ask' }).click()
-  await page.getByPlaceholder('Ask a follow-up...').fill('What is planned?')
+  await yorv.type('What is planned?')
   await page.keyboard.press('Enter')
   await page.getByText('Ask Brain needs AI setup.').waitFor()
   await page.getByRole('button', { name: 'Set up AI' }).click()

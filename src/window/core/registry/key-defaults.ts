@@ -22,10 +22,19 @@ const EDITS: Partial<Record<string, string>> = {
 
 const COMMANDS: Partial<Record<string, string>> = { a: 'selectAll', c: 'copy', x: 'cut', y: 'redo', z: 'undo' }
 
+/** Enter in a field of one line presses the first button of its form that sends it. */
+function sendForm({ form }: HTMLInputElement): void {
+  const button = form?.querySelector<HTMLElement>('[type="submit"]')
+  if (button) button.click()
+  else form?.requestSubmit()
+}
+
 /** Does in the focused text what the browser does for a key of the user, but not for an event from a script. */
 export function doDefault(event: KeyboardEvent): void {
   const sign = signOf(event)
   if (sign) return void document.execCommand('insertText', false, sign)
+  const field = document.activeElement
+  if (event.key === 'Enter' && field instanceof HTMLInputElement) return sendForm(field)
   const selection = getSelection()
   const isCommand = isCommandPress(event)
   const move = MOVES[event.key]

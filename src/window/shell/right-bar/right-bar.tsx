@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { uiController, uiStore, useFocusedPath } from '#core/workspace/index.ts'
+import { afterHeldKeys, holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { rightBarPanels } from '#core/registry/views.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
@@ -17,13 +18,13 @@ import './right-bar.css'
 const toggle = () => uiStore.getState().toggleRightBar()
 const useToggleKeys = () => useKeysOf('shortcuts.toggleRightBar')
 
-function ClosedBar({ slotView, onOpen }: { slotView: RightBarSlotView; onOpen(tab: RightBarTab): void }) {
+function ClosedBar({ slotView, onOpen }: { slotView: RightBarSlotView; onOpen(tab?: RightBarTab): void }) {
   const meeting = useMeetingNow()
   const toggleKeys = useToggleKeys()
   const join = () => void shellController.openExternal(normalizeConferenceUrl(meeting?.conferenceUrl))
   return (
     <aside className="right-bar closed" aria-label="Right bar" data-drag-region>
-      <IconButton icon={PanelRightOpen} turns label="Open Right Bar" keys={toggleKeys} onClick={toggle} />
+      <IconButton icon={PanelRightOpen} turns label="Open Right Bar" keys={toggleKeys} onClick={() => onOpen()} />
       {meeting ? (
         <RightBarIconButton icon={Video} title={`Join ${meeting.title}`} active glow onClick={join} />
       ) : (
@@ -90,15 +91,25 @@ function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
   )
 }
 
+/** The button that opened the panel is gone, so what is typed next is for the panel's field or the note. */
+function writeInPanel() {
+  if (document.activeElement !== document.body) return
+  const field = document.querySelector<HTMLElement>('.right-bar input:not([type="checkbox"])')
+  if (field) field.focus()
+  else focusText()
+}
+
 /** Shows what belongs to the day and to the open note. A narrow window has it in a drawer. */
 export function RightBar({ isDrawer }: { isDrawer?: boolean }) {
   const isOpen = uiStore((state) => state.rightBarOpen) || isDrawer
   const [tab, setTab] = useState<RightBarTab>('today')
   const [slotView, setSlotView] = useState(rightBarSlotViewStore.load)
 
-  const openAt = (next: RightBarTab) => {
+  const openAt = (next = tab) => {
     setTab(next)
     toggle()
+    holdKeysFor()
+    afterHeldKeys(writeInPanel)
   }
   const chooseTab = (next: RightBarTab) => {
     setTab(next)
