@@ -65,6 +65,8 @@ export { fittingStem } from './fitting-stem.ts'
 
 export { freeName, takeFreeName, unlessTaken } from './free-name.ts'
 
+export { isNameTaken } from './name-taken.ts'
+
 export { safeFileName } from './safe-file-name.ts'
 
 export {

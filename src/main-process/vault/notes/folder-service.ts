@@ -1,5 +1,5 @@
 import type { DirectoryEntry } from '#shared/channels/vault-files.ts'
-import { forwardSlashPath, takeFreeName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isNameTaken, takeFreeName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
 
@@ -53,7 +53,7 @@ export const FolderService = {
       const path = await takeFreeName(
         wanted,
         (count) => `${wanted} ${count}`,
-        async (free) => ((await files.exists(free)) ? null : free),
+        async (free) => ((await isNameTaken(files, free)) ? null : free),
       )
       await files.mkdir(path)
       return { success: true, path }

@@ -1,4 +1,4 @@
-import { forwardSlashPath, noteFileSuffix, pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isNameTaken, noteFileSuffix, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
 
@@ -36,8 +36,7 @@ export const NoteFileService = {
       const name = noteFileSuffix(newName) ? newName : newName + noteFileSuffix(oldPath)
       const newPath = `${pathDirName(oldPath)}/${name}`
       const isNew = newPath !== forwardSlashPath(oldPath)
-      // On a disk that ignores letter case, a name that differs only in it is the same file.
-      if (isNew && (await files.exists(newPath)) && !(await files.isSameFile?.(oldPath, newPath))) {
+      if (await isNameTaken(files, newPath, forwardSlashPath(oldPath))) {
         return { success: false, error: `A note named "${name}" already exists.` }
       }
       if (isNew) await files.rename(oldPath, newPath)

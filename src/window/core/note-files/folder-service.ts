@@ -1,5 +1,5 @@
 import type { FileInfo } from '#shared/channels/index.ts'
-import { forwardSlashPath, takeFreeName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isNameTaken, takeFreeName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -61,7 +61,7 @@ export const FolderService = {
   async create(fs: Files, parent: string, name: string): Promise<{ success: boolean; path?: string; error?: string }> {
     try {
       const wanted = `${forwardSlashPath(parent)}/${name}`
-      const create = async (path: string) => ((await fs.exists(path)) ? null : (await fs.mkdir(path), path))
+      const create = async (path: string) => ((await isNameTaken(fs, path)) ? null : (await fs.mkdir(path), path))
       const path = await createInTurn(() => takeFreeName(wanted, (count) => `${wanted} ${count}`, create))
       return { success: true, path }
     } catch (error) {

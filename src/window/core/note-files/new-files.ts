@@ -1,6 +1,6 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { NoteModel, type NoteInput } from '#shared/database/index.ts'
-import { forwardSlashPath, isAtOrBelow, isLockedFilePath, takeFreeName } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, isLockedFilePath, isNameTaken, takeFreeName } from '#shared/paths/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -77,7 +77,8 @@ export const createUnderFreeName = (
   takeFreeName(name, numbered, async (free) => {
     const path = `${folder}/${free}${suffix}`
     const isForAnother = free !== name && coming.has(path)
-    return !isForAnother && !leftPaths.has(path) && (await createNoteFile(fs, path, text)) ? free : null
+    if (isForAnother || leftPaths.has(path) || (await isNameTaken(fs, path))) return null
+    return (await createNoteFile(fs, path, text)) ? free : null
   })
 
 /** Adds a note's words to the search in one batch. Otherwise two saves of the same note could leave two rows. */

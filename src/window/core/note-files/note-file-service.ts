@@ -2,6 +2,7 @@ import { NoteModel } from '#shared/database/index.ts'
 import {
   fittingStem,
   forwardSlashPath,
+  isNameTaken,
   isLockedFilePath,
   isVaultContentFile,
   LOCKED_FILE_SUFFIX,
@@ -87,8 +88,7 @@ export const NoteFileService = {
       const fileName = await withMediaEnding(fs, path, givenName)
       if (fittingStem(fileName, '') !== fileName) return refuse('This name is too long.')
       const newPath = `${pathDirName(path)}/${fileName}`
-      // On some disks a name that differs only in letter case is still the same file.
-      if (newPath !== oldPath && (await fs.exists(newPath)) && !(await fs.isSameFile?.(oldPath, newPath))) {
+      if (await isNameTaken(fs, newPath, oldPath)) {
         return refuse(`A note named "${fileName}" already exists.`, 'EEXIST')
       }
       await fs.rename(path, newPath)

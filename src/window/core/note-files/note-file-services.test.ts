@@ -102,6 +102,10 @@ test('nothing is renamed onto another note', async () => {
     code: 'EEXIST',
     error: 'A note named "b.md" already exists.',
   })
+  const [spelled, alike] = ['NFD', 'NFC'].map((form) => 'Würfel'.normalize(form))
+  openVault({ 'a.md': '', [`${spelled}.md`]: '' })
+  expect(await NoteFileService.rename(db, fs, '/v/a.md', alike!)).toMatchObject({ code: 'EEXIST' })
+  expect(await NoteFileService.rename(db, fs, `/v/${spelled}.md`, alike!)).toMatchObject({ success: true })
 })
 
 test('a confirmed tag is written behind what is still being typed', async () => {

@@ -5,7 +5,7 @@ import { notesController } from '#core/notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { applyTemplateChanges, renderTemplateForNote } from '#editor/templates/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
-import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
+import { isNameTaken, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 
 export interface NoteFromTemplate {
@@ -32,7 +32,7 @@ async function create({ content, title, targetFolder }: NoteFromTemplate): Promi
   // Checked before the scripts run, so that users don't answer their questions for nothing.
   const name = `${sanitizeNoteTitle(title)}.md`
   const file = `${folder}/${name}`
-  if ((await fs.exists(file)) || (await fs.exists(file + LOCKED_FILE_SUFFIX)))
+  if ((await isNameTaken(fs, file)) || (await isNameTaken(fs, file + LOCKED_FILE_SUFFIX)))
     throw new Error('A note with this name already exists')
 
   const notePath = targetFolder ? `${targetFolder}/${name}` : name

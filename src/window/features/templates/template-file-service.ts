@@ -6,7 +6,7 @@ import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
-import { HIDDEN_NAME, pathBaseName, safeFileName } from '#shared/paths/index.ts'
+import { HIDDEN_NAME, isNameTaken, pathBaseName, safeFileName } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { BUILTIN_NOTE_TEMPLATES } from './builtin-templates.ts'
 
@@ -68,8 +68,8 @@ async function changeTemplate({ path, content }: NoteTemplate, fileName: string,
   const { fs } = getRuntime().adapters
   const newPath = path.slice(0, -pathBaseName(path).length) + fileName
   const isRenamed = newPath !== path
-  // Checked before anything is written. A name that differs only in letter case may belong to the same file.
-  if (isRenamed && (await fs.exists(newPath)) && !(await fs.isSameFile?.(path, newPath))) refuseTakenName(fileName)
+  // Checked before anything is written.
+  if (isRenamed && (await isNameTaken(fs, newPath, path))) refuseTakenName(fileName)
   await notesController.rewrite(path, (text) => {
     if (text !== content && text !== newContent) throw new Error('The template has been changed elsewhere meanwhile')
     return newContent

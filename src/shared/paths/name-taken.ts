@@ -1,0 +1,21 @@
+import { pathBaseName } from './path-text.ts'
+
+interface Names {
+  exists(path: string): Promise<boolean>
+  isSameFile?(path: string, other: string): Promise<boolean>
+}
+
+/**
+ * Whether another file than `own` has this name, or one that looks the same: other programs may have written "が" or "ü"
+ * as two characters.
+ */
+export async function isNameTaken(files: Names, path: string, own?: string): Promise<boolean> {
+  const name = pathBaseName(path)
+  const folder = path.slice(0, -name.length)
+  for (const spelling of new Set([name, name.normalize('NFC'), name.normalize('NFD')])) {
+    const other = folder + spelling
+    // On some disks a name that differs only in letter case is still the same file.
+    if (other !== own && (await files.exists(other)) && !(own && (await files.isSameFile?.(own, other)))) return true
+  }
+  return false
+}
