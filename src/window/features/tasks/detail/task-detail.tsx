@@ -10,6 +10,7 @@ import {
 } from '#core/tasks/index.ts'
 import { Button, IconButton, leaveField, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
+import { mergeTexts } from '#shared/notes/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
 import { BlockerEditor } from './blocker-editor.tsx'
@@ -114,8 +115,8 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
   const { task, fields } = info
   const [globalFilter] = useSetting('tasks.globalFilter')
   const [isAsking, setAsking] = useState(false)
-  const title = useDraft(info.title, (typed) => {
-    const text = renamedDescription(info, typed, globalFilter.trim())
+  const title = useDraft(info.title, (typed, read) => {
+    const text = renamedDescription(info, mergeTexts(read, typed, info.title), globalFilter.trim())
     return text !== null && change(info, { text })
   })
   const close = () => {

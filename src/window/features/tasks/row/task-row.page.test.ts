@@ -15,12 +15,20 @@ async function showTasks(lines: readonly string[]) {
     notes: { 'Refit.md': text },
   })
   index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
-  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
-  send('onActionItemsChanged', { notePath: PATH })
+  function indexTasks(written: string) {
+    index.ingestTaskLinesForNote(PATH, parseTasksOfNote(written, PATH, taskExclusionOf({})))
+    send('onActionItemsChanged', { notePath: PATH })
+  }
+  indexTasks(text)
   await rowOf(bench.page, '')
     .nth(lines.length - 1)
     .waitFor()
-  return { bridge, linesNow: () => files.get(PATH)!.split('\n'), texts: () => [...files.values()].join('\n') }
+  const writeElsewhere = (written: string) => {
+    files.set(PATH, written)
+    indexTasks(written)
+  }
+  const linesNow = () => files.get(PATH)!.split('\n')
+  return { bridge, linesNow, writeElsewhere, texts: () => [...files.values()].join('\n') }
 }
 
 const rowOf = (page: Page, text: string) => page.locator('.task-row').filter({ hasText: text })
@@ -129,6 +137,18 @@ test('the detail of a task writes each field to its line', async () => {
   await page.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => linesNow().length).toBe(2)
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
+test('words that another program adds to a task stay when the user is just changing its title', async () => {
+  const { linesNow, writeElsewhere } = await showTasks(['- [ ] Buy rope'])
+  const { page } = bench
+  await rowOf(page, 'Buy rope').click()
+  const title = page.getByRole('dialog').getByLabel('Title', { exact: true })
+  await title.fill('Buy rope today')
+  writeElsewhere('- [ ] Buy long rope')
+  await rowOf(page, 'Buy long rope').waitFor()
+  await title.press('Enter')
+  await expect.poll(linesNow).toEqual(['- [ ] Buy long rope today'])
 })
 
 test('the rule of a task is read as in a new one, and what is none stays in its field', async () => {
