@@ -93,7 +93,10 @@ const closedBrackets = Prec.highest(
 
 /** The features of every text editor, and the language of the notes. */
 export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
-  options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
+  // A click on a line number must not take the focus from the text.
+  options.showLineNumbers
+    ? [lineNumbers({ domEventHandlers: { mousedown: () => true } }), highlightActiveLineGutter()]
+    : [],
   highlightSpecialChars(),
   undoSteps,
   // The style sheet makes the cursor blink.
