@@ -68,10 +68,11 @@ export const moveLines =
     const { from } = doc.line(numbers[0]!)
     const to = foldedLineEnd(state, doc.line(numbers.at(-1)!))
     const next = neighbourOf(state, { from, to }, down)
-    // An empty line beside a drawn block stays, since it keeps the next text away from it.
-    const keepsAway = (edge: number, beside: number) =>
-      isBlankAt(state, edge) && beside >= 0 && beside <= doc.length && drawnBlockAt(state, beside) !== null
-    if (!next || keepsAway(from, from - 1) || keepsAway(to, to + 1)) return true
+    // A drawn block has no lines to move, and the empty line beside it keeps other text away from it.
+    const isDrawnAt = (position: number) =>
+      position >= 0 && position <= doc.length && drawnBlockAt(state, position) !== null
+    const keepsAway = (edge: number, beside: number) => isBlankAt(state, edge) && isDrawnAt(beside)
+    if (!next || isDrawnAt(from) || isDrawnAt(to) || keepsAway(from, from - 1) || keepsAway(to, to + 1)) return true
 
     const text = doc.sliceString(next.from, next.to)
     const gap = next.isDrawn ? '\n\n' : '\n'
