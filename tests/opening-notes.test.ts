@@ -47,7 +47,7 @@ test('links with a heading or a folder lead there, also from tables', async () =
   await links.first().click()
   await yorv.untilWritingIn('Lamps')
   await yorv.type('Old ')
-  await yorv.untilSaved('Budget.md', `${lines('costs')}Old ## Lamps\n\n${lines('oil')}`)
+  await yorv.untilSaved('Budget.md', `${lines('costs')}## Old Lamps\n\n${lines('oil')}`)
 })
 
 test('the way back leads to the same place, where the last words can be taken back', async () => {
