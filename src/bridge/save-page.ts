@@ -5,15 +5,19 @@ type Ask = <Name extends keyof BridgeRequests>(name: Name, ...args: Parameters<B
 
 const LONGEST_WAIT = 5000
 
-/** Has everything saved that only the page knows. Returns false if something could not be saved. */
-export async function savePage(path?: string): Promise<boolean> {
+/** Has everything saved that only the page knows. Rejects if something could not be saved. */
+async function saveAll(path?: string): Promise<void> {
   const work: Promise<unknown>[] = []
   dispatchEvent(new CustomEvent<SaveRequest>(SAVE_EVENT, { detail: { path, wait: (one) => void work.push(one) } }))
-  return Promise.all(work).then(
+  await Promise.all(work)
+}
+
+/** Returns false if something could not be saved. */
+export const savePage = (): Promise<boolean> =>
+  saveAll().then(
     () => true,
     () => false,
   )
-}
 
 /** For a reload that the user insists on, since something may hang. */
 export const savePageInTime = (): Promise<unknown> =>
@@ -23,6 +27,9 @@ export const savePageInTime = (): Promise<unknown> =>
 export function followSaving(connection: Connection, ask: Ask) {
   connection.subscribe('bridge:save', (wanted) => {
     const { id, path } = wanted as BridgeEvents['bridge:save']
-    void savePage(path).then((saved) => ask('bridge:saved', id, saved))
+    void saveAll(path).then(
+      () => ask('bridge:saved', id, true),
+      (error: { reason?: string } | undefined) => ask('bridge:saved', id, false, error?.reason),
+    )
   })
 }

@@ -31,7 +31,8 @@ export function registerNoteTexts(context: Context) {
       const oldPath = forwardSlashPath(path)
       // Windows follow Yorv's own renames themselves, and the old path may already belong to another note.
       if ([...pendingRenames].some((renamed) => isAtOrBelow(oldPath, renamed))) return
-      pages.broadcast('file-renamed', { oldPath, newPath: forwardSlashPath(newPath) })
+      const { from, to } = protection.followMovedFile(oldPath, newPath)
+      pages.broadcast('file-renamed', { oldPath: from, newPath: to })
     },
   })
 

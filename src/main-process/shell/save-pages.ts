@@ -24,8 +24,15 @@ function savePage(page: Page, path?: string): Promise<boolean> {
   })
 }
 
-export function pageSaved(page: Page, id: number, saved: boolean) {
+/** What pages have said since the last `savePages` began. */
+const reasons = new Set<string>()
+
+/** Tells the user why `savePages` could not save everything, as far as the pages know. */
+export const whyNotSaved = (): string => [...reasons].join(' ')
+
+export function pageSaved(page: Page, id: number, saved: boolean, reason?: string) {
   if (!saved) console.error('[Main] A page could not save everything')
+  if (reason) reasons.add(reason)
   waiting.get(page)?.get(id)?.(saved)
   waiting.get(page)?.delete(id)
 }
@@ -54,6 +61,7 @@ export async function savePages(
   longestSilence = LONGEST_SILENCE,
 ): Promise<'saved' | 'not saved' | 'no answer'> {
   let isFailed = false
+  reasons.clear()
   const save = async (page: Page) => void ((await savePage(page)) || (isFailed = true))
   const saving = Promise.all(pages.all().map(save))
   let isFirstWait = true

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopWindow } from '#desktop'
 import { askInPage } from '../shell/questions.ts'
-import { savePages } from '../shell/save-pages.ts'
+import { savePages, whyNotSaved } from '../shell/save-pages.ts'
 import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
@@ -43,7 +43,7 @@ export async function mayLoseTexts(program: Program): Promise<boolean> {
   shell.windows.showMainWindow()
   const button = await askInPage(page, {
     title: 'Your text could not be saved',
-    message: 'What you typed last is not on the disk, which may be full. If you quit now, it is lost.',
+    message: `${whyNotSaved()} If you quit now, what you typed last is lost.`.trim(),
     buttons: ['Keep Yorv open', 'Quit without saving'],
     isDangerous: true,
   })

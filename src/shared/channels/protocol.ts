@@ -45,7 +45,7 @@ export interface BridgeRequests {
   /** Runs a standard editing command as if its keys were pressed, so that pasting includes rich content. */
   'bridge:edit-command': (command: EditCommand) => void
   /** The response to `bridge:save`. */
-  'bridge:saved': (id: number, saved: boolean) => void
+  'bridge:saved': (id: number, saved: boolean, reason?: string) => void
 }
 
 /** Events that only the bridge script itself handles. */
@@ -120,7 +120,10 @@ export const SAVE_EVENT = 'yorv-save'
 export interface SaveRequest {
   /** Only this note must be saved: the page isn't closing. */
   path?: string
-  /** Delays the closing until the promise settles or a timeout passes. Reject it if something could not be saved. */
+  /**
+   * Delays the closing until the promise settles or a timeout passes. Reject it if something could not be saved,
+   * with an error whose `reason` tells the user why.
+   */
   wait(work: Promise<unknown>): void
 }
 

@@ -8,13 +8,14 @@ import type { Context } from '../context.ts'
 import type { SyncRunResult } from '../run/types.ts'
 import type { SyncBindings } from './sync-bindings.ts'
 
-interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages'> {
+interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages' | 'protection'> {
   settings: Pick<SettingsStore, 'applySyncedSettings' | 'portableSettingsSnapshot'>
   bindings: Pick<SyncBindings, 'currentBinding'>
 }
 
 /** Reports to the index and the windows what a run has changed in the open vault; the watcher says nothing of it. */
-export function createRunFollower({ getMainPage, getVaultPath, index, indexing, pages, settings, bindings }: Given) {
+export function createRunFollower(given: Given) {
+  const { getMainPage, getVaultPath, index, indexing, pages, protection, settings, bindings } = given
   const inVault = (vault: string, path: string) => forwardSlashPath(join(vault, path))
 
   async function followRename(
@@ -23,6 +24,7 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
     isSynced: boolean,
   ): Promise<void> {
     const [oldPath, newPath] = [inVault(vault, move.oldPath), inVault(vault, move.newPath)]
+    protection.moveProtectedKeys(oldPath, newPath)
     await index.moveNotePaths(oldPath, newPath)
     getMainPage()?.send('file-renamed', { oldPath, newPath, isSynced })
   }

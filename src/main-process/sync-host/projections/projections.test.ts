@@ -47,6 +47,7 @@ beforeEach(async () => {
     channels: { handle: (name: RequestName, handler: never) => void handlers.set(name, handler) },
     index,
     indexing: createPurges({ index, removeEmbeddings() {} }),
+    protection: { moveProtectedKeys() {} },
     getDb: () => db,
     getVaultPath: () => openVault,
     settings: {

@@ -256,6 +256,28 @@ test('a protected note stays one', async () => {
   expect([(await readNoteText(locked))?.text, (await text(locked)).includes('secret')]).toEqual(['secret\nx\n', false])
 })
 
+test.each(['Work/a.md', 'Work'])(
+  'when another program moves the folder of %s, its key and its words follow',
+  async (name) => {
+    const [old, moved] = ['Work', 'Moved'].map((folder) => join(vault, folder, 'a.md.yorv-lock')) as [string, string]
+    await mkdir(dirname(old))
+    await writeFile(join(vault, 'Work/a.md'), 'secret\n')
+    const changing = withDeleteOriginal(files, async () => {}, createPathFiles(join(parent, 'unfinished')))
+    const item = await protectPath(changing, { sourcePath: join(vault, name), password: 'correct horse' })
+    const opened = item.success && (await unlock(changing, { targetPath: item.path, password: 'correct horse' }, vault))
+    if (!opened || !opened.success) throw new Error('not opened')
+    sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
+    const { version } = (await readNoteText(old))!
+
+    await rename(dirname(old), dirname(moved))
+    noteMoved.mockImplementationOnce(sessions.followMovedFile)
+    expect(await writeNoteText(old, 'mine', { expected: version })).toEqual({ current: null })
+    expect(noteMoved).toHaveReturnedWith({ from: item.path, to: item.path.replace('Work', 'Moved') })
+    expect(await writeNoteText(moved, 'mine', { expected: version })).toHaveProperty('version')
+    expect((await readNoteText(moved))?.text).toBe('mine')
+  },
+)
+
 test.each(['new.md', 'Secret/new.md.yorv-lock'])('%s that arrives in the last moment stays', async (name) => {
   const secret = join(vault, 'Secret')
   await mkdir(secret)

@@ -119,7 +119,7 @@ async function writeHeld(path: string, text: string, { expected, isCopied = fals
     : { ...files, writeFileBytes: (to: string, bytes: Uint8Array) => files.writeFileBytes(to, bytes, guard) }
   const sealed = await services?.protection.hooksOver(writable).writeProtectedFile(path, text)
   if (!sealed?.handled) await writable.writeFile(path, text, guard)
-  else if (!sealed.ok) throw new Error('This file is locked and cannot be written.')
+  else if (!sealed.ok) throw errorWithCode(NOTE_LOCKED, 'This file is locked and cannot be written.')
   // Another program may already have moved the new file.
   const state = fileState(path) ?? preparedState
   if (!state) throw new Error('The note is gone.')

@@ -1,11 +1,12 @@
-import { isAtOrBelow, LOCKED_FILE_MESSAGE, pathAfterMove } from '#shared/paths/index.ts'
+import { existsSync } from 'node:fs'
+import { isAtOrBelow, LOCKED_FILE_MESSAGE, pathAfterMove, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { readableText } from '../note-texts/decode-note.ts'
 import { zeroFill } from './keyslots.ts'
 import { absolute, findProtectedRoot, isManifestPath, isProtectedPath } from './locate.ts'
 import { forgetOtherKeys } from './other-keys.ts'
 import { readDecrypted } from './decrypt.ts'
 import { writeEncrypted } from './protect.ts'
-import type { ProtectedRoot, ProtectionFiles } from './types.ts'
+import type { PathMove, ProtectedRoot, ProtectionFiles } from './types.ts'
 
 export interface ProtectionSession {
   rootPath: string
@@ -115,9 +116,38 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
     }
   }
 
+  function moveProtectedKeys(oldPath: string, newPath: string) {
+    const [from, to] = [absolute(oldPath), absolute(newPath)]
+    for (const [root, key] of Array.from(keys)) {
+      if (!isAtOrBelow(root, from)) continue
+      keys.delete(root)
+      keys.set(pathAfterMove(root, from, to), key)
+    }
+  }
+
   return {
     ...hooksOver(files),
     hooksOver,
+    moveProtectedKeys,
+
+    /**
+     * Called when something else than Yorv's own renaming has moved a file. The key of its item goes along. Returns what
+     * has moved: the protected folder if the file is still in it, or else the file.
+     */
+    followMovedFile(oldPath: string, newPath: string): PathMove {
+      const [from, to] = [absolute(oldPath), absolute(newPath)]
+      const root = [...keys.keys()].find((one) => isAtOrBelow(from, one))
+      const inRoot = root ? from.slice(root.length) : ''
+      const newRoot = to.slice(0, to.length - inRoot.length)
+      const isFolderMoved =
+        inRoot &&
+        to.endsWith(inRoot) &&
+        !existsSync(root!) &&
+        existsSync(`${newRoot}/${PROTECTED_FOLDER_MANIFEST_NAME}`)
+      const move = isFolderMoved ? { from: root!, to: newRoot } : { from, to }
+      moveProtectedKeys(move.from, move.to)
+      return move
+    },
     getProtectedRootKey: (root: string) => keys.get(absolute(root)) ?? null,
     listUnlockedProtectedRoots: () => [...keys.keys()],
 
@@ -134,15 +164,6 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
         if (!isAtOrBelow(root, under)) continue
         zeroFill(key)
         keys.delete(root)
-      }
-    },
-
-    moveProtectedKeys(oldPath: string, newPath: string) {
-      const [from, to] = [absolute(oldPath), absolute(newPath)]
-      for (const [root, key] of Array.from(keys)) {
-        if (!isAtOrBelow(root, from)) continue
-        keys.delete(root)
-        keys.set(pathAfterMove(root, from, to), key)
       }
     },
   }

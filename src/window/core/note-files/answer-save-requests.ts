@@ -12,11 +12,11 @@ async function saveBeforeLeaving(onFailure: () => void) {
   unlock()
   unlock = openEditorRegistry.lock()
   setTimeout(unlock, UNLOCK_AFTER_MS)
-  const fate = await openEditorRegistry.saveOrKeep()
+  const { fate, reasons } = await openEditorRegistry.saveOrKeep()
   if (fate === 'saved') return
   unlock()
   onFailure()
-  if (fate === 'lost') throw new Error(EDITOR_SAVE_REQUIRED)
+  if (fate === 'lost') throw Object.assign(new Error(EDITOR_SAVE_REQUIRED), { reason: reasons.join(' ') })
 }
 
 let isAnswering = false

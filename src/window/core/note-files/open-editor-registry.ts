@@ -16,6 +16,8 @@ export interface OpenEditorEntry {
   rename(oldPath: string, newPath: string): void
   /** Stores unsaved text outside of the vault until the next start. Returns false if that failed. */
   keepCopy?(): Promise<boolean>
+  /** Tells the user why the last save failed. */
+  whyUnsaved?(): string
 }
 
 export interface PathMove {
@@ -102,19 +104,22 @@ export function createOpenEditorRegistry() {
     lock,
     flush,
     refresh,
-    /** Called before the page closes. Tells the fate of the text that fared worst. */
-    async saveOrKeep(): Promise<'saved' | 'kept' | 'lost'> {
+    /** Called before the page closes. Tells the fate of the text that fared worst, and why the lost ones are lost. */
+    async saveOrKeep(): Promise<{ fate: 'saved' | 'kept' | 'lost'; reasons: string[] }> {
+      const reasons: string[] = []
       const fates = await Promise.all(
         Array.from(editors.keys(), async (editor) => {
           try {
             await editor.flush(() => true)
             return 'saved'
           } catch {
-            return (await editor.keepCopy?.()) ? 'kept' : 'lost'
+            if (await editor.keepCopy?.()) return 'kept'
+            reasons.push(editor.whyUnsaved?.() ?? '')
+            return 'lost'
           }
         }),
       )
-      return (['lost', 'kept'] as const).find((fate) => fates.includes(fate)) ?? 'saved'
+      return { fate: (['lost', 'kept'] as const).find((fate) => fates.includes(fate)) ?? 'saved', reasons }
     },
     async keepCopies(): Promise<void> {
       await Promise.all(Array.from(editors.keys(), async (editor) => editor.keepCopy?.()))

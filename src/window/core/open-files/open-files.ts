@@ -60,8 +60,8 @@ export function createOpenFiles<File extends OpenFile>({ thing, contents = thing
         queueMicrotask(() => endIfUnused(getFile()))
       },
       onFailure(trigger, error) {
-        const message = trigger === 'leave' ? `This ${thing} could not be saved before navigation` : notSaved(thing)
-        tellFailure(error, message, contents)
+        const message = trigger === 'leave' ? `This ${thing} could not be saved before navigation.` : notSaved(thing)
+        tellFailure(getFile().path, error, message, contents)
       },
       onOtherKept: (copy) => tellOtherKept(thing, copy),
     }

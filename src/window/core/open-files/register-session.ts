@@ -1,4 +1,4 @@
-import { VAULT_GONE } from '#shared/notes/index.ts'
+import { NOTE_LOCKED, VAULT_GONE } from '#shared/notes/index.ts'
 import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
@@ -9,6 +9,8 @@ import { uiController } from '../workspace/ui-controller.ts'
 /** An open file that may hold unsaved changes. */
 export interface OpenSession {
   readonly path: string
+  /** Why the last failed save failed. */
+  readonly failure: unknown
   /** False if that failed. */
   save(trigger: 'registry'): Promise<boolean>
   lock(locked: boolean): void
@@ -20,6 +22,26 @@ export interface OpenSession {
 const SLOW_SAVE_MS = 500
 
 export const notSaved = (thing: string): string => `Could not save this ${thing}. Please retry before closing it.`
+
+/** The cause of a failed save, in a sentence that names the file. */
+function whyUnsaved(path: string, error: unknown): string {
+  const name = `"${stripKnownNoteSuffix(pathBaseName(path))}"`
+  switch (errorCode(error) ?? '') {
+    case 'ENOSPC':
+    case 'EDQUOT':
+      return `The disk has no room for ${name}.`
+    case 'EACCES':
+    case 'EPERM':
+    case 'EROFS':
+      return `You have no permission to change ${name}.`
+    case VAULT_GONE:
+      return `The vault folder of ${name} is gone.`
+    case NOTE_LOCKED:
+      return `${name} is locked.`
+    default:
+      return `The file of ${name} could not be written.`
+  }
+}
 
 /** Has the session saved before its file is moved, deleted or changed, and before the window closes. */
 export function registerSession(session: OpenSession, thing: string): () => void {
@@ -39,16 +61,17 @@ export function registerSession(session: OpenSession, thing: string): () => void
       if (isAtOrBelow(session.path, oldPath)) session.follow(pathAfterMove(session.path, oldPath, newPath))
     },
     keepCopy: () => session.keepCopy(),
+    whyUnsaved: () => whyUnsaved(session.path, session.failure),
   })
 }
 
 /** Reports a failed save. If the next attempt will probably succeed, the message only says what it waits for. */
-export function tellFailure(error: unknown, message: string, kept: string): void {
+export function tellFailure(path: string, error: unknown, message: string, kept: string): void {
   const code = errorCode(error) ?? ''
   const isFull = ['ENOSPC', 'EDQUOT'].includes(code)
   const gone = `The vault folder is gone. Your ${kept} is kept here, and saved once the folder is back.`
   const full = `The disk is full. Your ${kept} is kept here, and saved once there is room.`
-  uiController.showToast(code === VAULT_GONE ? gone : isFull ? full : message, 'error')
+  uiController.showToast(code === VAULT_GONE ? gone : isFull ? full : `${message} ${whyUnsaved(path, error)}`, 'error')
 }
 
 export function tellOtherKept(thing: string, copy: string): void {
