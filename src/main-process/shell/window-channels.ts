@@ -21,8 +21,9 @@ export function registerWindowHandlers({
     if (window?.isMaximized()) window.restore()
     else window?.maximize()
   })
-  channels.handle('window-close', (_page, keepRunning) => {
-    if (!keepRunning || canHide()) windows.getMainWindow()?.close()
+  // Ctrl+Shift+W closes the window in which it is pressed.
+  channels.handle('window-close', ({ windowId }, keepRunning) => {
+    if (!keepRunning || canHide()) (windows.byId(windowId) ?? windows.getMainWindow())?.close()
   })
   channels.handle('set-fullscreen', (_page, flag) => windows.getMainWindow()?.setFullScreen(Boolean(flag)))
   channels.handle('is-fullscreen', () => windows.getMainWindow()?.isFullScreen() ?? false)

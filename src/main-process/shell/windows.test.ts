@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import { createDeepLinkHandler } from './deep-links.ts'
+import { registerWindowHandlers } from './window-channels.ts'
 import { createWindows } from './windows.ts'
 
 const nothing = () => {}
@@ -71,4 +72,29 @@ test('a window that never answers again is remembered, and a slow one is not', (
   window.crash()
   expect(isHung).toBe(true)
   window.destroy()
+})
+
+test('who closes a small window keeps the main one, which stays for a tab if nothing brought it back', () => {
+  const windows = setUp()
+  const main = windows.createMainWindow()
+  const capture = windows.createCaptureWindow('quickCapture')
+  let close = (_page: { windowId: string }, _keepRunning?: boolean) => {}
+  const handle = (name: string, handler: typeof close) => void (name === 'window-close' && (close = handler))
+  let canHide = false
+  registerWindowHandlers({
+    ...({ channels: { handle, listen: nothing }, desktop } as never as Parameters<typeof registerWindowHandlers>[0]),
+    windows,
+    canHide: () => canHide,
+  })
+  const shown = () => [main.isVisible(), capture.isVisible()]
+  for (const window of [main, capture]) window.show()
+
+  close({ windowId: capture.id })
+  expect(shown()).toEqual([true, false])
+  close({ windowId: main.id }, true)
+  expect(shown()).toEqual([true, false])
+  canHide = true
+  close({ windowId: main.id }, true)
+  expect(shown()).toEqual([false, false])
+  for (const window of desktop.windows) window.destroy()
 })
