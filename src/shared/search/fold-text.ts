@@ -30,10 +30,8 @@ const OTHER_LETTERS: Record<string, string> = {
 const WIDTHS = /[\u00a0\u2000-\u200a\u202f\u205f\u3000\uff01-\uffe2\uffe5\uffe6]/g
 const SIGNS = /[ßœæøłđıςةىﻻﻷﻹﻵ‘’‚‛ʼ′“”„‟″«»]/g
 
-const inOneWidth = (text: string) => text.replace(WIDTHS, (sign) => sign.normalize('NFKC'))
-
-/** The shortest way to write what a reader sees. */
-export const plainSpelling = (text: string): string => inOneWidth(text).normalize('NFC')
+/** Replaces each of them by the usual one. Typed numbers and times are read like this, too. */
+export const inOneWidth = (text: string): string => text.replace(WIDTHS, (sign) => sign.normalize('NFKC'))
 
 /**
  * Makes texts equal that a search takes for the same: without case and accents, in one width, and with the signs of the

@@ -15,7 +15,7 @@ export {
   phraseOf,
   wordsToFind,
 } from './match-expression.ts'
-export { foldSearchText } from './fold-text.ts'
+export { foldSearchText, inOneWidth } from './fold-text.ts'
 export { literalPattern, spellingsOf } from './literal-pattern.ts'
 export { CAPTURE_MS, passingPaths, type NoteDates, type NoteFilter } from './note-filter.ts'
 export { unspacedWords } from './unspaced-search.ts'

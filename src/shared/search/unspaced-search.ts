@@ -1,5 +1,5 @@
 import type { SqlValue } from '../channels/index.ts'
-import { plainSpelling } from './fold-text.ts'
+import { inOneWidth } from './fold-text.ts'
 
 /** Nothing stands between the words of these, so that the word index holds whole sentences as one word. */
 export const UNSPACED =
@@ -31,7 +31,7 @@ const KANA_MARKS = /[\u3099\u309a]/
  * apart, `behindMarks` asks the index first which notes have what follows these marks.
  */
 function spellingsOf(words: readonly string[]) {
-  const typed = new Set(words.flatMap((word) => [word, plainSpelling(word)]))
+  const typed = new Set(words.flatMap((word) => [word, inOneWidth(word).normalize('NFC')]))
   const apart = new Map<string, string>()
   for (const word of typed) {
     const spelling = word.normalize('NFD')

@@ -1,4 +1,5 @@
 import { END_OF_DAY, formatBlockTime, guessMeridiem, parseMinutesOfDay } from '#shared/markdown/index.ts'
+import { inOneWidth } from '#shared/search/index.ts'
 import { once } from '../lib/once.ts'
 import { useSetting } from '../settings/use-setting.ts'
 
@@ -55,7 +56,8 @@ interface Neighbours {
  * the start. Midnight ends the day.
  */
 export function readTime(text: string, format: PlannerTimeFormat, { old, start }: Neighbours = {}): number | null {
-  const [, hours, minutes = '00', half] = /^(\d{1,2})(?:[:.]?(\d\d))?\s*(?:([ap])m?)?$/i.exec(text.trim()) ?? []
+  const [, hours, minutes = '00', half] =
+    /^(\d{1,2})(?:[:.]?(\d\d))?\s*(?:([ap])m?)?$/i.exec(inOneWidth(text).trim()) ?? []
   const hour = Number(hours)
   const isOnClock = hour >= 1 && hour <= 12
   if (!hours || (half && !isOnClock)) return null

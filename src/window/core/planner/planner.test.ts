@@ -21,7 +21,21 @@ test('times as the planner shows them', () => {
 
 test.each([
   // On a clock with 24 hours, and where the text says it, the neighbours change nothing.
-  [{ '9': 540, '930': 570, '9.30': 570, '15': 900, '0:15': 15, '24:00': 1440, '9:30pm': 1290, '12a': 0 }, '24h', 800],
+  [
+    {
+      '9': 540,
+      '930': 570,
+      '9.30': 570,
+      '15': 900,
+      '0:15': 15,
+      '24:00': 1440,
+      '9:30pm': 1290,
+      '12a': 0,
+      '１４：００': 840,
+    },
+    '24h',
+    800,
+  ],
   [{ '03:00': 180, '0900': 540, '15': 900, '3am': 180, '12 PM': 720, '13pm': null, '9:60': null, x: null }, '12h', 800],
   // The old time was a quarter to two in the afternoon.
   [{ '3': 900, '3:30': 930, '9': 540, '12': 720, '130': 810 }, '12h', 825],

@@ -1,28 +1,49 @@
+import { useState, type KeyboardEvent } from 'react'
 import { Slider, useBeforeLeaving } from '#core/ui/index.ts'
+import { inOneWidth } from '#shared/search/index.ts'
 import type { EditorProps } from './setting-editor.tsx'
 import { useWorkingValue } from './use-working-value.ts'
 
 /** A slider for the feel of it and a field for the exact number. Dragging stores once, when it ends. */
-export function NumberEditor({ setting: { min, max, step }, label, value, onChange }: EditorProps<number>) {
+export function NumberEditor({ setting, label, value, onChange }: EditorProps<number>) {
+  const { min = -Infinity, max = Infinity, step = 1 } = setting
   const [working, setWorking] = useWorkingValue(value)
-  const store = () => working !== value && onChange(working)
+  /** Input methods write wide digits, which a field of the type "number" would refuse. */
+  const [typed, setTyped] = useState<string | null>(null)
+  function store() {
+    setTyped(null)
+    if (working !== value) onChange(working)
+  }
   useBeforeLeaving(working !== value, store)
+  function type(text: string) {
+    setTyped(text)
+    setWorking(Number(inOneWidth(text)) || 0)
+  }
+  function press(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') store()
+    const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key]
+    if (!direction) return
+    event.preventDefault()
+    setTyped(null)
+    setWorking(Math.max(min, Math.min(Number((working + direction * step).toFixed(2)), max)))
+  }
   return (
     <div className="number-editor">
-      {min !== undefined && max !== undefined && (
+      {setting.min !== undefined && setting.max !== undefined && (
         <Slider label={label} value={working} min={min} max={max} step={step} onChange={setWorking} onDone={store} />
       )}
       <span className="field">
         <input
-          type="number"
+          role="spinbutton"
+          inputMode="decimal"
           aria-label={label}
-          value={working}
-          min={min}
-          max={max}
-          step={step}
-          onChange={(event) => setWorking(Number(event.target.value))}
+          aria-valuenow={working}
+          aria-invalid={working < min || working > max}
+          value={typed ?? working}
+          onChange={(event) => type(event.target.value)}
           onBlur={store}
-          onKeyDown={(event) => event.key === 'Enter' && store()}
+          onKeyDown={press}
         />
       </span>
     </div>

@@ -12,6 +12,17 @@ test.each([{}, { 'ai.useManagedAI': true }])('whoever is led to a group sees it 
   expect(place!.y - list!.y).toBeLessThan(100)
 })
 
+test('numbers can be typed with wide digits, and change by steps', async () => {
+  await bench.show('settings/screen/settings-modal.tsx', { props: { initialCategory: 'editor' } })
+  const size = bench.page.getByRole('spinbutton', { name: 'Font Size' })
+  const slider = bench.page.getByRole('slider', { name: 'Font Size' })
+  await size.fill('１８')
+  await size.press('Enter')
+  expect([await size.inputValue(), await slider.inputValue()]).toEqual(['18', '18'])
+  await size.press('ArrowUp')
+  expect(await slider.inputValue()).toBe('19')
+})
+
 test.each([
   [700, 450],
   [800, 400],

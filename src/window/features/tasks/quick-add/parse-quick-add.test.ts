@@ -99,6 +99,7 @@ test.each([
   ['Market 11-1pm', 'Market', [11, 13]],
   ['Call at 9', 'Call', [9]],
   ['Call at 14:30.', 'Call .', [14.5]],
+  ['会議　１４：３０ ２階', '会議 ２階', [14.5]],
   ['Room 25 at 25:00 or 8pm', 'Room 25 at 25:00 or', [20]],
   ['Buy 3 eggs', 'Buy 3 eggs', null],
   ['Call Eva tonight at 8', 'Call Eva tonight', [20]],

@@ -1,4 +1,5 @@
 import { guessMeridiem, type Meridiem, type TaskTime } from '#shared/markdown/index.ts'
+import { inOneWidth } from '#shared/search/index.ts'
 import { MARKER_END, PHRASE_END } from './typed-words.ts'
 
 /** Null for a time that no clock shows. */
@@ -78,8 +79,9 @@ const ENDS_PHRASE = new RegExp(`^${PHRASE_END}`, 'iu')
 export function parseTimeRange(text: string, typed = text): { rest: string; time: TaskTime | null } {
   const start = text.search(/\S/)
   const half = halfOfDay(typed)
+  const plain = inOneWidth(text)
   for (const [pattern, read] of [[RANGE, rangeOf] as const, [POINT, pointOf] as const]) {
-    for (const found of text.matchAll(pattern)) {
+    for (const found of plain.matchAll(pattern)) {
       const { index, 0: words } = found
       const behind = text.slice(index + words.length)
       // Bare hours may count something, unless the text begins with them.
