@@ -43,6 +43,7 @@ import {
 } from '../extensions/setup/index.ts'
 import { tableContextMenu } from '../extensions/tables/index.ts'
 import { dueBadgeExtension } from '../extensions/tasks/due-badges.ts'
+import { wordsBehindFields } from '../extensions/tasks/words-behind-fields.ts'
 import { timelineExtension } from '../extensions/timeline/index.ts'
 import type { NoteSession } from '../session/note-session.ts'
 import { noteCompletion } from './note-completion.ts'
@@ -123,6 +124,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     unlessRaw(linkClickHandler(scrollToLine)),
     unlessRaw(urlClickHandler),
     unlessRaw(dueBadgeExtension),
+    wordsBehindFields,
     unlessRaw(frontmatterCollapse),
     unlessRaw(attachmentEmbeds, noteEmbeds, noteOpener.of(links.open), diagrams),
     unlessRaw(timelineExtension()),

@@ -1,6 +1,7 @@
 import type { ChangeDesc } from '@codemirror/state'
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
 import { getCM, Vim } from '@replit/codemirror-vim'
+import { movedFields } from '../extensions/tasks/words-behind-fields.ts'
 
 /** The text written since insert mode began or the cursor was moved. */
 interface Written {
@@ -28,6 +29,9 @@ function add(written: Written | null, { startState, state, changes, transactions
   const { from, to } = startState.selection.main
   const before = written && written.from <= from && to <= written.to ? written : { from, to, deletions: [] }
   const after = { ...follow(before, changes), deletions: [...before.deletions] }
+  const moved = transactions.flatMap((one) => one.annotation(movedFields) ?? [])
+  for (const length of moved) after.to -= length
+  if (moved.length) return after
   changes.iterChanges((fromA, toA, _fromB, _toB, text) => {
     if (text.length) return
     if (fromA < before.from && toA >= before.from) after.deletions.push('Backspace')

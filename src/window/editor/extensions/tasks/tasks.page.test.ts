@@ -206,3 +206,43 @@ test('"due:" fills in tomorrow', async () => {
   expect(await type('* [ ] a |')).toBe('* [ ] a due:|')
   expect(await type('- [ ] a |b')).toBe('- [ ] a due:|b')
 })
+
+const wholeEditor: Part = ['/tests/editor-bench/setups.ts', 'wholeEditor']
+
+test.each([
+  ['- [ ] a 🔁 every day 📅 2026-12-29|', ' and b', '- [ ] a and b| 🔁 every day 📅 2026-12-29'],
+  ['- [ ] a ⏫ 📅 2026-12-29 #home| ^c', ' (b', '- [ ] a (b|) ⏫ 📅 2026-12-29 #home ^c'],
+  ['- [ ] a ⏫| 📅 2026-12-29', ', b', '- [ ] a, b| ⏫ 📅 2026-12-29'],
+  ['- [ ] ⏫|', ' b', '- [ ] b| ⏫'],
+  ['- [ ] a 📅 2026-12-29|', ' 🔁 every 2 weeks', '- [ ] a 🔁 every 2 weeks| 📅 2026-12-29'],
+  ['- [ ] a 📅 2026-12-29|', ' #home', '- [ ] a #home| 📅 2026-12-29'],
+  ['- [ ] a ⏫ 📅 2026-12-29|', ' b\nc', '- [ ] a b ⏫ 📅 2026-12-29\n- [ ] c|'],
+  ['- [ ] a| b ⏫', '\n', '- [ ] a\n- [ ] | b ⏫'],
+  ['- [ ] a ⏫ 📅 2026-12-2|', '8', '- [ ] a ⏫ 📅 2026-12-28|'],
+  ['- [ ] the sign 📅 2026-12-29 means| a date', ' that', '- [ ] the sign 📅 2026-12-29 means that| a date'],
+  ['```\n- [ ] a ⏫|\n```', ' b', '```\n- [ ] a ⏫ b|\n```'],
+])('in %j the typed %j leaves the fields of the task at its end', async (before, typed, after) => {
+  await bench.open(before, [wholeEditor])
+  await bench.page.keyboard.type(typed)
+  expect(await bench.text()).toBe(after)
+})
+
+test('composed and pasted words go before the fields of a task, too, and can be undone at once', async () => {
+  await bench.open('- [ ] a ⏫ |', [wholeEditor])
+  const keyboard = await bench.page.context().newCDPSession(bench.page)
+  for (const text of ['r', '日', '日记'])
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  expect(await bench.text()).toBe('- [ ] a ⏫ 日记|')
+  await keyboard.send('Input.insertText', { text: '日记' })
+  await expect.poll(bench.text).toBe('- [ ] a 日记| ⏫')
+  await bench.page.keyboard.press('Control+z')
+  expect(await bench.text()).toBe('- [ ] a ⏫ |')
+  await bench.run(({ contentDOM }) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'and b')
+    contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await expect.poll(bench.text).toBe('- [ ] a and b| ⏫')
+  await bench.page.keyboard.press('Control+z')
+  expect(await bench.text()).toBe('- [ ] a ⏫ |')
+})
