@@ -9,8 +9,8 @@ import type { LifecycleList } from './use-lifecycle-list.ts'
 export function BulkActionBar({ list }: { list: LifecycleList }) {
   const { bucket, selected, forSelected, moveTo } = list
   async function deleteSelected() {
-    const [first, ...others] = selected
-    const isSure = others.length ? mayDelete('items', selected.size) : mayDelete('item', pathBaseName(first!))
+    const names = [...selected].map(pathBaseName)
+    const isSure = names.length > 1 ? mayDelete('items', names) : mayDelete('item', names[0]!)
     if (await isSure) await forSelected((path) => list.deleteNote(path, false))
   }
   const button = (label: string, hint: string, icon: typeof Star, press: () => unknown) => (

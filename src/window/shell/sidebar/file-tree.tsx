@@ -13,7 +13,7 @@ import { clearSelection, sidebarStore } from './sidebar-store.ts'
 import { createNote, openEntry, openInNewTab } from './tree-actions.ts'
 import { treeDrag } from './tree-drag.ts'
 import { createTreeKeys } from './tree-keys.ts'
-import { selectLine } from './tree-selection.ts'
+import { selectLine, selectShown } from './tree-selection.ts'
 
 const isLocked = (path: string) => protectionOf(path) === 'locked'
 
@@ -81,6 +81,8 @@ export function FileTree({ height }: { height?: number }) {
     return line ? lines.indexOf(line) : -1
   }, [lines, reached, active])
   const keys = useRef(createTreeKeys())
+
+  useEffect(() => sidebarStore.setState(({ selected }) => ({ selected: selectShown(selected, lines) })), [lines])
 
   const isRenaming = sidebarStore((state) => state.renaming !== null)
   useEffect(() => {

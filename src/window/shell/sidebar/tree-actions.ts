@@ -128,7 +128,7 @@ function outermost(paths: readonly string[]): string[] {
 }
 
 export async function deleteEntries(paths: readonly string[]): Promise<void> {
-  if (!(await mayDelete('items', paths.length, foldersAmong(paths)))) return
+  if (!(await mayDelete('items', paths.map(pathBaseName), foldersAmong(paths)))) return
   leaveEntries(paths)
   for (const path of outermost(paths)) await removeEntry(path)
 }

@@ -3,7 +3,7 @@ import { shellController } from '#core/platform/index.ts'
 import { droppedFilePath, fileImportController, folderOfPath, isFileDrag, showInFolder } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, uiController, type FileDrag } from '#core/workspace/index.ts'
 import { isAtOrBelow, isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
-import { sidebarStore } from './sidebar-store.ts'
+import { clearSelection, sidebarStore } from './sidebar-store.ts'
 import { moveEntries } from './tree-actions.ts'
 
 type Entry = Pick<FileDrag, 'path' | 'isDirectory'>
@@ -87,7 +87,7 @@ function take(event: DragEvent, folder: string | null): void {
   if (!folder) return
   // A drag from the tree also contains a file, for other programs. It must not be imported.
   if (dragged) {
-    if (!hasSlipped(event)) void moveEntries(movedTo(folder, dragged), folder)
+    if (!hasSlipped(event)) void moveEntries(movedTo(folder, dragged), folder).then(clearSelection)
   } else if (!dataTransfer.types.includes(FILE_DRAG_TYPE) && dataTransfer.files.length) {
     void importFiles([...dataTransfer.files], folder)
   }

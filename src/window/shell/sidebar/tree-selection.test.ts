@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { selectLine, selectUpTo, type TreeSelection } from './tree-selection.ts'
+import { selectLine, selectShown, selectUpTo, type TreeSelection } from './tree-selection.ts'
 
 const lines = ['a', 'b', 'c', 'd'].map((path) => ({
   depth: 0,
@@ -28,6 +28,10 @@ test.each<
 ])('from "%s", anchor %s, open %s: %s and a press on %s', (selected, anchor, active, held, pressed, expected) => {
   const next = selectLine({ selected: new Set(selected), anchor }, lines, pressed, keys(held), active)
   expect([[...next.selected].join(''), next.anchor]).toEqual(expected)
+})
+
+test('what is in a folder that was closed is no longer selected', () => {
+  expect([...selectShown(new Set(['d', 'x/e', 'a']), lines)]).toEqual(['d', 'a'])
 })
 
 test.each<[selected: string, anchor: string | null, steps: number[], expected: [string, string | null]]>([

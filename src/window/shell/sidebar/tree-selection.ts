@@ -34,6 +34,14 @@ export function selectLine(
   return { selected: next, anchor: path }
 }
 
+/** Returns the selection without entries that the tree no longer shows: nobody remembers those. */
+export function selectShown(selected: ReadonlySet<string>, lines: readonly TreeLine[]): ReadonlySet<string> {
+  if (!selected.size) return selected
+  const shown = new Set<string>()
+  for (const { file } of lines) if (selected.has(file.path)) shown.add(file.path)
+  return shown.size === selected.size ? selected : new Set([...selected].filter((path) => shown.has(path)))
+}
+
 /**
  * Returns the selection after an arrow key with Shift, which leads from one line to another. The first such key begins a
  * range where the keyboard stands, and the next ones let this range grow or shrink.
