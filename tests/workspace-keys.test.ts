@@ -106,6 +106,23 @@ test('a shortcut pressed twice does one thing, and nothing to what lies below', 
   expect(await yorv.read('Beta.md')).toBe('second')
 })
 
+test('a new note begins at once from the search, the palette and a capture, whose words are kept', async () => {
+  for (const [at, keys] of ['Control+o', 'Control+p', 'Control+Shift+N', 'Control+Shift+I'].entries()) {
+    await yorv.press(keys)
+    await yorv.type('heron')
+    await yorv.press('Control+n')
+    await yorv.type(`New ${at}`)
+    await yorv.press('Enter')
+    await yorv.type(`crane ${at}`)
+    await yorv.untilWritingIn(`crane ${at}`)
+    await yorv.row(`New ${at}`).waitFor()
+  }
+  await yorv.press('Control+Shift+N')
+  await yorv.page.locator('[aria-label="Text"]:focus', { hasText: 'heron' }).waitFor()
+  await yorv.press('Control+Shift+I')
+  await yorv.page.locator('[data-task-input][value^="heron"]:focus').waitFor()
+})
+
 test('words typed after a choice in the quick actions press nothing, and after Escape they stand in the note', async () => {
   const { page } = yorv
   const menu = page.getByRole('button', { name: 'Quick actions' })

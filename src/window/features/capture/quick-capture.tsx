@@ -14,7 +14,7 @@ interface QuickCaptureProps {
 export default function QuickCapture({ initialContent = '', captureSource, refused, onClose }: QuickCaptureProps) {
   return (
     // Escape belongs to the form.
-    <Modal label="Quick capture" className={`capture-card ${styles.modal}`} blockEscape onClose={onClose}>
+    <Modal label="Quick capture" className={`capture-card ${styles.modal}`} blockEscape givesWay onClose={onClose}>
       <CaptureForm
         key={`${refused?.time} ${initialContent}`}
         initialContent={initialContent}

@@ -110,7 +110,7 @@ export default function Search({ onClose }: SearchProps) {
 
   const [nothing, more] = wording.nothing(query)
   return (
-    <Modal onClose={onClose} label="Search Notes" className={`palette ${styles.search} ${wording.family}`}>
+    <Modal givesWay onClose={onClose} label="Search Notes" className={`palette ${styles.search} ${wording.family}`}>
       <PaletteField
         id="search"
         label="Search Notes"

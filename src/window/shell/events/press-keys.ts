@@ -19,24 +19,29 @@ export function keepTextUnselected(event: KeyboardEvent): void {
   addEventListener('keydown', (press) => press === event && press.preventDefault(), { once: true })
 }
 
-/** Runs the shortcuts of the window, unless an editor, field or dialog has handled the key. */
-export function pressKeys(event: KeyboardEvent, actionOf: (id: ShortcutId) => (() => unknown) | undefined): void {
-  if (event.key === 'Escape' && uiStore.getState().zenMode) {
-    event.preventDefault()
-    return uiController.setZenMode(false)
-  }
-  if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
+type ActionOf = (id: ShortcutId) => (() => unknown) | undefined
+
+/** Returns the action of the first shortcut that has these keys. */
+export function shortcutAction(event: KeyboardEvent, actionOf: ActionOf): (() => unknown) | undefined {
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
   for (const shortcut of SHORTCUTS) {
     if ('listener' in shortcut) continue
     const run = actionOf(shortcut.id)
-    if (!run || !currentBindings(shortcut, settings).some((binding) => matchesShortcut(event, binding, mac))) continue
-    event.preventDefault()
-    return void run()
+    if (run && currentBindings(shortcut, settings).some((binding) => matchesShortcut(event, binding, mac))) return run
   }
-  const move = moveKeyAction(event)
-  if (!move) return
+  return undefined
+}
+
+/** Runs the shortcuts of the window, unless an editor, field or dialog has handled the key. */
+export function pressKeys(event: KeyboardEvent, actionOf: ActionOf): void {
+  if (event.key === 'Escape' && uiStore.getState().zenMode) {
+    event.preventDefault()
+    return uiController.setZenMode(false)
+  }
+  if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
+  const run = shortcutAction(event, actionOf) ?? moveKeyAction(event)
+  if (!run) return
   event.preventDefault()
-  move()
+  run()
 }

@@ -1,8 +1,10 @@
 import { useEffect } from 'react'
 import { allCommands, commandForShortcut, runCommand, startCommand } from '#core/registry/commands.ts'
+import { registerFeatureService } from '#core/registry/feature-services.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
+import type { ShortcutId } from '#shared/settings/index.ts'
 import { followMainProcess } from './main-process-events.ts'
-import { keepTextUnselected, pressKeys } from './press-keys.ts'
+import { keepTextUnselected, pressKeys, shortcutAction } from './press-keys.ts'
 
 function followWindowEvents(): () => void {
   const removers = allCommands().flatMap(({ id, event }) =>
@@ -11,15 +13,18 @@ function followWindowEvents(): () => void {
   return () => removers.forEach((remove) => remove())
 }
 
+const shortcutsFor = (event: KeyboardEvent) => (id: ShortcutId) => {
+  const command = commandForShortcut(id)
+  return command && (() => (event.repeat && !command.repeats) || startCommand(command, 'shortcut'))
+}
+
+registerFeatureService('shortcuts', { actionFor: (event) => shortcutAction(event, shortcutsFor(event)) })
+
 /** Listens to the window's shortcuts, but only while the workspace is shown. */
 export function useGlobalShortcuts(isWorkspace: boolean): void {
   useEffect(() => {
     if (!isWorkspace) return
-    const press = (event: KeyboardEvent) =>
-      pressKeys(event, (id) => {
-        const command = commandForShortcut(id)
-        return command && (() => (event.repeat && !command.repeats) || startCommand(command, 'shortcut'))
-      })
+    const press = (event: KeyboardEvent) => pressKeys(event, shortcutsFor(event))
     addEventListener('keydown', press)
     addEventListener('keydown', keepTextUnselected, true)
     return () => {

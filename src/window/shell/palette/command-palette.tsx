@@ -76,7 +76,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
   }
   const [nothing, more] = wording.nothing(words)
   return (
-    <Modal onClose={onClose} label="Command palette" className={`palette command-palette ${wording.family}`}>
+    <Modal givesWay onClose={onClose} label="Command palette" className={`palette command-palette ${wording.family}`}>
       <PaletteField
         id="palette"
         label="Command palette"

@@ -117,8 +117,8 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       onKeyDown={(event) => {
         // Events from menus and messages bubble up to here in React, but those handle the Tab key themselves.
         if (event.key === 'Tab' && event.currentTarget.contains(event.target as Node)) cycleFocus(event)
-        if (isWindowKey(event)) event.preventDefault()
         onKeyDown(event)
+        if (isWindowKey(event)) event.preventDefault()
       }}
     >
       {children}

@@ -1,6 +1,13 @@
 import { useEffect, useEffectEvent, type CSSProperties, type ReactNode } from 'react'
 import { isNativeMobile } from '../../platform/platform.ts'
+import { featureService } from '../../registry/feature-services.ts'
 import { ModalLayer } from './modal-layer.tsx'
+
+declare module '../../registry/feature-services.ts' {
+  interface FeatureServices {
+    shortcuts: { actionFor(event: KeyboardEvent): (() => unknown) | undefined }
+  }
+}
 
 /** `priority` is above all other modals, for questions that must be answered first. */
 export const MODAL_LAYERS = { modal: 60, priority: 100 } as const
@@ -11,6 +18,11 @@ export interface ModalProps {
   onEscape?(): void
   blockOutsideClick?: boolean
   blockEscape?: boolean
+  /**
+   * The window's shortcuts close it, as a click outside does, and then do what they always do. For a card that loses no
+   * words by this. In others, the shortcuts don't work.
+   */
+  givesWay?: boolean
   priority?: keyof typeof MODAL_LAYERS
   /** The accessible name. */
   label?: string
@@ -41,8 +53,15 @@ export function Modal(props: ModalProps) {
       className={`veil ${priority === 'priority' ? 'priority' : ''} ${isPage ? 'sheet' : ground}`}
       onPress={(onLayer) => onLayer && !blockOutsideClick && onClose()}
       onKeyDown={(event) => {
-        // Shortcuts of the window don't work in a modal, but every open modal needs to get Escape.
-        if (event.key !== 'Escape') event.stopPropagation()
+        // Every open modal needs to get Escape.
+        if (event.key === 'Escape') return
+        event.stopPropagation()
+        if (!props.givesWay || event.defaultPrevented || event.nativeEvent.isComposing) return
+        const act = featureService('shortcuts')?.actionFor(event.nativeEvent)
+        if (!act) return
+        event.preventDefault()
+        onClose()
+        act()
       }}
     >
       <div

@@ -48,6 +48,7 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
   return (
     // After the first task, a click beside the card no longer closes it, since more tasks may follow.
     <Modal
+      givesWay
       label="Task quick capture"
       className={`capture-card ${styles.modal}`}
       blockOutsideClick={hasCaptured}
