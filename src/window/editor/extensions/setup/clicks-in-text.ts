@@ -1,5 +1,5 @@
 import { EditorSelection, type Text } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
+import { EditorView, ViewPlugin } from '@codemirror/view'
 import { parseCalloutHeader } from '../callouts/callout-header.ts'
 import { unspacedWordAt, type Word } from './unspaced-words.ts'
 
@@ -89,4 +89,16 @@ const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
   }
 })
 
-export const clicksInText = [doubleClick, clickInCalloutTitle]
+/** A press beside the text goes on in the text's nearest place. Otherwise the page would take the focus from it. */
+const clickBesideText = ViewPlugin.define(({ scrollDOM, contentDOM }) => {
+  const press = (event: MouseEvent) => {
+    const isOnBar = event.target === scrollDOM && event.offsetX >= scrollDOM.clientWidth
+    if (event.button !== 0 || event.defaultPrevented || isOnBar || event.composedPath().includes(contentDOM)) return
+    event.preventDefault()
+    contentDOM.dispatchEvent(new MouseEvent(event.type, event))
+  }
+  scrollDOM.addEventListener('mousedown', press)
+  return { destroy: () => scrollDOM.removeEventListener('mousedown', press) }
+})
+
+export const clicksInText = [doubleClick, clickInCalloutTitle, clickBesideText]

@@ -75,6 +75,18 @@ describe('typing', () => {
     expect(hidden).toBeLessThanOrEqual(0)
   })
 
+  test('a click beside the text puts the cursor into its line', async () => {
+    await bench.open('one\ntwo|', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+    const { x, y } = await bench.run((view) => {
+      view.contentDOM.style.marginInline = '100px'
+      const { left, top } = view.coordsAtPos(0)!
+      return { x: left - 80, y: top + 5 }
+    })
+    await bench.page.mouse.click(x, y)
+    await bench.page.keyboard.type('a')
+    expect(await bench.text()).toBe('a|one\ntwo')
+  })
+
   const editor: Part[] = [
     ['extensions/setup/base-setup.ts', 'baseEditorSetup', { autoPairBrackets: true, useTabs: true, tabSize: 4 }],
     ['extensions/setup/auto-pair.ts', 'markdownAutoPairExtension', true],
