@@ -11,7 +11,15 @@ export const guardScript = `(() => {
   const parse = (url) => { try { return new URL(url, location.href) } catch { return null } }
   const own = (url) => parse(url)?.origin === location.origin
   // Whatever slips through, and the window's close button, comes by here and is asked about outside.
-  addEventListener('beforeunload', (event) => event.preventDefault())
+  addEventListener('beforeunload', (event) => {
+    event.preventDefault()
+    // An open list or calendar has the keyboard. What it doesn't use goes to the browser, which closes the window at
+    // Ctrl+W. A click would have closed the list first, so nobody has asked for the window to close.
+    const list = document.querySelector(':is(select, input):is(:open)')
+    window.__closedByKey = list !== null
+    list?.blur()
+    list?.focus()
+  })
   window.navigation?.addEventListener('navigate', (event) => {
     const { url } = event.destination
     // What the page itself has made is saved, and the page stays.

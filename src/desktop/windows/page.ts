@@ -146,7 +146,7 @@ export function createPage(options: PageOptions): Page {
     const staysInPage = target !== null && isOwn(target) && new URL(target).pathname === new URL(address).pathname
     // This has to answer at once, or Chromium shows its own question.
     tell('Page.handleJavaScriptDialog', { accept: staysInPage })
-    if (target === null) closeAsked()
+    if (target === null) void page.act('__closedByKey').then((byKey) => byKey || closeAsked(), closeAsked)
     else if (!isOwn(target)) openFromPage(target)
   })
   session.on('Runtime.bindingCalled', ({ name, payload }) => {

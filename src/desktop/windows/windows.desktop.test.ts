@@ -187,6 +187,16 @@ test('the close button asks, and a kept window comes back as it was', async () =
   window.restore()
   await eventually(() => window.getBounds()).toEqual({ x: 120, y: 90, width: 500, height: 400 })
   stop()
+
+  // While a list is open, the browser gets Ctrl+W.
+  const list = '<select style="position:fixed;inset:0"><option>a<option>b</select>'
+  await window.evaluate(`void (document.body.innerHTML = '${list}')`)
+  const isOpen = () => window.evaluate(`document.querySelector('select:open') !== null`)
+  xdotool('mousemove', '140', '100', 'click', '1')
+  await eventually(isOpen).toBe(true)
+  xdotool('key', 'ctrl+w')
+  await eventually(isOpen).toBe(false)
+
   await pressClose()
   await eventually(() => window.isDestroyed()).toBe(true)
 })
