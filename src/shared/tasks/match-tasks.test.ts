@@ -42,6 +42,24 @@ test.each([
   expect(taken(rows, tasks)).toEqual(expected)
 })
 
+test.each([
+  ['a\nb c\nd', '\na\nb new\nd', ['a', 'b c', 'd']],
+  ['a\nb c\nd', 'a\nadded\nb new\nd', ['a', undefined, 'b c', 'd']],
+  ['a\nb c', 'a\nnew', ['a', 'b c']],
+  ['a\nb c\nd', 'a\nd', ['a', 'd']],
+])('of %j, the tasks in %j are %j', (before, after, expected) => {
+  const lines = (text: string) =>
+    text.split('\n').flatMap((words, index) => (words ? [{ text: words, hash: words, line: index + 1 }] : []))
+  const rows = lines(before).map(
+    ({ text, hash, line }) => ({ id: text, task_id: null, text, content_hash: hash, line_number: line }) as ActionItem,
+  )
+  const tasks = lines(after).map(
+    ({ text, hash, line }) => ({ taskId: null, text, contentHash: hash, lineNumber: line }) as HashedTask,
+  )
+  const matches = matchTasksToRows(tasks, rows)
+  expect(tasks.map((task) => matches.get(task)?.id)).toEqual(expected)
+})
+
 test('the same task on every line is matched at once', () => {
   // Looking through all rows for each task would take far longer than a test may.
   const lines = Array.from({ length: 50_000 }, (_, index) => index + 1)

@@ -54,9 +54,16 @@ function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem 
   }
 }
 
+const wordsOf = (text: string) => text.split(/\s+/)
+
+function countCommonWords(one: string, other: string): number {
+  const words = new Set(wordsOf(one))
+  return wordsOf(other).filter((word) => words.has(word)).length
+}
+
 /**
- * Finds the stored row of each task: by its id wherever it went, by its text when the line moved, by its line when the
- * text was changed in place. Tasks without an entry are new; rows that no task took are gone.
+ * Finds the stored row of each task: by its id wherever it went, by its text when the line moved, by its place when the
+ * text was changed. Tasks without an entry are new; rows that no task took are gone.
  */
 export function matchTasksToRows(
   tasks: readonly HashedTask[],
@@ -102,7 +109,24 @@ export function matchTasksToRows(
     (row) => row.content_hash,
   )
 
+  // Lines may have been added above at the same time: the tasks around have moved as far. Where the place could be that
+  // of a new task, too, the words decide.
   const byLine = groupFree((row) => row.line_number)
-  for (const task of tasks) if (!matches.has(task)) take(task, free(byLine.get(task.lineNumber)))
+  const pairs: { task: HashedTask; row: ActionItem; alike: number }[] = []
+  for (const inOrder of byLine.size ? [tasks, tasks.toReversed()] : []) {
+    let moved = 0
+    for (const task of inOrder) {
+      const match = matches.get(task)
+      if (match) moved = task.lineNumber - lineOf(match)
+      else {
+        for (const line of new Set([task.lineNumber - moved, task.lineNumber])) {
+          for (const row of byLine.get(line) ?? [])
+            pairs.push({ task, row, alike: countCommonWords(task.text, row.text) })
+        }
+      }
+    }
+  }
+  pairs.sort((one, other) => other.alike - one.alike)
+  for (const { task, row } of pairs) if (!matches.has(task) && !taken.has(row)) take(task, row)
   return matches
 }
