@@ -77,9 +77,16 @@ export const CARD_STEP = 36
 /** Moves new cards aside, all by the same distance, if they would hide the present ones. */
 export function besideOthers(cards: readonly BrainstormNode[], present: readonly BrainstormNode[]): BrainstormNode[] {
   const isNear = (one: number, other: number) => Math.abs(one - other) < CARD_STEP / 2
-  const isTaken = (x: number, y: number) => present.some((other) => isNear(other.x, x) && isNear(other.y, y))
+  const isTaken = (card: BrainstormNode, by: number) =>
+    present.some((other) => {
+      const [x, y] = [card.x + by - other.x, card.y + by - other.y]
+      if (isNear(x, 0) && isNear(y, 0)) return true
+      // A frame lies behind other cards, which would hide its name.
+      const mayHide = card.type === 'group' && other.type !== 'group'
+      return mayHide && x > -card.width && x < other.width && y > -CARD_STEP && y < other.height
+    })
   let distance = 0
-  while (cards.some(({ x, y }) => isTaken(x + distance, y + distance))) distance += CARD_STEP
+  while (cards.some((card) => isTaken(card, distance))) distance += CARD_STEP
   return cards.map((card) => ({ ...card, x: card.x + distance, y: card.y + distance }))
 }
 

@@ -198,6 +198,10 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onDrop={(event) => takeLinks(editor, event)}
       onFocus={({ target, currentTarget }) => void (target === currentTarget && leaveText())}
       onPaste={(event) => takePaste(editor, event)}
+      onKeyDown={({ key, target, nativeEvent }) => {
+        const isLeft = key === 'Escape' && !nativeEvent.isComposing && target instanceof HTMLTextAreaElement
+        if (isLeft) editor.takeFocus()
+      }}
     >
       <World camera={camera}>
         <CardLayer editor={editor} nodes={nodes} actions={cardActions} />

@@ -101,6 +101,17 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   expect(stored(world).nodes).toHaveLength(4)
 })
 
+test('Escape leaves the text of a card, and a new frame shows its name beside it', async () => {
+  const world = await show(boardOf([card('a', 'text', 120, 120, { text: 'Oak' })]))
+  const { page } = bench
+  await node('a').getByRole('textbox').click()
+  await page.keyboard.type('s')
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('x')
+  await page.getByRole('complementary').getByRole('button', { name: 'Frame' }).click()
+  await expect.poll(() => stored(world).nodes).toMatchObject([{ text: 'Oaks' }, { x: 300, y: 300 }])
+})
+
 test('a press beside a card never leads into its text', async () => {
   const cards = [card('a', 'text', 400, 200, { text: 'Oak' }), card('b', 'text', 800, 200, { text: 'Ash' })]
   const edge = { id: 'e', from: 'a', to: 'b', fromAnchor: 'right', toAnchor: 'left', createdAt: '' } as const
