@@ -7,14 +7,16 @@ const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai'
 const BINDING = 'yorvTellPage'
 
 /**
- * Reports the keys at which the browser closes the window, whatever letter the keyboard has in the place of W. A PDF
- * viewer also reports F6 and Escape, and when the cursor enters a text field, which it announces by a message.
+ * Reports the keys at which the browser closes or reloads the window: Ctrl+W and Ctrl+R, whatever letters the keyboard
+ * has in their places, Ctrl+F4 and F5. A PDF viewer also reports F6 and Escape, and when the cursor enters a text field,
+ * which it announces by a message.
  */
 const tellPage = `if (window !== window.top) {
   const tell = ({ key, code, keyCode, ctrlKey, shiftKey }) =>
     ${BINDING}(JSON.stringify({ key, code, keyCode, ctrlKey, shiftKey }))
   addEventListener('keydown', (event) => {
-    if (!event.ctrlKey || event.altKey || (event.keyCode !== 87 && event.key !== 'F4')) return
+    const { key, keyCode, ctrlKey, altKey } = event
+    if (altKey || !(key === 'F5' || (ctrlKey && (key === 'F4' || keyCode === 87 || keyCode === 82)))) return
     event.preventDefault()
     tell(event)
   }, true)
@@ -36,9 +38,9 @@ const hear = (key: string) => `(() => {
 })()`
 
 /**
- * A clicked frame takes all keys, and what it doesn't use goes to the browser. This passes the keys that would close the
- * window to the page. It also makes F6 and Escape leave a PDF viewer, and tells the page when the user begins to fill in
- * a form.
+ * A clicked frame takes all keys, and what it doesn't use goes to the browser. This passes the keys that would close or
+ * reload the window to the page. It also makes F6 and Escape leave a PDF viewer, and tells the page when the user begins
+ * to fill in a form.
  */
 export function followFrames(
   page: Session,
