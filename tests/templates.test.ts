@@ -29,6 +29,7 @@ test('a note is made of each built-in template', async () => {
   await yorv.press('Control+Shift+T')
   await yorv.page.getByRole('button', { name: 'Load Defaults' }).click()
   await yorv.page.getByText('8 templates available').waitFor()
+  await yorv.page.locator('[aria-label="Search templates"]:focus').waitFor()
   expect(await accessibilityFaults(yorv.page)).toEqual([])
 
   // A template of the user's own can't replace a built-in one.

@@ -49,6 +49,16 @@ test('what is typed right after the keys that open something stands in it, and n
   await yorv.press('Escape')
   await yorv.untilWritingIn('first')
 
+  // There is no text in the guide.
+  await whileLoading(async () => {
+    await yorv.press('Control+p')
+    await yorv.type('Get started')
+    await yorv.press('Enter')
+    await yorv.type('egret')
+  })
+  await page.getByRole('tab', { name: 'Get started', selected: true }).waitFor()
+  await yorv.press('Control+w')
+
   await yorv.whileStalled(async () => {
     await yorv.press('Control+n')
     await yorv.type('Heron')

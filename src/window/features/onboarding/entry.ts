@@ -18,6 +18,7 @@ registerCommand({
   icon: CircleQuestionMark,
   category: 'navigation',
   isAvailable: () => !isNativeMobile(),
+  holdsKeys: true,
   run: async () => (await import('./guide/get-started-guide.ts')).getStartedGuide.open(),
 })
 

@@ -99,7 +99,9 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
     const last = lastFocused.current
     const isGone = last !== null && (!last.isConnected || last.matches(':disabled'))
     const isLost = isGone && (focused === document.body || focused === last)
-    if (isLost && openLayers.at(-1) === layer) layer?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus()
+    if (!isLost || openLayers.at(-1) !== layer) return
+    const text = layer?.querySelector<HTMLElement>(':is(input, textarea)[data-first]:not(:disabled)')
+    ;(text ?? layer?.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus()
   })
   return createPortal(
     <div
