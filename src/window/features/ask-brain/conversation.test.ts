@@ -134,6 +134,22 @@ test('an answer that comes after a new chat has begun is stored, not shown', asy
   await third
 })
 
+test('who comes back to a chat finds its answer still coming', async () => {
+  const { conversation, ask, next, shown, chat } = setUp()
+  const work = ask('How?')
+  const { tell, answer } = await next(1)
+  const id = chat()!
+  conversation.startNew()
+  tell({ deltaText: 'Like' })
+  await conversation.open(id)
+  expect([shown(), conversation.store.getState().isLoading]).toEqual([['How?', 'Like'], true])
+  tell({ deltaText: ' th' })
+  expect(shown()).toEqual(['How?', 'Like th'])
+  answer(said('Like this'))
+  await work
+  expect([shown(), conversation.store.getState().isLoading]).toEqual([['How?', 'Like this'], false])
+})
+
 test('what has come of an answer is stored before the window closes, and only once', async () => {
   const { conversation, ask, next, shown, stored, ended } = setUp()
   const work = ask('How?')

@@ -57,6 +57,17 @@ export interface ConversationOptions {
   nextFrame?(run: () => void): unknown
 }
 
+/** A question whose answer still comes. */
+interface RunningQuestion {
+  request: AbortController
+  /** A new chat has no id at first. */
+  chatId: string | null
+  /** Stands for the shown chat in which it was asked. */
+  conversation: object
+  /** What has come of the answer. */
+  waiting: ShownMessage
+}
+
 const MOST_SOURCES = 5
 const MOST_CHATS = 20
 
@@ -113,13 +124,12 @@ export function createConversation(options: ConversationOptions) {
   let lastScope: string | null = null
   let historyStart = 0
   let viewers = 0
-  /** The running requests with the ids of their chats. A new chat has no id at first. */
-  const asking = new Map<AbortController, string | null>()
+  const running = new Set<RunningQuestion>()
   /** Functions that end a running answer and store what has come of it. */
   const partKeepers = new Set<() => Promise<void>>()
 
   function endRequests(isMeant: (chatId: string | null) => boolean = () => true): void {
-    for (const [request, chatId] of asking) if (isMeant(chatId)) request.abort()
+    for (const { request, chatId } of running) if (isMeant(chatId)) request.abort()
   }
 
   /** Replaces a message, unless it isn't shown any more. */
@@ -133,12 +143,17 @@ export function createConversation(options: ConversationOptions) {
   }
 
   function show(chatId: string | null, messages: readonly ShownMessage[]): void {
-    current = {}
+    const asked = chatId && [...running].find((one) => one.chatId === chatId && !one.request.signal.aborted)
+    current = asked ? asked.conversation : {}
     const folder = store.getState().chats.find(({ id }) => id === chatId)?.folder_scope
     lastScope = folder ? `folder:${folder}` : chatId ? 'global' : null
     historyStart = 0
     if (chatId !== getChatId()) setChatId(chatId)
-    store.setState({ messages, isLoading: false, error: null })
+    store.setState({
+      messages: asked ? [...messages, asked.waiting] : messages,
+      isLoading: Boolean(asked),
+      error: null,
+    })
   }
 
   async function load(): Promise<void> {
@@ -196,7 +211,8 @@ export function createConversation(options: ConversationOptions) {
   async function send(earlier: readonly ShownMessage[], question: ShownMessage, isAgain: boolean, options: AskOptions) {
     const conversation = current
     let asked = question
-    let waiting: ShownMessage = { role: 'assistant', content: '', streaming: true, askedAt: Date.now() }
+    const waiting: ShownMessage = { role: 'assistant', content: '', streaming: true, askedAt: Date.now() }
+    const run: RunningQuestion = { request: new AbortController(), chatId: getChatId(), conversation, waiting }
     store.setState({
       messages: isAgain ? [...earlier, waiting] : [...earlier, asked, waiting],
       isLoading: true,
@@ -206,29 +222,27 @@ export function createConversation(options: ConversationOptions) {
     const showChunks = () => {
       const arrived = chunks
       chunks = []
-      if (arrived.length) waiting = replace(waiting, arrived.reduce(withChunk, waiting))
+      if (arrived.length) run.waiting = replace(run.waiting, arrived.reduce(withChunk, run.waiting))
     }
     const takeChunk = (chunk: AskBrainStreamChunk) => {
       if (chunks.push(chunk) === 1) nextFrame(showChunks)
     }
     const finish = (final: ShownMessage) => {
       chunks = []
-      replace(waiting, final)
+      replace(run.waiting, final)
     }
     brain.queryTelemetry({ scoped: options.scoped, regenerate: isAgain })
-    let chatId = getChatId()
     // Earlier requests would keep this question waiting. The parts of their answers are stored.
     endRequests()
-    const request = new AbortController()
-    asking.set(request, chatId)
+    running.add(run)
     let isStored = false
     const keepPart = async () => {
       showChunks()
-      const { content, sources, toolCallPending } = waiting
-      if (isStored || !chatId || !content || toolCallPending) return
+      const { content, sources, toolCallPending } = run.waiting
+      if (isStored || !run.chatId || !content || toolCallPending) return
       isStored = true
-      request.abort()
-      finish(await brain.addMessage(chatId, { role: 'assistant', content, sources, cut: 'the window was closed.' }))
+      run.request.abort()
+      finish(await brain.addMessage(run.chatId, { role: 'assistant', content, sources, cut: 'the window was closed.' }))
     }
     partKeepers.add(keepPart)
     let blockedReason: AskBrainBlockedReason | undefined
@@ -236,18 +250,18 @@ export function createConversation(options: ConversationOptions) {
       const { scope, folder } = await options.getScope()
       const key = askScopeKey(scope)
       const start = options.withWholeChat ? 0 : key === lastScope ? historyStart : earlier.length
-      const known = chatId
+      const known = run.chatId
       const history = known ? await brain.readTurns(known, earlier.slice(start)) : []
-      chatId = await chatFor(known, question.content, folder)
+      const chatId = await chatFor(known, question.content, folder)
+      run.chatId = chatId
       if (conversation === current && chatId !== known) setChatId(chatId)
-      asking.set(request, chatId)
       if (asked.id === undefined) {
         const { id } = await brain.addMessage(chatId, asked)
         asked = replace(asked, { ...asked, id })
       }
       // An answer can take minutes, in which the user may begin another chat and look for this one.
       if (chatId !== known) listChats().catch((error) => console.error('[AskBrain] Error:', error))
-      const answered = await answer(question.content, scope, history, takeChunk, request.signal)
+      const answered = await answer(question.content, scope, history, takeChunk, run.request.signal)
       blockedReason = answered.blockedReason
       const { message } = answered
       if (!isStored) {
@@ -260,13 +274,13 @@ export function createConversation(options: ConversationOptions) {
       console.error('[AskBrain] Error:', error)
       finish({ role: 'assistant', content: 'Sorry, an error occurred. Please try again.', error: true })
     }
-    asking.delete(request)
+    running.delete(run)
     partKeepers.delete(keepPart)
     if (conversation === current) store.setState({ isLoading: false })
     try {
       await listChats()
-      // The user has left this chat and opened it again before the answer came.
-      if (conversation !== current && chatId === getChatId() && !store.getState().isLoading) await open(chatId!)
+      // The request was ended for another question, and the user came back before the part of its answer was stored.
+      if (conversation !== current && run.chatId === getChatId() && !store.getState().isLoading) await open(run.chatId!)
     } catch (error) {
       console.error('[AskBrain] Error:', error)
     }
