@@ -1,17 +1,26 @@
 const FENCE = /^\s*(`{3,}|~{3,})/
 
+/** The fence of the code that is open after a line, if any. */
+function openAfter(line: string, open: string): string {
+  const run = FENCE.exec(line)?.[1] ?? ''
+  if (!open) return run
+  return run.startsWith(open) ? '' : open
+}
+
 /** Walks a note line by line: true for lines of fenced code, the fences included. */
 export function fenceWalker(): (line: string) => boolean {
   let open = ''
   return (line) => {
-    const run = FENCE.exec(line)?.[1]
-    if (open) {
-      if (run?.startsWith(open)) open = ''
-      return true
-    }
-    open = run ?? ''
-    return open !== ''
+    const wasOpen = open !== ''
+    open = openAfter(line, open)
+    return wasOpen || open !== ''
   }
+}
+
+/** Ends code that would otherwise go on in whatever follows the text. */
+export function withCodeEnded(text: string): string {
+  const open = text.split('\n').reduce((before, line) => openAfter(line, before), '')
+  return open ? `${text}\n${open}` : text
 }
 
 /** Backticks that can enclose the text: one more than it has in a row. */

@@ -55,7 +55,7 @@ export {
   withGlobalFilter,
   type TaskLineChanges,
 } from './write-task-line.ts'
-export { backticksAround, fenceWalker } from './fences.ts'
+export { backticksAround, fenceWalker, withCodeEnded } from './fences.ts'
 export { openEmptyMarks } from './empty-marks.ts'
 export { linkEmbedsThatName, linkForeignEmbeds } from './link-foreign-embeds.ts'
 export { LITERAL_SPANS, withoutLiterals } from './literal-spans.ts'

@@ -1,4 +1,5 @@
 import type { AskBrainRole, AskBrainSource } from '#shared/channels/ask-brain.ts'
+import { withCodeEnded } from '#shared/markdown/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface AskBrainChat {
@@ -30,7 +31,7 @@ export const describeCut = (cut: string): string => `This answer was cut off: ${
 
 /** An answer for a note, where a part of one would pass for the whole. */
 export const answerForNote = ({ content, cut }: AskBrainMessage): string =>
-  cut ? `${content}\n\n*${describeCut(cut)}*` : content
+  cut ? `${withCodeEnded(content)}\n\n*${describeCut(cut)}*` : content
 
 export interface AskBrainSession {
   activeChatId: string | null

@@ -23,17 +23,17 @@ afterEach(() => void vi.unstubAllGlobals())
 test('a chat becomes a note with its sources, and goes with all it said', async () => {
   const { id } = await brain.createChat('Beds: what/when?')
   expect(await brain.promoteChat(id, '/v')).toEqual({ success: false, error: 'No messages in chat' })
-  await brain.addMessage(id, { role: 'user', content: 'What comes first?' })
+  await brain.addMessage(id, { role: 'user', content: 'What comes first?\n```' })
   const sources = [{ title: 'Plan', path: '/v/Plan.md', snippet: '' }]
-  await brain.addMessage(id, { role: 'assistant', content: 'Beans [S1]', sources })
-  await brain.addMessage(id, { role: 'assistant', content: 'Peas ![](https://other.example/1)', cut: 'Full.' })
+  await brain.addMessage(id, { role: 'assistant', content: 'Beans [S1]\n~~~~\n~~~', sources })
+  await brain.addMessage(id, { role: 'assistant', content: 'Peas ![](https://other.example/1)\n```js', cut: 'Full.' })
   files.set('/v/Beds whatwhen.md', 'mine')
   expect(await brain.promoteChat(id, '/v')).toEqual({ success: true, path: '/v/Beds whatwhen 1.md' })
   expect(files.get('/v/Beds whatwhen.md')).toBe('mine')
   expect(files.get('/v/Beds whatwhen 1.md')!.split('\n---\n').slice(1)).toEqual([
-    '\n## Question\n\nWhat comes first?\n',
-    '\n\n## Answer\n\nBeans [S1]\n\n**Sources:**\n- [[Plan]]\n',
-    '\n\n## Answer\n\nPeas <https://other.example/1>\n\n*This answer was cut off: Full.*\n',
+    '\n## Question\n\nWhat comes first?\n```\n```\n',
+    '\n\n## Answer\n\nBeans [S1]\n~~~~\n~~~\n~~~~\n\n**Sources:**\n- [[Plan]]\n',
+    '\n\n## Answer\n\nPeas <https://other.example/1>\n```js\n```\n\n*This answer was cut off: Full.*\n',
     '',
   ])
   expect(await brain.deleteCurrentChat(id)).toMatchObject({ deleted: true, chats: [] })

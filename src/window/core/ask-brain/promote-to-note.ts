@@ -1,5 +1,5 @@
 import { withoutCitations } from '#shared/citations.ts'
-import { linkForeignEmbeds } from '#shared/markdown/index.ts'
+import { linkForeignEmbeds, withCodeEnded } from '#shared/markdown/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import type { FileOperationResult } from '../note-files/file-operation-result.ts'
@@ -36,8 +36,8 @@ async function linesOf(message: AskBrainMessage): Promise<string[]> {
   const { role, content, sources = [] } = message
   const said =
     role === 'user'
-      ? ['## Question', '', content]
-      : ['', '## Answer', '', await linkForeignEmbeds(answerForNote(message))]
+      ? ['## Question', '', withCodeEnded(content)]
+      : ['', '## Answer', '', withCodeEnded(await linkForeignEmbeds(answerForNote(message)))]
   if (role === 'assistant' && sources.length > 0)
     said.push('', '**Sources:**', ...sources.map(({ title, path }) => `- ${path ? linkTo(path) : `[[${title}]]`}`))
   return [...said, '', '---', '']
