@@ -28,6 +28,7 @@ import type { RetrievedNote } from '../retrieval/index.ts'
 import { trimChatHistory } from './chat-history.ts'
 import { selectCitedSources } from './cited-sources.ts'
 import { buildAskBrainContext, type CalendarContext } from './context-message.ts'
+import { streamWithoutMarks } from './copied-marks.ts'
 
 const NO_NOTES =
   "I couldn't find any relevant notes matching your question. Try rephrasing or adding more notes to your vault."
@@ -135,7 +136,7 @@ export async function* askBrainStreamGen({
       config.ended,
     )
     let final: AnswerEnd | undefined
-    for await (const event of streamWithoutThinking(stream)) {
+    for await (const event of streamWithoutMarks(streamWithoutThinking(stream))) {
       if ('deltaText' in event) {
         answer += event.deltaText
         if (event.deltaText) yield event

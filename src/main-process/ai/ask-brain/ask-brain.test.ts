@@ -171,6 +171,8 @@ test.each([
   ['<think>\nThe beans {are} old\n</think>\n\nIn May.', 'In May.'],
   ['<thin> beans', '<thin> beans'],
   ['Say <think>beans</think>', 'Say <think>beans</think>'],
+  ['<rag_chunk index="1"> In May.</note_snippet> [/note_snippet]', ' In May. '],
+  ['<note> a [ <', '<note> a [ <'],
 ])('of the answer %j the user gets %j', async (content, shown) => {
   save('Beans.md', 'Sow beans in May')
   mock.onMessage(/beans/, { content }, { chunkSize: 3 })

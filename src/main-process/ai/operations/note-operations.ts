@@ -73,7 +73,7 @@ const LONGEST_INSTRUCTION = 500
 const NOT_WHOLE: FormattedNote = {
   formatted: '',
   error: 'ai-failed',
-  message: 'The answer left out or changed part of the note.',
+  message: 'The answer left out or changed part of the note, so your note is as it was.',
 }
 
 /** Formats a note without its front matter, which no model gets and which stays as it is. */

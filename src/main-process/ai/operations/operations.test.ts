@@ -51,12 +51,12 @@ test('a formatted note is sent whole, and ends with one line break', async () =>
   expect(sink).toHaveBeenCalledOnce()
 })
 
-const refusal = 'The answer left out or changed part of the note.'
+const refusal = 'The answer left out or changed part of the note, so your note is as it was.'
 const properties = '---\ntags: [plan]\n---\n\n'
 const code = '```c\nbool open;\n```'
 
 test.each<[string, string?, string?]>([
-  ['the complete formatted note', refusal],
+  ['Another note', refusal],
   [`We meet.\n\n${code}`, refusal],
   ['We meet at noon. bool open;', refusal],
   [`We meet at noon.\n\n${code.replace('bool', 'bbool')}`, refusal],
@@ -141,6 +141,13 @@ test.each([
 ] as const)('%s of %j, answered with %j', async (kind, selection, transformedMarkdown, transformed) => {
   answerWith({ transformedMarkdown })
   expect(await transformSelection('Garden', selection, kind, 'As code', config)).toEqual({ transformed })
+})
+
+test('words of the shape that the model was shown are no answer', async () => {
+  answerWith({ transformedMarkdown: 'the text that replaces the selection' })
+  expect(await transformSelection('Garden', 'A gardn', 'proofread', undefined, config)).toBeNull()
+  answerWith({ summary: 'text', actionItems: ['text', 'Buy seeds'] })
+  expect(await summarizeNote('Garden', note, config)).toMatchObject({ summary: '', actionItems: ['Buy seeds'] })
 })
 
 test('the instruction stands apart from the selected text', async () => {

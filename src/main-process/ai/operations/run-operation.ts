@@ -22,6 +22,12 @@ interface Operation<Result> {
   read(answer: Record<string, unknown>): Result | null | Promise<Result | null>
 }
 
+/** Small models return words of the shape that they were shown, such as "text". */
+const withoutShownWords = (answer: unknown, prompt: string): unknown =>
+  JSON.parse(JSON.stringify(answer), (_key, value) =>
+    typeof value === 'string' && value && prompt.includes(`"${value}"`) ? undefined : value,
+  )
+
 /**
  * Sends one text to the model and reads the JSON of its answer. Returns null if no provider is set up, and after most
  * failures. Throws only the refusals of the managed service and of Ollama, because the user should read their reasons.
@@ -47,7 +53,7 @@ export async function runOperation<Result>(
       jsonMode: true,
       onTelemetry: sink,
     })
-    const answer = parseModelJson(text)
+    const answer = withoutShownWords(parseModelJson(text), systemPrompt)
     if (answer === null || typeof answer !== 'object' || Array.isArray(answer))
       throw new Error('AI response did not contain a JSON object')
     const result = await read(answer as Record<string, unknown>)
