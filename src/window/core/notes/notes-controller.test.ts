@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { noteRecords } from '../note-files/note-records.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import '../testing/empty-page.ts'
@@ -86,6 +87,17 @@ test('tabs and bookmarks follow a renamed note, also after a restart', async () 
   expect([paths(), state().tabs[0]!.path, state().bookmarks]).toEqual([['/v/b.md'], '/v/b.md', ['/v/b.md']])
   const stored = () => index.getDb().prepare("SELECT value FROM preferences WHERE key = 'bookmarks'").pluck().get()
   await vi.waitFor(() => expect(stored()).toBe('["/v/b.md"]'))
+})
+
+test.each(['first', 'last'])('a bookmark follows a note that another program moves, its new place told %s', (when) => {
+  const note = (path: string, modified: number) => ({ ...noteRecords.fromPath(path), modified: new Date(modified) })
+  notes.replaceNotes([note('/v/Old/a.md', 1), note('/v/Old/b.md', 1), note('/v/Old/c.md', 2)])
+  state().setBookmarks(['/v/Old/a.md', '/v/Old/c.md'])
+  const come = () => notes.mergeNotes([note('/v/New/a.md', 1), note('/v/New/b.md', 1), note('/v/Old/d.md', 2)])
+  if (when === 'first') come()
+  notes.removePaths(['/v/Old/a.md', '/v/Old/b.md', '/v/Old/c.md'])
+  if (when === 'last') come()
+  expect(state().bookmarks).toEqual(['/v/New/a.md', '/v/Old/d.md'])
 })
 
 test('a new listing keeps what only the window knows, and changes nothing when nothing has changed', async () => {

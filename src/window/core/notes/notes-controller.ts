@@ -31,6 +31,7 @@ import type { SplitViewState } from '../workspace/workspace-state.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { duplicateNote } from './duplicate-note.ts'
+import { withBookmarks } from './moved-bookmarks.ts'
 import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
 import { tellOfLostProtection } from './tell-open-files.ts'
@@ -268,14 +269,21 @@ function createNotesController(options: NotesControllerOptions) {
     confirmUserOpen,
 
     replaceNotes(records: NoteRecord[]): void {
-      state().setNotes(keepKnownFields(state().notes, records))
+      const { notes } = state()
+      withBookmarks(
+        () => state().setNotes(keepKnownFields(notes, records)),
+        (isGone) => (isGone ? records.filter(({ path }) => !findNote(notes, path)) : []),
+      )
       void closeTabsForDeletedFiles()
     },
     closeTabsForDeletedFiles,
     addNote: (record: NoteRecord): void => state().addNote(record),
     updateContent: (path: string, content: string): void => state().updateNoteContent(path, content),
     mergeNotes: (records: NoteRecord[]): void =>
-      appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
+      withBookmarks(
+        () => appStore.setState(({ notes }) => ({ notes: appendNotes(notes, records) })),
+        () => records,
+      ),
     reconcileNotes: (records: NoteRecord[]): void =>
       appStore.setState(({ notes }) => {
         const next = noteRecords.reconcile(notes, records)
@@ -289,7 +297,7 @@ function createNotesController(options: NotesControllerOptions) {
     /** Called after another program has deleted files. */
     removePaths(paths: readonly string[]): void {
       const closing = new Set(paths.flatMap(tabsBelow).filter(({ id }) => !isWrittenIn(id)))
-      dropRecords(paths)
+      withBookmarks(() => dropRecords(paths))
       for (const { id } of closing) state().closeTab(id)
     },
     renameInStore(moves: readonly PathMove[]): void {
