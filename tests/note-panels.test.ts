@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility.ts'
@@ -24,6 +24,11 @@ test('the panels tell who names a note, and lead to headings and references', as
   await yorv.openNote('Roadmap', 'Now')
   await yorv.runCommand('Toggle Backlinks Panel')
   await yorv.runCommand('Toggle Outline Panel')
+  await page.getByRole('tab', { name: 'Linked 1', exact: true }).waitFor()
+  const other = join(yorv.vault, 'Other.md')
+  await writeFile(other, 'See [[Roadmap]]\n')
+  await page.getByRole('tab', { name: 'Linked 2', exact: true }).waitFor()
+  await rm(other)
   await page.getByRole('tab', { name: 'Linked 1', exact: true }).waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   await page.getByRole('button', { name: 'Later' }).click()

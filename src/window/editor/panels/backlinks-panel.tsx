@@ -1,6 +1,7 @@
 import { FileText } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { Icon, Spinner, TabList } from '#core/ui/index.ts'
+import { vaultFileEvents } from '#core/vault/index.ts'
 import { editorPanelsController, editorPanelsStore, type BacklinksPanelState } from '#core/workspace/index.ts'
 import type { BacklinkRow } from '#shared/database/index.ts'
 import { matchInSight } from '#core/search/match-in-sight.ts'
@@ -104,6 +105,11 @@ export function BacklinksPanel({ path }: NotePartProps) {
   const fileName = pathBaseName(stripLockedSuffix(path))
   const name = noteBaseName(fileName)
   useEffect(() => void backlinksService.loadForNote(path, fileName), [path, fileName])
+  useEffect(() => {
+    const refresh = () => void backlinksService.refreshLinks(path, fileName)
+    const stops = [vaultFileEvents.onIndexingComplete(refresh), vaultFileEvents.onFileDeleted(refresh)]
+    return () => stops.forEach((stop) => stop())
+  }, [path, fileName])
 
   const tab = (id: PanelTab, label: string, total: number) => (
     <button

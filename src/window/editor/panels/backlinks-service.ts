@@ -30,6 +30,9 @@ export function createBacklinksService({
   dismissedUnlinkedMentionsStorage: storage = localTextStorage,
 }: BacklinksServiceOptions) {
   const startLoad = createNewestOnly()
+  const startRefresh = createNewestOnly()
+  /** Whether the last load is still the latest one. */
+  let isShown = () => false
 
   /** Stops as soon as the caller cancels. */
   async function getUnlinkedMentions(
@@ -74,6 +77,7 @@ export function createBacklinksService({
     /** Fills the panel. Only the latest note counts. */
     async loadForNote(notePath: string, noteName: string): Promise<void> {
       const isWanted = startLoad()
+      isShown = isWanted
       const { setBacklinksLoading, setBacklinksData, clearBacklinks } = editorPanelsStore.getState()
       setBacklinksLoading(true)
       try {
@@ -90,6 +94,17 @@ export function createBacklinksService({
         setBacklinksLoading(false)
         uiController.showToast('The references of this note could not be read', 'error')
       }
+    },
+
+    /** Called when links may have changed. The mentions stay, since they take long to find. */
+    async refreshLinks(notePath: string, noteName: string): Promise<void> {
+      const [isLatest, isSameNote] = [startRefresh(), isShown]
+      const links = await linksTo(notePath, noteName).catch((error) =>
+        console.warn('[backlinks] refresh failed:', error),
+      )
+      const { backlinksPanel, setBacklinksData } = editorPanelsStore.getState()
+      if (links && isLatest() && isSameNote() && !backlinksPanel.isLoading)
+        setBacklinksData({ ...links, unlinkedMentions: backlinksPanel.unlinkedMentions })
     },
 
     /** Links the first mention on a line that is neither a link nor code. */
