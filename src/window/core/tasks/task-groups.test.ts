@@ -56,5 +56,5 @@ test('the other views', () => {
   ])
   expect(sections('upcoming', lines)).toEqual([['Tomorrow', 'planned']])
   expect(sections('done', lines)).toEqual([[null, 'over']])
-  expect(sections('all', lines, 'old')).toEqual([['Old', 'dusty', 'planned']])
+  expect(sections('all', lines, 'ｏｌｄ')).toEqual([['Old', 'dusty', 'planned']])
 })

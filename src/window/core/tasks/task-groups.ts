@@ -1,3 +1,4 @@
+import { foldSearchText } from '#shared/search/index.ts'
 import { dateFormat } from '../language/index.ts'
 import { dueTaskInfos, isOpenTaskType, type TaskInfo } from '#shared/tasks/index.ts'
 import { DAY_MS, daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
@@ -125,10 +126,10 @@ function sectionsOf(view: TaskView, infos: readonly TaskInfo[], context: TaskVie
 
 /** Looks at the texts of tasks and at the names of their notes. */
 export function searchTasks(infos: readonly TaskInfo[], search: string): readonly TaskInfo[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = foldSearchText(search.trim())
   if (!wanted) return infos
   return infos.filter(({ title, task }) =>
-    `${title}\n${noteTitleFromPath(task.note_path)}`.toLowerCase().includes(wanted),
+    foldSearchText(`${title}\n${noteTitleFromPath(task.note_path)}`).includes(wanted),
   )
 }
 

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { searchController, useDebouncedAsync } from '#core/search/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { NoteCounts } from './day-rows.tsx'
 import { pathDirName } from '#shared/paths/index.ts'
 import { fromWords, plainPreview } from './plain-preview.ts'
@@ -19,10 +20,10 @@ export function DiaryMatches({ entries, search }: { entries: readonly DailyNoteE
     { delay: 150, skip: !folder },
   )
   const matches = useMemo(() => {
-    const wanted = search.toLowerCase()
+    const wanted = foldSearchText(search)
     const snippets = new Map(found?.map(({ path, snippet }) => [path, snippet.replaceAll('**', '')]))
     return entries.flatMap((entry) => {
-      if (`${entry.dateLabel}\n${entry.preview}`.toLowerCase().includes(wanted)) return [entry]
+      if (foldSearchText(`${entry.dateLabel}\n${entry.preview}`).includes(wanted)) return [entry]
       const preview = snippets.get(entry.path)
       return preview === undefined ? [] : [{ ...entry, preview }]
     })

@@ -1,6 +1,7 @@
 import { FileText, Search } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
 import { EmptyState, Icon, Spinner, TextField, usePaletteListNavigation } from '#core/ui/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import type { NoteTemplate } from './template-file-service.ts'
 import styles from './templates.module.css'
 
@@ -22,9 +23,9 @@ export function TemplateList(props: TemplateListProps) {
   const { templates, isDisabled = false, onChoose, rowActions, whenNone, hint } = props
   const [words, setWords] = useState('')
   const listId = useId()
-  const wanted = words.toLowerCase()
+  const wanted = foldSearchText(words)
   const found = (templates ?? []).filter(({ name, description }) =>
-    [name, description].some((text) => text.toLowerCase().includes(wanted)),
+    [name, description].some((text) => foldSearchText(text).includes(wanted)),
   )
   const { selectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items: found,

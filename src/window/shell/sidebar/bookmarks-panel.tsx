@@ -5,6 +5,7 @@ import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { sidebarStore } from './sidebar-store.ts'
 import { folderInVault, shortName } from './tagged-notes.tsx'
@@ -17,8 +18,11 @@ export function BookmarksPanel() {
   const { index, version } = vaultTree()
   const filter = sidebarStore((state) => state.bookmarkFilter)
   const shown = useMemo(() => {
-    const text = filter.toLowerCase()
-    return bookmarks.filter((path) => index?.find(path)?.name.toLowerCase().includes(text))
+    const text = foldSearchText(filter)
+    return bookmarks.filter((path) => {
+      const name = index?.find(path)?.name
+      return name !== undefined && foldSearchText(name).includes(text)
+    })
     // eslint-disable-next-line react/exhaustive-deps
   }, [bookmarks, filter, index, version])
 

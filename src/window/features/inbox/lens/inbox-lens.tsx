@@ -3,6 +3,7 @@ import { useCallback, useDeferredValue, useState } from 'react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, EmptyState, Icon, TextField } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import type { CaptureKind, InboxCapture } from '../capture-types.ts'
 import type { PromotedKind } from '../card/card-actions.ts'
 import { InboxCaptureCard } from '../card/inbox-capture-card.tsx'
@@ -34,7 +35,7 @@ function leaveSoon({ id }: InboxCapture): void {
 
 function matches({ title, preview, sourceUrl }: InboxCapture, query: string): boolean {
   const texts = [title, preview.subtitle, preview.detail, sourceUrl, ...preview.badges]
-  return texts.some((text) => text?.toLowerCase().includes(query))
+  return texts.some((text) => foldSearchText(text ?? '').includes(query))
 }
 
 /** Runs the actions of the cards, and says which of them are busy or were used. */
@@ -74,7 +75,7 @@ export default function InboxLens() {
   const captures = useInboxCaptures(showAll)
   const { busyId, usedKinds, runAction } = useCaptureActions()
 
-  const wanted = useDeferredValue(query.trim().toLowerCase())
+  const wanted = useDeferredValue(foldSearchText(query.trim()))
   const visible = captures?.filter((item) => !hidden.includes(item.kind) && matches(item, wanted))
   const [count, setCount] = useState(CARDS_AT_ONCE)
   /** Renders more cards when the user comes near the last one. */

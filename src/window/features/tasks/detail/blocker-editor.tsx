@@ -4,6 +4,7 @@ import { isOpenTaskType, useTaskInfos, type TaskChange, type TaskInfo } from '#c
 import { IconButton, TextField } from '#core/ui/index.ts'
 import { newTaskId } from '#shared/markdown/index.ts'
 import { idsLeadingTo, waitingLinks } from '#shared/tasks/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import styles from './task-detail.module.css'
 
 const OFFERED = 6
@@ -13,13 +14,13 @@ const OFFERED = 6
  * are among them, so that nobody searches in vain.
  */
 export function findBlockers(infos: readonly TaskInfo[], info: TaskInfo, typed: string): TaskInfo[] {
-  const wanted = typed.trim().toLowerCase()
+  const wanted = foldSearchText(typed.trim())
   const found: TaskInfo[] = []
   if (!wanted) return found
   const { dependsOn } = info.fields
   for (const other of infos) {
     if (other.task.id === info.task.id || !isOpenTaskType(other)) continue
-    if (!other.title.toLowerCase().includes(wanted)) continue
+    if (!foldSearchText(other.title).includes(wanted)) continue
     if (other.fields.id && dependsOn.includes(other.fields.id)) continue
     if (found.push(other) === OFFERED) break
   }
