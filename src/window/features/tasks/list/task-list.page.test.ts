@@ -64,9 +64,9 @@ test('tasks that are ticked one after the other stay in their places, so that ea
   await expect.poll(open).toEqual(['Oil', 'Sweep'])
 })
 
-/** The page of all tasks over one old note with two overdue ones. */
-async function showOldTasks() {
-  const text = ['Buy rope', 'Oil the gate'].map((task) => `- [ ] ${task} 📅 ${dateFromToday(-1)}`).join('\n')
+/** The page of all tasks over one old note with overdue ones. */
+async function showOldTasks(tasks = ['Buy rope', 'Oil the gate']) {
+  const text = tasks.map((task) => `- [ ] ${task} 📅 ${dateFromToday(-1)}`).join('\n')
   const world = await bench.show('features/tasks/index-page/task-index.tsx', { notes: { 'Refit.md': text } })
   world.index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
   world.index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
@@ -95,4 +95,12 @@ test('while a change still runs there is no second one, and what is selected mea
   await expect.poll(() => files.get(PATH)).toContain('- [-] Buy rope')
   await expect.poll(() => bar.getByRole('button', { name: 'delete' }).isEnabled()).toBe(true)
   expect(await bar.getByText('1 selected').count()).toBe(1)
+})
+
+test('the boxes select a range with Shift, as the rows do', async () => {
+  await showOldTasks(['Buy rope', 'Oil the gate', 'Paint the shed', 'Sweep'])
+  const box = (task: string) => bench.page.getByRole('checkbox', { name: `Add to selection: ${task}` })
+  await box('Buy rope').click()
+  await box('Paint the shed').click({ modifiers: ['Shift'] })
+  await bench.page.getByText('3 selected').waitFor()
 })

@@ -155,6 +155,13 @@ export function TaskList(props: TaskListProps) {
     if (still.tick(info, click)) void changeTask(info, { status }, 'task_list')
   }
 
+  /** With Shift, selects everything since the last click. */
+  function select({ shiftKey }: MouseEvent, id: string) {
+    if (!shiftKey) return toggleSelected(id)
+    const visible = shown.flatMap((section) => (isFolded(section) ? [] : section.items))
+    selection.extendTo(id, selectable(visible))
+  }
+
   function press(event: MouseEvent, { task }: TaskInfo) {
     const { id } = task
     if (isBoardCard(task)) onOpenSource(task)
@@ -163,8 +170,7 @@ export function TaskList(props: TaskListProps) {
       toggleSelected(id)
     } else if (event.shiftKey) {
       event.preventDefault()
-      const visible = shown.flatMap((section) => (isFolded(section) ? [] : section.items))
-      selection.extendTo(id, selectable(visible))
+      select(event, id)
     } else if (selection.ids.has(id)) toggleSelected(id)
     else {
       clearSelection()
@@ -242,7 +248,7 @@ export function TaskList(props: TaskListProps) {
                     onToggle={toggle}
                     onMoveToToday={still.moveToToday}
                     onActivate={(event) => press(event, info)}
-                    onSelect={() => toggleSelected(info.task.id)}
+                    onSelect={(click) => select(click, info.task.id)}
                   />
                 </li>
               ))}

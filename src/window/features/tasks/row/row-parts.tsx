@@ -26,7 +26,7 @@ export interface RowProps {
   /** Called before the row moves its task to today. */
   onMoveToToday?(info: TaskInfo, click: MouseEvent): void
   /** Adds a box that selects the task. */
-  onSelect?(): void
+  onSelect?(click: MouseEvent): void
   /** Some task of the list is selected. */
   selectionActive?: boolean
   showNote?: boolean
@@ -69,7 +69,8 @@ function SelectBox({ info, selected = false, selectionActive, onSelect }: RowPro
       label={`${selected ? 'Remove from selection' : 'Add to selection'}: ${titleOf(info)}`}
       data-tip={selected ? 'Remove from selection' : 'Select task'}
       checked={selected}
-      onChange={onSelect}
+      onClick={onSelect}
+      onChange={() => {}}
     />
   )
 }
@@ -168,15 +169,17 @@ export function RowTitle({ info, isCut, context, showNote, onActivate, onTitleCl
 }
 
 /** The date that somebody gave the task; the day of its daily note is none. */
-export const shownDateOf = ({ fields }: TaskInfo) => ({
-  date: fields.due ?? fields.scheduled,
-  scheduled: !fields.due,
+export const shownDateOf = (info: TaskInfo) => ({
+  date: info.fields.due ?? info.fields.scheduled,
+  scheduled: !info.fields.due,
+  finished: isFinishedStatus(taskStatusKey(info)),
 })
 
 /** The date as a word of the line below the title. */
 export function dateText(info: TaskInfo): ReactNode {
-  const { date, scheduled } = shownDateOf(info)
-  return date && <span className={info.overdue ? styles.late : undefined}>{relativeDayLabel(date, scheduled)}</span>
+  const { date, scheduled, finished } = shownDateOf(info)
+  const text = date && relativeDayLabel(date, scheduled || finished)
+  return text && <span className={info.overdue ? styles.late : undefined}>{text}</span>
 }
 
 export function useTimeText({ time, fields: { due, scheduled } }: TaskInfo): string | null {

@@ -56,16 +56,19 @@ export function DueChip({
   date,
   task,
   scheduled = false,
+  finished = false,
   ...rest
-}: ChipProps & OfTask & { date: string | null; scheduled?: boolean }) {
+}: ChipProps & OfTask & { date: string | null; scheduled?: boolean; finished?: boolean }) {
   if (!date) return null
   const bucket = dueBucketOf(date)
-  const text = relativeDayLabel(date, scheduled)
+  // Neither a planned day nor a finished task can be overdue.
+  const isLate = bucket === 'overdue' && !scheduled && !finished
+  const text = relativeDayLabel(date, !isLate)
   const word = scheduled ? 'Scheduled' : 'Due'
   return (
     <button
       type="button"
-      className={`due-chip due-chip-${scheduled && bucket === 'overdue' ? 'none' : bucket}`}
+      className={`due-chip due-chip-${bucket === 'overdue' && !isLate ? 'none' : bucket}`}
       aria-label={`${word} ${text}: ${task}`}
       data-tip={word}
       {...rest}

@@ -84,6 +84,12 @@ test('a row changes its task by chips and menus', async () => {
   await expect.poll(() => linesNow()[3]).toBe('- [ ] Sweep 🔁 every day 📅 2030-01-03')
 })
 
+test('only open tasks are overdue', async () => {
+  await showTasks(['- [ ] Buy rope', '- [x] Oil the gate'].map((line) => `${line} 📅 ${dateFromToday(-6)}`))
+  const dates = await bench.page.getByRole('button', { name: /^Due/ }).allInnerTexts()
+  expect(dates.toSorted()).toEqual(['6d ago', '6d overdue'])
+})
+
 test('the detail of a task writes each field to its line', async () => {
   const { linesNow } = await showTasks([
     `- [ ] 09:00 - 09:30 Call bank #Finance ⏳ ${TODAY}`,
