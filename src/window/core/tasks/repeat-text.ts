@@ -10,6 +10,17 @@ export interface RepeatRule {
 
 export type NextOccurrenceDates = Pick<TaskFields, 'start' | 'scheduled' | 'due'>
 
+/** Usual words for rules that the engine knows only by their numbers. */
+const SPOKEN: [words: RegExp, rule: string][] = [
+  [/^daily\b/i, 'every day'],
+  [/^weekly\b/i, 'every week'],
+  [/^monthly\b/i, 'every month'],
+  [/^(?:yearly|annually)\b/i, 'every year'],
+  [/^(?:every fortnight|fortnightly)\b/i, 'every 2 weeks'],
+  [/^(?:every quarter|quarterly)\b/i, 'every 3 months'],
+  [/^every (?:other|second)\b/i, 'every 2'],
+]
+
 const WHEN_DONE = /(?<!\s)\s+when done$/i
 
 /**
@@ -20,7 +31,8 @@ export function parseRepeatText(text: string): RepeatRule | null {
   const rule = text.trim()
   const spoken = rule.replace(WHEN_DONE, '')
   try {
-    const { byhour: _, ...options } = RRule.parseText(spoken) ?? {}
+    const known = SPOKEN.reduce((said, [words, meaning]) => said.replace(words, meaning), spoken)
+    const { byhour: _, ...options } = RRule.parseText(known) ?? {}
     if (options.freq === undefined || options.freq > RRule.DAILY) return null
     return { options, whenDone: spoken !== rule }
   } catch {

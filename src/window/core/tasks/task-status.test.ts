@@ -57,4 +57,14 @@ test('only rules by days repeat a task', () => {
     ['Every 2 weeks on monday', 'every month when done', 'every 3 hours', 'every', 'often'].map(describeRepeatText),
   ).toEqual(['every 2 weeks on Monday', 'every month when done', null, null, null])
   expect(parseRepeatText('every day when done')?.whenDone).toBe(true)
+  expect(
+    [
+      'weekly',
+      'every fortnight on Monday',
+      'Quarterly when done',
+      'every other day',
+      'every second',
+      'every other',
+    ].map(describeRepeatText),
+  ).toEqual(['every week', 'every 2 weeks on Monday', 'every 3 months when done', 'every 2 days', null, null])
 })

@@ -29,7 +29,7 @@ const DAY_BEFORE = new RegExp(
 /** The reader passes over other words, or takes them for a part of the rule. */
 const RULE_WORD = new RegExp(
   String.raw`^(?:\d+${NTH}|every|on|in|the|and|or|for|times?|until|when|done|one|two|three|first|second|third|last|` +
-    String.raw`(?:week)?days?|weeks?|months?|years?|(?:${WEEKDAY_BEGINNINGS})|${MONTH})[,!]*$`,
+    String.raw`(?:week)?days?|weeks?|months?|years?|other|fortnight|quarter|(?:${WEEKDAY_BEGINNINGS})|${MONTH})[,!]*$`,
   'i',
 )
 const LONGEST_RULE = 16

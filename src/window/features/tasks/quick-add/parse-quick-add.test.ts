@@ -21,6 +21,8 @@ test.each([
   ['Swim every month on the 1st when done !low', '- [ ] Swim 🔽 🔁 every month on the 1st when done'],
   ['Run every Monday and Thursday at 7am', '- [ ] 07:00 Run 🔁 every Monday and Thursday'],
   ['Think about every', '- [ ] Think about every'],
+  ['Pay rent every other week !low', '- [ ] Pay rent 🔽 🔁 every other week'],
+  ['Check every other page', '- [ ] Check every other page'],
   ['- [ ] Sweep ⏫ 🔁 every week 📅 2025-04-01', '- [ ] Sweep ⏫ 🔁 every week 📅 2025-04-01'],
   ['2. [x] Sweep ⏳ 2025-04-01', '- [ ] Sweep ⏳ 2025-04-01'],
   ['Every so often, look up', '- [ ] Every so often, look up'],
