@@ -9,6 +9,7 @@ import {
   useTaskGroups,
 } from '#core/tasks/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
+import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
@@ -38,7 +39,9 @@ function openTasksPage() {
 }
 
 /** The day's tasks, or those of the open note, beside the text. */
-export default function RightBarTasks({ path }: { path: string | null }) {
+export default function RightBarTasks({ path: shownFile }: { path: string | null }) {
+  // Boards, PDFs and pictures hold no tasks.
+  const path = shownFile && isMarkdownNotePath(shownFile) ? shownFile : null
   const [chosen, setChosen] = useState(storedView)
   // Without an open note, today's tasks are shown, but the choice is kept.
   const view = chosen === 'note' && !path ? 'today' : chosen
