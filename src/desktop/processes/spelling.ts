@@ -9,6 +9,7 @@ const MOST_SUGGESTIONS = 10
 const REMEMBERED_WORDS = 5
 /** Fewer words tell nothing about their language. */
 const FEWEST_WORDS = 3
+const TELLING_LENGTH = 5
 /** A text that is there already may begin with names. */
 const FEWEST_READ_WORDS = 6
 const MOST_READ_WORDS = 40
@@ -65,20 +66,29 @@ function checkersOf(text: string): Hunspell[] {
 const isMisspelled = (word: string, around: string) =>
   /\p{Script=Latin}/u.test(word) && !checkersKnowing(word).length && checkersOf(around).length > 0
 
+const distanceTo = (word: string, [best = '']: string[]) => damerauLevenshteinDistance(word, best)
+
+/** The first letter is seldom wrong, so of equally close corrections one with the same comes first. */
+function correctionsBy(checker: Hunspell, word: string): string[] {
+  const list = checker.suggest(word)
+  const distance = distanceTo(word, list)
+  const likely = list.find((text) => text[0] === word[0] && distanceTo(word, [text]) === distance)
+  return likely ? [likely, ...list.filter((text) => text !== likely)] : list
+}
+
 /**
  * Takes the best corrections of each language in turn. The language of the word is unknown, so the closest correction
  * comes first, and of equally close ones that in the language of the last words. For a typed word, the first correction
  * has to come quickly: if it is close, no other language is asked.
  */
 function suggestions(word: string, asked = checkers, isTyped = false): string[] {
-  const distanceTo = ([best = '']: string[]) => damerauLevenshteinDistance(word, best)
   const lists: string[][] = []
   for (const checker of asked.toSorted((one, other) => typedWordsKnownTo(other) - typedWordsKnownTo(one))) {
-    const list = checker.suggest(word)
+    const list = correctionsBy(checker, word)
     lists.push(list)
-    if (isTyped && distanceTo(list) === 1) break
+    if (isTyped && distanceTo(word, list) === 1) break
   }
-  lists.sort((one, other) => distanceTo(one) - distanceTo(other))
+  lists.sort((one, other) => distanceTo(word, one) - distanceTo(word, other))
   const mixed = Array.from({ length: MOST_SUGGESTIONS }, (_, rank) => lists.flatMap((list) => list[rank] ?? [])).flat()
   return [...new Set(mixed)].slice(0, MOST_SUGGESTIONS)
 }
@@ -93,7 +103,12 @@ async function correctionsOfTyped(word: string): Promise<string[]> {
   if (typed.knowing.length || isForeign) return []
   // If the user has typed on meanwhile, nobody needs these corrections, and the next ones should not wait for them.
   await setImmediate()
-  return typedWords.at(-1) === typed ? suggestions(word, checkers, true) : []
+  if (typedWords.at(-1) !== typed) return []
+  const corrections = suggestions(word, checkers, true)
+  // A slip is in the language of the word that was meant. Short words are close to some word in any language.
+  if (word.length >= TELLING_LENGTH && distanceTo(word, corrections) === 1)
+    typed.knowing = checkersKnowing(corrections[0]!)
+  return corrections
 }
 
 async function answer({ id, kind, word, around = '' }: SpellingRequest): Promise<void> {

@@ -29,6 +29,8 @@ test('words of all languages and of the user are right, also after a restart', a
 
 test.each([
   ['yesterday', 'recieve', 'receive'],
+  // "dress" is as close, but begins with another letter.
+  ['yesterday', 'adress', 'address'],
   ['gestern', 'telefonirt', 'telefoniert'],
   // Each language has a word that is equally close.
   ['yesterday', 'Fahrad', 'Farad'],
@@ -45,6 +47,7 @@ test.each([
   ['Vandaag hebben wij gesproken', 'geschiedenis', 0],
   ['Today we have spoken with Jurgen', 'recieve', 1],
   ['Vandaag hebben wij gesproken over het weer today we have', 'recieve', 1],
+  ['adress abuot becuase pasword', 'freind', 1],
   // The beginnings of one word are no words before it.
   ['vit vite vites vitess', 'vitese', 1],
 ])('after typing "%s", "%s" has corrections: %i', async (before, word, most) => {
