@@ -22,13 +22,17 @@ const names =
     lookup,
     hasNotes: true,
   })
+const similar =
+  (...paths: string[]): Step =>
+  (state) =>
+    ({ ...names()(state), guesses: paths.map(note) }) as SearchEvent
 const unlisted: Step = (state) => ({ ...names()(state), hasNotes: false }) as SearchEvent
 const words =
   (...paths: string[]): Step =>
   ({ question }) => ({
     type: 'words',
     question,
-    hits: paths.map((path, rank) => ({ path, title: path, snippet: '', rank })),
+    hits: paths.map((path, rank) => ({ path, title: path, snippet: '', rank, isTogether: path !== 'partly' })),
   })
 const meaning =
   (...paths: string[]): Step =>
@@ -74,6 +78,12 @@ test.each<[what: string, steps: Step[], opened: string | null]>([
     [type('ro'), names(), words('log'), type('rope'), enter, names(), failed],
     'nothing yet',
   ],
+  [
+    'the note with the word, not one with a similar name',
+    [type('basil'), similar('basic'), enter, words('log')],
+    'log',
+  ],
+  ['a similar name where no note has all words', [type('basil'), similar('basic'), enter, words('partly')], 'basic'],
   ['the notes once they are listed', [type('rope'), unlisted, words('log'), enter, names('rope')], 'rope'],
   ['nothing, while they are not', [type('rope'), unlisted, words('log'), enter], 'nothing yet'],
   ['what is only related, when it was seen', [type('boat'), names(), words(), meaning('far'), enter], 'far'],

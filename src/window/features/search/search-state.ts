@@ -87,9 +87,10 @@ const isDone = (state: SearchState) =>
 
 function resultsOf(state: SearchState): SearchResult[] {
   const { names, words, meaning } = state
-  // Until the words were looked up, few are shown: a list that grows moves less than one that shrinks.
-  const guesses = names.guesses.slice(0, isSearched(state) && !words.hits.length ? undefined : FEW_GUESSES)
-  const fuzzy = [...names.found, ...guesses]
+  // A name that is only similar is none where a note has the words themselves, and waits until this is known.
+  const areMisspelt = isLongEnough('words', words.question) && !words.hits.some(({ isTogether }) => isTogether)
+  const mostGuesses = !areMisspelt ? 0 : isSearched(state) && !words.hits.length ? undefined : FEW_GUESSES
+  const fuzzy = [...names.found, ...names.guesses.slice(0, mostGuesses)]
   // The words are looked up first: the ranking of an earlier query must not hide what they found.
   const ranked = isSame(meaning.question, words.question) ? meaning.hits : []
   const { byWords, byMeaning } = mergeResults({ fuzzy, content: words.hits, ranked }, names.lookup)
@@ -114,7 +115,7 @@ function settle(state: SearchState, isJustPressed = false): SearchState {
   let place = known < 0 ? state.place : known
   if (hasWords) place = Math.max(0, Math.min(place, results.length - 1))
   const result = results[place]
-  const isThere = result !== undefined && (result.kind === 'name' ? hasNames : hasWords)
+  const isThere = result !== undefined && (place < state.names.found.length ? hasNames : hasWords)
   const next = { ...state, results, place, path: isThere ? result.path : undefined }
   if (!state.press) return next
   if (isThere && (isJustPressed || result.kind !== 'meaning'))
