@@ -59,8 +59,9 @@ const foldGutter = gutter({
   lineMarkerChange: ({ docChanged, transactions }) =>
     docChanged || transactions.some(({ reconfigured, effects }) => reconfigured || effects.some(isFoldEffect)),
   domEventHandlers: {
-    // Otherwise the browser would take the focus from the text.
-    mousedown: () => true,
+    // The cursor stays where it is, and so does the focus.
+    mousedown: (view, line, event) =>
+      event.target instanceof Element && event.target.closest('.cm-heading-fold-marker') !== null,
     click(view, { from }) {
       const line = view.state.doc.lineAt(from)
       const folded = foldedAt(view.state, line)

@@ -58,15 +58,32 @@ const staysBehindMarks = EditorState.transactionFilter.of((transaction) => {
   return [transaction, { selection: EditorSelection.create([cursor]), sequential: true }]
 })
 
-/** Turns a heading into a paragraph. Deleting only the space behind its marks would leave them as words. */
-const deleteHeadingMarks: Command = (view) => {
-  const { state } = view
+/** Returns where the marks of a heading begin if the cursor is right between them and the words, or null. */
+function headingMarksBefore(state: EditorState): number | null {
   const { main, ranges } = state.selection
   const line = state.doc.lineAt(main.head)
   const from = line.from + linePrefix(line.text).indent.length
-  if (state.readOnly || ranges.length > 1 || !main.empty || main.head === line.to) return false
-  if (!headingMarks.test(state.sliceDoc(from, main.head)) || wordsFrom(state, line) !== main.head) return false
-  view.dispatch({ changes: { from, to: main.head }, scrollIntoView: true, userEvent: 'delete.backward' })
+  if (state.readOnly || ranges.length > 1 || !main.empty || main.head === line.to) return null
+  const isBehind = headingMarks.test(state.sliceDoc(from, main.head)) && wordsFrom(state, line) === main.head
+  return isBehind ? from : null
+}
+
+/** Turns a heading into a paragraph. Deleting only the space behind its marks would leave them as words. */
+const deleteHeadingMarks: Command = (view) => {
+  const from = headingMarksBefore(view.state)
+  if (from === null) return false
+  const to = view.state.selection.main.head
+  view.dispatch({ changes: { from, to }, scrollIntoView: true, userEvent: 'delete.backward' })
+  return true
+}
+
+/** Begins a line above a heading. Between its marks and its words, a line break would take the words out of it. */
+const breakAboveHeading: Command = (view) => {
+  const { state } = view
+  const from = headingMarksBefore(state)
+  if (from === null) return false
+  const insert = `\n${state.sliceDoc(state.doc.lineAt(from).from, from)}`
+  view.dispatch({ changes: { from, insert }, scrollIntoView: true, userEvent: 'input' })
   return true
 }
 
@@ -79,6 +96,8 @@ const stayBelowStart: Command = ({ state }) => {
 
 export const behindMarks: Extension = [
   staysBehindMarks,
+  // This has to run before the keys that begin a line anywhere.
+  Prec.highest(keymap.of([{ key: 'Enter', run: breakAboveHeading, shift: breakAboveHeading }])),
   Prec.high(
     keymap.of([
       { key: 'Backspace', run: deleteHeadingMarks },

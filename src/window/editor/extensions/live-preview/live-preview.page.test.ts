@@ -174,6 +174,7 @@ test.each([
   ['a|\n- b', 'Control+x x', '- x|b'],
   ['a\n## b|', 'Home x', 'a\n## x|b'],
   ['a\n## b|', 'Home Backspace', 'a\n|b'],
+  ['> # b|', 'Home Enter ArrowUp x', '> x|\n> # b'],
   ['a\n## b|', 'Home Home x', 'a\nx|## b'],
   ['- b|', 'Home Home x', 'x|- b'],
   ['- b|', 'Home ArrowLeft x', '-x| b'],

@@ -93,10 +93,7 @@ const closedBrackets = Prec.highest(
 
 /** The features of every text editor, and the language of the notes. */
 export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
-  // A click on a line number must not take the focus from the text.
-  options.showLineNumbers
-    ? [lineNumbers({ domEventHandlers: { mousedown: () => true } }), highlightActiveLineGutter()]
-    : [],
+  options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
   highlightSpecialChars(),
   undoSteps,
   // The style sheet makes the cursor blink.
