@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { createBestFew } from '#core/lib/best-few.ts'
+import { onNoteChanged } from '#core/open-files/index.ts'
 import { openEditorRegistry, type NoteRecord } from '#core/note-files/index.ts'
 import {
   buildSearchFilterPredicate,
@@ -16,6 +17,7 @@ import {
 import { useSetting } from '#core/settings/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
+import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import { findByName } from './name-results.ts'
 import { createScanPaths, passEveryNote } from './scan-paths.ts'
@@ -123,6 +125,11 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
   const filePaths = useMemo(() => (isOn ? scanPathsOf(notes, passes) : NOTHING), [isOn, scanPathsOf, notes, passes])
   const [searched, setSearched] = useState(filePaths)
   const running = useRef<AbortController>(null)
+  /** The notes that anybody has written since the search began. */
+  const [rewritten] = useState(() => new Set<string>())
+  const [writes, countWrite] = useReducer((count: number) => count + 1, 0)
+  const find = (filePaths: string[], signal?: AbortSignal) =>
+    searchController.findInFiles({ query, caseSensitive: false, useRegex: false, filePaths }, signal)
 
   const { data: result, loading } = useDebouncedAsync(
     async () => {
@@ -130,8 +137,8 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
       const { signal } = (running.current = new AbortController())
       // The files lack what was typed a moment ago. A note that can't be saved says so itself.
       await openEditorRegistry.flush().catch(() => {})
-      const request = { query, caseSensitive: false, useRegex: false, filePaths: searched }
-      const found = await searchController.findInFiles(request, signal)
+      rewritten.clear()
+      const found = await find(searched, signal)
       if (!signal.aborted) searchController.unifiedContent()
       return found
     },
@@ -142,6 +149,21 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
       onError: (error) => console.error('[UnifiedSearch] Search error:', error),
     },
   )
+  useEffect(() => {
+    return onNoteChanged(({ path }) => {
+      if (!isMarkdownNotePath(path)) return
+      rewritten.add(path)
+      countWrite()
+    })
+  }, [rewritten])
+  const { data: newer } = useDebouncedAsync(
+    async () => {
+      const paths = new Set(rewritten)
+      return { of: result, paths, results: paths.size ? (await find([...paths])).results : NOTHING }
+    },
+    [result, writes],
+    { delay: 100, skip: !result || loading },
+  )
   // A new list waits for the search that is running: while hundreds of notes are moved, none would ever end.
   if (searched !== filePaths && !loading) setSearched(filePaths)
   useEffect(() => searchController.prepareFindInFiles(searched), [searched])
@@ -149,9 +171,14 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
 
   const files = useMemo(() => {
     const modifiedOf = modifiedIn(notes)
-    return (result?.results ?? NOTHING)
+    const old = result?.results ?? NOTHING
+    const present =
+      newer && newer.of === result
+        ? [...old.filter(({ filePath }) => !newer.paths.has(filePath)), ...newer.results]
+        : old
+    return present
       .filter(({ filePath }) => pathPasses(filePath))
       .sort((one, other) => compareContentResults(one, other, sort, modifiedOf))
-  }, [result, notes, pathPasses, sort])
+  }, [result, newer, notes, pathPasses, sort])
   return { files, result, loading }
 }
