@@ -15,6 +15,13 @@ export {
   type NoteWriteAnswer,
 } from './note-text.ts'
 export { StoredText } from './stored-text.ts'
-export { changeBetween, changesBetween, mergeTexts, type TextChange } from './text-changes.ts'
+export {
+  changeBetween,
+  changedWords,
+  changesBetween,
+  mergeTexts,
+  wordChangesBetween,
+  type TextChange,
+} from './text-changes.ts'
 export { readVoiceNoteMeta, type VoiceNoteMeta } from './voice-note-meta.ts'
 export { hasEmptyTranscript, TRANSCRIPT_MARKER, withoutTranscriptMarks } from './voice-transcript.ts'

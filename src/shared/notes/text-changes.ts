@@ -15,15 +15,42 @@ export function changeBetween(old: string, next: string): TextChange {
   return { from: start, to: old.length - same, insert: next.slice(start, next.length - same) }
 }
 
-/** Returns the start of each line that occurs only once in the text. Other lines have null. */
-function singleLines(text: string): Map<string, number | null> {
+/** Returns the start of each part that occurs only once in the text. Other parts have null. */
+function singleParts(text: string, separator: RegExp): Map<string, number | null> {
   const starts = new Map<string, number | null>()
   let start = 0
-  for (const line of text.split('\n')) {
-    starts.set(line, starts.has(line) ? null : start)
-    start += line.length + 1
+  for (const part of text.split(separator)) {
+    starts.set(part, starts.has(part) ? null : start)
+    start += part.length + 1
   }
   return starts
+}
+
+/** Returns what stands between the parts that occur once in both texts. The separator is a single character. */
+function changesApart(old: string, next: string, separator: RegExp): TextChange[] {
+  const nextStarts = singleParts(next, separator)
+  const changes: TextChange[] = []
+  let oldFrom = 0
+  let nextFrom = 0
+  const compareUpTo = (oldTo: number, nextTo: number) => {
+    const insert = next.slice(nextFrom, nextTo)
+    if (old.slice(oldFrom, oldTo) !== insert) changes.push({ from: oldFrom, to: oldTo, insert })
+  }
+  for (const [part, start] of singleParts(old, separator)) {
+    const nextStart = nextStarts.get(part) ?? -1
+    if (start === null || nextStart < nextFrom || !part.trim()) continue
+    compareUpTo(start, nextStart)
+    oldFrom = start + part.length
+    nextFrom = nextStart + part.length
+  }
+  compareUpTo(old.length, next.length)
+  return changes
+}
+
+/** Leaves out what is the same at both ends. */
+function narrow(old: string, { from, to, insert }: TextChange): TextChange {
+  const change = changeBetween(old.slice(from, to), insert)
+  return { from: from + change.from, to: from + change.to, insert: change.insert }
 }
 
 /**
@@ -41,24 +68,35 @@ function atLineEnd(old: string, change: TextChange): TextChange {
 export function changesBetween(old: string, next: string): TextChange[] {
   const whole = changeBetween(old, next)
   if (whole.from === whole.to) return whole.insert ? [atLineEnd(old, whole)] : []
-  const nextStarts = singleLines(next)
-  const changes: TextChange[] = []
-  let oldFrom = 0
-  let nextFrom = 0
-  const compareUpTo = (oldTo: number, nextTo: number) => {
-    const { from, to, insert } = changeBetween(old.slice(oldFrom, oldTo), next.slice(nextFrom, nextTo))
-    if (from < to || insert) changes.push(atLineEnd(old, { from: oldFrom + from, to: oldFrom + to, insert }))
-  }
-  for (const [line, start] of singleLines(old)) {
-    const nextStart = nextStarts.get(line) ?? -1
-    if (start === null || nextStart < nextFrom || !line.trim()) continue
-    compareUpTo(start, nextStart)
-    oldFrom = start + line.length
-    nextFrom = nextStart + line.length
-  }
-  compareUpTo(old.length, next.length)
-  return changes
+  return changesApart(old, next, /\n/).map((change) => atLineEnd(old, narrow(old, change)))
 }
+
+/**
+ * Returns the stretches in which a change replaces words: in each line, the words between them occur once before and
+ * after. Null if the change adds or removes lines.
+ */
+export function changedWords(old: string, { from, to, insert }: TextChange): TextChange[] | null {
+  let start = old.slice(0, from).lastIndexOf('\n') + 1
+  const end = to + old.slice(to).search(/\n|$/)
+  const lines = old.slice(start, end).split('\n')
+  const nextLines = (old.slice(start, from) + insert + old.slice(to, end)).split('\n')
+  if (lines.length !== nextLines.length) return null
+  return lines.flatMap((line, index) => {
+    const at = start
+    start += line.length + 1
+    return changesApart(line, nextLines[index]!, /\s/).map((change) => ({
+      from: at + change.from,
+      to: at + change.to,
+      insert: change.insert,
+    }))
+  })
+}
+
+/** The same as `changesBetween`, but in changed lines, the words between the changes are left alone, too. */
+export const wordChangesBetween = (old: string, next: string): TextChange[] =>
+  changesBetween(old, next).flatMap(
+    (change) => changedWords(old, change)?.map((words) => narrow(old, words)) ?? [change],
+  )
 
 /**
  * Merges what two writers have made of the same text. If both have changed the same words, it returns both texts, mine

@@ -209,7 +209,7 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
   ['behind the text', 'a', [1, ' b'], 'a\nnew', 'a b\nnew'],
   ['on the last, empty line', 'a\n', [2, 'b'], 'a\nnew\n', 'a\nnew\nb'],
   ['at the very start', 'a', [0, 'b'], '---\nmood: 3\n---\na\nnew', '---\nmood: 3\n---\nba\nnew'],
-  ['in a line that changes', '- [ ] buy milk', [14, ' now'], '- [x] buy milk ✅ today', '- [x] buy milk ✅ today now'],
+  ['in a line that changes', '- [ ] buy milk', [14, ' now'], '- [x] buy milk ✅ today', '- [x] buy milk now ✅ today'],
   ['in a line that goes', 'a\nb\nc', [3, '!'], 'a\nc', 'a\n!c'],
 ])('our own writers and typing %s are merged', async (_where, base, [at, typed], written, merged) => {
   for (const isTold of [true, false]) {
@@ -226,7 +226,8 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
   ['new lines at the end, where somebody types', 'a\n', [2, 'b'], 'a\nlog\n', 'a\nlog\nb'],
   ['a line behind the last words', 'a', [1, ' b'], 'alog\n', 'a blog\n'],
   ['another line', 'count: 1\n\na\nend', [11, ' b'], 'count: 2\n\na\nend', 'count: 2\n\na b\nend'],
-  ['the same line', 'a\nend', [1, ' b'], 'the a\nend', null],
+  ['other words of the line', '- [ ] a\n- b\nend', [7, ' c'], '- [x] a\nthe b\nend', '- [x] a c\nthe b\nend'],
+  ['the same place', 'a\nend', [1, ' b'], 'a c\nend', null],
   ['a text that is still being written', 'a\nb\nc\nend', [1, '!'], 'a\nb', null],
   ['a text without some lines', 'a\nb\nc\nend', [1, '!'], 'a\nend', null],
 ])('another program writes %s while somebody types', async (_what, base, [at, typed], written, merged) => {
@@ -257,6 +258,48 @@ test.each<[string, base: string, typed: [number, string], written: string]>([
   Object.assign(disk, { text: written, isOwn: false })
   await session.save('manual')
   expect([disk.text, others]).toEqual([mine, [written]])
+})
+
+test('whatever two write at the same time, no word gets lost and none comes back', async () => {
+  let seed = 1
+  const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
+  /** They repeat, so that a change could be taken for one elsewhere. */
+  const letters = [...'abcdefgh']
+  const letter = () => letters[pick(letters.length)]!
+  /** Adds a word, or puts it in the place of another one. */
+  function change(text: string, word: string) {
+    const from = pick(text.length / 2) * 2
+    return pick(2) ? { from, to: from, insert: `${word} ` } : { from, to: from + 1, insert: word }
+  }
+  const count = (text: string) => [...letters, 'x'].map((word) => text.split(word).length - 1)
+  let merged = 0
+  for (let round = 0; round < 1000; round++) {
+    const base = `${Array.from({ length: 18 }, (_, at) => letter() + (at % 6 < 5 ? ' ' : '\n')).join('')}end`
+    const { session, disk, edit, others } = open(base)
+    const type = () => {
+      const { from, to, insert } = change(session.text.slice(0, -3), letter())
+      edit(from, to, insert)
+      return session.text
+    }
+    type()
+    await session.save('manual')
+    // The other program may have read the note before that.
+    const read = pick(2) ? base : disk.text
+    const mine = type()
+    if (mine === disk.text) continue
+    const { from, to, insert } = change(read.slice(0, -3), 'x')
+    const theirs = read.slice(0, from) + insert + read.slice(to)
+    Object.assign(disk, { text: theirs, isOwn: false })
+    await session.save('manual')
+    if (others.length) {
+      expect([disk.text, others]).toEqual([mine, [theirs]])
+      continue
+    }
+    merged++
+    const [ours, other, before] = [mine, theirs, read].map(count) as [number[], number[], number[]]
+    expect(count(disk.text)).toEqual(ours.map((number, at) => number + other[at]! - before[at]!))
+  }
+  expect(merged).toBeGreaterThan(200)
 })
 
 test('a place that is held moves with its words, and ends with the session', async () => {
