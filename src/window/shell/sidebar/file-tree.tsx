@@ -54,6 +54,11 @@ function EmptyVault({ path }: { path: string }) {
   )
 }
 
+/** A menu gives the focus back to where the user was, so that a right click leads nobody out of the text. */
+function keepFocus(event: MouseEvent): void {
+  if (event.button === 2 && !(event.target instanceof HTMLInputElement)) event.preventDefault()
+}
+
 const rowOf = (event: MouseEvent) =>
   event.target instanceof Element ? event.target.closest<HTMLElement>('.tree-row') : null
 
@@ -127,6 +132,7 @@ export function FileTree({ height }: { height?: number }) {
     'data-file-tree': true,
     'data-tour-target': 'file-tree',
     style,
+    onMouseDown: keepFocus,
     onContextMenu: openMenu,
     onDragEnter: treeDrag.overTree,
     onDragOver: treeDrag.overTree,
