@@ -14,7 +14,9 @@ const NAMES: Record<string, string> = {
   '+': 'Plus',
   '=': 'Equals',
 }
-const KEYS = /^(?:[\d.+\-*/=%]|Enter|Escape|Backspace)$/
+const KEYS = /^(?:[\d.,+\-*/=%]|Enter|Escape|Backspace)$/
+/** Many keyboards have a comma on the key for the point. */
+const BUTTON_OF: Record<string, string> = { Enter: '=', ',': '.' }
 
 const kindOf = (button: string) => {
   if (/[\d.]/.test(button)) return ''
@@ -33,7 +35,7 @@ export function Calculator({ onClose }: { onClose(): void }) {
     event.preventDefault()
     event.stopPropagation()
     if (event.key === 'Escape') onClose()
-    else press(event.key === 'Enter' ? '=' : event.key)
+    else press(BUTTON_OF[event.key] ?? event.key)
   })
   useEffect(() => {
     pad.current?.focus({ preventScroll: true })
