@@ -4,13 +4,16 @@ import { Keys } from '#core/ui/index.ts'
 import { formatShortcut } from '#shared/settings/index.ts'
 import './fixed-keys.css'
 
-const FIXED_KEYS: [binding: string, name: string, text: string][] = [
+export const FIXED_KEYS: [binding: string, name: string, text: string][] = [
   ['f6', 'nextPart', 'Next part of the window'],
   ['ctrl+tab', 'nextTab', 'Next tab'],
   ['mod+w', 'closeTab', 'Close tab'],
   ['f2', 'renameInTree', 'Rename in the file tree'],
   ['mod+f', 'findInNote', 'Find in the note'],
   ['alt+enter', 'followLink', 'Follow the link at the cursor'],
+  ['mod+c', 'copy', 'Copy'],
+  ['mod+x', 'cut', 'Cut'],
+  ['mod+v', 'paste', 'Paste'],
 ]
 
 /** The keys that always do the same, below those that can be changed. */

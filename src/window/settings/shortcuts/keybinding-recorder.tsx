@@ -12,6 +12,7 @@ import {
 } from '#shared/settings/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { findConflict } from './find-conflict.ts'
+import { FIXED_KEYS } from './fixed-keys.tsx'
 import './keybinding-recorder.css'
 
 interface KeybindingRecorderProps {
@@ -26,7 +27,10 @@ export function KeybindingRecorder({ settingKey, label, value, onChange }: Keybi
   const { t } = useTranslation('settings')
   const [isRecording, setRecording] = useState(false)
   const [isNew, setNew] = useState(false)
-  const conflict = settingsStore(({ settings }) => findConflict(settingKey, value, settings, isNew))
+  const keys = formatShortcut(value, isMacPlatform())
+  const fixed = FIXED_KEYS.find(([binding]) => formatShortcut(binding, isMacPlatform()) === keys)
+  const taken = settingsStore(({ settings }) => findConflict(settingKey, value, settings, isNew))
+  const conflict = fixed ? t(`fixedKeys.${fixed[1]}`, fixed[2]) : taken
   const shortcut: ShortcutDefinition | undefined = SHORTCUTS.find(({ id }) => id === settingKey)
 
   const isTaken = shortcut && !shortcut.listener && EDITOR_KEYS.has(value.toLowerCase())
@@ -56,18 +60,18 @@ export function KeybindingRecorder({ settingKey, label, value, onChange }: Keybi
           {t('conflictsWith', { name: conflict, defaultValue: 'Conflicts with {{name}}' })}
         </span>
       )}
-      {isTaken && <small>{t('outsideOfNotes', 'Works outside of a note')}</small>}
+      {isTaken && !fixed && <small>{t('outsideOfNotes', 'Works outside of a note')}</small>}
       {shortcut?.readonly && <small>{t('systemShortcut', 'System shortcut')}</small>}
       <button
         type="button"
         className={`keys ${isRecording ? 'recording' : ''}`}
-        aria-label={`${label}: ${isRecording ? t('pressKeys', 'Press keys...') : formatShortcut(value, isMacPlatform())}`}
+        aria-label={`${label}: ${isRecording ? t('pressKeys', 'Press keys...') : keys}`}
         disabled={shortcut?.readonly}
         onClick={() => setRecording(true)}
         // Leaving the field cancels the recording.
         onBlur={() => setRecording(false)}
       >
-        {isRecording ? t('pressKeys', 'Press keys...') : <kbd dir="ltr">{formatShortcut(value, isMacPlatform())}</kbd>}
+        {isRecording ? t('pressKeys', 'Press keys...') : <kbd dir="ltr">{keys}</kbd>}
       </button>
     </span>
   )
