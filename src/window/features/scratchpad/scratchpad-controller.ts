@@ -107,10 +107,13 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
     /** The entry goes at once and comes back when that was wrong. */
     async delete(id: number): Promise<boolean> {
       const { entries, totalCount } = store().scratchpad
+      const entry = entries.find((one) => one.id === id)
       store().removeEntry(id)
       try {
         if (await scratchpadRepository.destroy(db(), id)) {
           void broadcast()
+          const undo = entry && { label: 'Undo', onPress: () => void controller.restore(entry) }
+          uiController.showToast('Entry deleted', 'info', undo)
           return true
         }
       } catch (error) {
@@ -118,6 +121,18 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
       }
       store().setEntries(entries, totalCount)
       return false
+    },
+
+    async restore({ content, created_at: createdAt, promoted_to: notePath }: ScratchpadEntry): Promise<void> {
+      try {
+        const { id } = await scratchpadRepository.create(db(), { content, createdAt })
+        if (notePath) await scratchpadRepository.markPromoted(db(), id, notePath)
+        void broadcast()
+        await controller.load()
+      } catch (error) {
+        console.error('[scratchpadController] restore failed:', error)
+        uiController.showToast('The entry could not be restored', 'error')
+      }
     },
 
     /** Returns the path of the note that the entry has become. */

@@ -49,6 +49,22 @@ test('entries are kept, paged and deleted', async () => {
   ])
 })
 
+test('a deleted entry comes back to its place', async () => {
+  const { controller, scratchpad } = openScratchpad()
+  for (const created of [1, 2, 3])
+    index
+      .getDb()
+      .exec(
+        `INSERT INTO scratchpad_entries (content, created_at, promoted_to) VALUES ('${created}', ${created}, '/v/a.md')`,
+      )
+  await controller.load()
+  const before = scratchpad().entries
+  await controller.delete(before[1]!.id)
+  uiStore.getState().toast?.action?.onPress()
+  await vi.waitFor(() => expect(scratchpad().entries).toHaveLength(3))
+  expect(scratchpad().entries).toEqual(before.map((entry) => ({ ...entry, id: expect.any(Number) })))
+})
+
 test('a jot that could not be stored is told', async () => {
   const { controller, told } = openScratchpad()
   index.getDb().exec('DROP TABLE scratchpad_entries')
