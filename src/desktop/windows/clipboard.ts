@@ -2,10 +2,32 @@ import type { Desktop } from '../types.ts'
 import type { Page } from './page.ts'
 import { isMarkedSecret } from './secret-mark.ts'
 import type { XDisplay } from './x-display.ts'
+import { askSelection } from './x-selection.ts'
+
+/** More than any program sends at once, in units of four bytes. */
+const all = 0x1fffffff
 
 /**
- * Copies and reads text through a hidden page that always acts as if it had the focus, since browsers require the focus
- * for this.
+ * Returns the text from the program that copied it; an empty one if that program doesn't answer, and null if it sends
+ * the text in pieces.
+ */
+async function askForText(display: XDisplay): Promise<string | null> {
+  const { X, atoms } = display
+  const read = (window: number) =>
+    new Promise<string | null>((resolve) => {
+      X.GetProperty(0, window, atoms.UTF8_STRING, 0, 0, all, (error, answer) => {
+        if (error || !answer.type) return resolve('')
+        resolve(answer.type === atoms.UTF8_STRING ? answer.data.toString() : null)
+      })
+    })
+  const text = await askSelection(display, atoms.CLIPBOARD, atoms.UTF8_STRING, read)
+  return text === undefined ? '' : text
+}
+
+/**
+ * Copies text through a hidden page that always acts as if it had the focus, since browsers require the focus for this.
+ * The page only reads long texts: the browser would wait forever for a program that hangs or has just ended, and the
+ * next paste would then freeze all windows.
  */
 export function createClipboard(service: () => Promise<Page>, display: XDisplay | null): Desktop['clipboard'] {
   const prepared = new WeakSet<Page>()
@@ -18,7 +40,10 @@ export function createClipboard(service: () => Promise<Page>, display: XDisplay 
     return ready
   }
   return {
-    readText: async () => String(await (await page()).act('navigator.clipboard.readText()')),
+    async readText() {
+      const text = display && (await askForText(display))
+      return text ?? String(await (await page()).act('navigator.clipboard.readText()'))
+    },
     async writeText(text) {
       await (await page()).act(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
     },
