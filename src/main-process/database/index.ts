@@ -157,6 +157,7 @@ export { getTransactionScope } from './index-scope.ts'
 export { catchUpMerging, putOffMerging } from './merge-words.ts'
 export { createTaskReader } from './task-exclusion.ts'
 export { TASKS_MIGRATION_DONE } from './open-connection.ts'
+export { REMOVED_ANSWER } from './protect-notes.ts'
 export type { InsertRow } from './repositories/prepared.ts'
 export type * from './types.ts'
 

@@ -24,7 +24,7 @@ const NOTES_AT_ONCE = 200
 const FEW_NOTES = 10
 
 /** Replaces an answer in a chat that used a note which is protected now. */
-const REMOVED = 'This answer was removed: it was made from a note that is protected now.'
+export const REMOVED_ANSWER = 'This answer was removed: it was made from a note that is protected now.'
 
 /** Other texts of a note that are deleted with it. */
 const TEXTS: PathColumn[] = [
@@ -98,7 +98,7 @@ async function protectSome(connection: Connection, notes: readonly ProtectedNote
   forgetAuditDetails(connection, notes)
   for (const { from } of notes) takeFromKeptVaults(connection, from)
   protectParkedRows(connection)
-  run(`UPDATE ask_brain_messages SET content = '${REMOVED}', sources_json = NULL, cut = NULL
+  run(`UPDATE ask_brain_messages SET content = '${REMOVED_ANSWER}', sources_json = NULL, cut = NULL
     WHERE EXISTS (SELECT 1 FROM ${SOURCES} AS source WHERE ${isListed("json_extract(source.value, '$.path')")})`)
   forgetSyncedTexts(connection, notes)
   await nextTurn()

@@ -125,6 +125,15 @@ test('nothing outside the vault, excluded or protected is read', async () => {
   expect(sent()).not.toContain('secret')
 })
 
+test('an answer is not kept if its note was protected while it came', async () => {
+  const path = save('Diary.md', 'secret words')
+  mock.onMessage(/words/, { content: 'They are secret [S1].' }, { chunkSize: 6, latency: 20 })
+  const asked = ask('Which words?')
+  await expect.poll(() => chunks.at(-1)).toHaveProperty('deltaText')
+  writeFileSync(`${path}.yorv-lock`, '')
+  expect(await asked).toEqual({ answer: '', sources: [], error: expect.stringContaining('is protected now') })
+})
+
 test('notes near in meaning are read, too, unless one is named', async () => {
   const [beans, plan] = [save('Beans.md', 'legumes in a row'), save('Garden Plan Spring.md', 'tulips')]
   const near = { path: beans, title: 'Beans', snippet: 'legumes', score: 0, source: 'semantic', modified: 1 }

@@ -8,10 +8,11 @@ import { isLockedFilePath } from '#shared/paths/index.ts'
 import { SETTINGS_BY_KEY } from '#shared/settings/index.ts'
 import type { Page } from '../../channels/index.ts'
 import { syncServiceOrigin } from '../../blob-sync/service-origin.ts'
+import { REMOVED_ANSWER } from '../../database/index.ts'
 import { findMissingSetup, forwardAITelemetry, type AIUsage, type GetAIConfig } from '../configuration/index.ts'
 import type { Context } from '../context.ts'
 import type { EndableRequests } from '../endable-requests.ts'
-import { PROTECTED_NOTE_REFUSED } from '../protected-notes.ts'
+import { createProtectedCheck, PROTECTED_NOTE_REFUSED } from '../protected-notes.ts'
 import { isLocalModel, type AIConfig } from '../providers/index.ts'
 import {
   createRetrieval,
@@ -57,7 +58,7 @@ export interface AskBrainGiven extends Pick<Context, 'channels' | 'getSetting' |
 }
 
 export function registerAskBrainIpc(given: AskBrainGiven): void {
-  const { channels, getSetting, getAIConfig, usage, runEndable, tools, readCalendar } = given
+  const { channels, getSetting, getVaultPath, getAIConfig, usage, runEndable, tools, readCalendar } = given
   const { retrieveAskBrainNotes, enrichAskBrainNotes, takeBestPieces } = createRetrieval(given)
 
   /** The notes that go with a question, and how much there may be to read in all. */
@@ -103,6 +104,7 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
       return { ...refusal, sources: [], provider: config.useManagedAI ? 'managed' : config.provider }
     }
 
+    const vault = getVaultPath()
     const scope = normalizeAskBrainScope(givenScope)
     const { notes, mostTokens } = await findNotes(config, question, scope, history)
     if (notes.length === 0 && scope.notePaths?.some(isLockedFilePath)) {
@@ -131,6 +133,9 @@ export function registerAskBrainIpc(given: AskBrainGiven): void {
       } else if ('done' in chunk && chunk.cut) result.cut = chunk.cut
       send(chunk)
     }
+    // Such an answer is not to be stored, and the deletion of those that were is over.
+    if (vault && result.sources.some(({ path }) => path && createProtectedCheck(vault).isProtected(path)))
+      return { answer: '', sources: [], error: REMOVED_ANSWER }
     if (result.sources.length > 0 && !result.error) await usage.countAIUse(page, config, 'ask_brain')
     return result
   }

@@ -97,8 +97,12 @@ test('an answer that was forgotten since is not shown, and does not go with the 
   const second = ask('And what else?')
   const { history, answer } = await next(2)
   expect(history).toEqual(['What does my diary say?', 'removed'])
+  rows[0]!.content = 'gone'
+  conversation.refresh()
+  await expect.poll(shown).toEqual(['gone', 'removed', 'And what else?', ''])
   answer(said('nothing'))
   await second
+  expect(shown()).toEqual(['gone', 'removed', 'And what else?', 'nothing'])
 })
 
 test('an answer that comes after a new chat has begun is stored, not shown', async () => {

@@ -86,12 +86,13 @@ const needsAiSetup = ({ blocked_reason: reason, needsSetup }: AskBrainResult) =>
  * Updates the shown messages with the stored texts. Answers that used notes which are protected now have lost their
  * text there.
  */
-function asStored(shown: readonly ShownMessage[], stored: readonly AskBrainMessage[]): ShownMessage[] {
+function asStored(shown: readonly ShownMessage[], stored: readonly AskBrainMessage[], before: readonly ShownMessage[]) {
   const byId = new Map(stored.map((message) => [message.id, message]))
-  return shown.flatMap((message) => {
-    if (message.id === undefined) return [message]
-    const found = byId.get(message.id)
-    return found ? [{ ...message, sources: undefined, cut: undefined, ...found }] : []
+  return shown.flatMap((message): ShownMessage[] => {
+    const found = message.id !== undefined && byId.get(message.id)
+    if (found) return [{ ...message, sources: undefined, cut: undefined, ...found }]
+    // What was stored only since then is not among them.
+    return message.id === undefined || !before.some(({ id }) => id === message.id) ? [message] : []
   })
 }
 
@@ -161,12 +162,12 @@ export function createConversation(options: ConversationOptions) {
     try {
       const { activeChatId, chats, messages } = await brain.loadSession(getChatId(), MOST_CHATS)
       store.setState({ chats })
-      // The user has asked a question meanwhile, which began a conversation.
-      if (store.getState().messages !== before.messages || store.getState().isLoading) return
-      // Some messages could not be answered or stored, and exist only on the screen.
+      const now = store.getState()
+      // Some messages could not be answered or stored, or are still coming, and exist only on the screen.
       if (before.messages.length && activeChatId === (getChatId() ?? activeChatId))
-        store.setState({ messages: asStored(before.messages, messages) })
-      else show(activeChatId, messages)
+        store.setState({ messages: asStored(now.messages, messages, before.messages) })
+      // Otherwise the user has asked a question meanwhile, which began a conversation.
+      else if (now.messages === before.messages && !now.isLoading) show(activeChatId, messages)
     } catch (error) {
       console.error('[AskBrain] initial chat load failed:', error)
       store.setState({ error: 'Could not load Ask Brain.' })
