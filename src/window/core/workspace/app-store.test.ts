@@ -110,6 +110,8 @@ test('a note locks its whole protected folder, whose key is dropped after its la
       log.push(`saving with ${state().tabs.length} tabs`)
       await new Promise((resolve) => setTimeout(resolve, 5))
       if (log.length === 1) throw new Error('The disk is full')
+      // Another program has moved the folder.
+      openEditorRegistry.rename([{ from: '/v/Secret', to: '/v/Moved' }])
       log.push('saved')
     },
   })
@@ -122,7 +124,7 @@ test('a note locks its whole protected folder, whose key is dropped after its la
     [1, state().tabs[0]!.id, [], ''],
   )
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(log).toEqual(['saving with 2 tabs', 'saving with 1 tabs', 'saved', 'locked /v/Secret'])
+  expect(log).toEqual(['saving with 2 tabs', 'saving with 1 tabs', 'saved', 'locked /v/Moved'])
   remove()
 })
 

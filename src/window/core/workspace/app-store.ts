@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { forwardSlashPath, isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
+import { forwardSlashPath, isAtOrBelow, isLockedFilePath, pathAfterMove } from '#shared/paths/index.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
@@ -140,7 +140,15 @@ function lockClosedNotes(state: WorkspaceState, change: WorkspaceChange): Worksp
 export const createAppStore = () =>
   create<AppState>((set, get) => {
     /** The main process may forget the key only after the last text was encrypted with it. */
-    async function closeWhenSaved(root: string) {
+    async function closeWhenSaved(item: string) {
+      let root = item
+      // The save may find that another program has moved the item: its key is at the new path then.
+      const stopFollowing = openEditorRegistry.register({
+        path: () => null,
+        lock() {},
+        flush: async () => {},
+        rename: (from, to) => void (root = pathAfterMove(root, from, to)),
+      })
       const save = async () => {
         try {
           await openEditorRegistry.flush(root)
@@ -153,6 +161,7 @@ export const createAppStore = () =>
       const isOpen = () => get().unlockedProtectedRoots.includes(root)
       // A full disk may have room again later.
       while (!(await save()) && !isOpen()) await new Promise((resolve) => setTimeout(resolve, SAVE_AGAIN_AFTER))
+      stopFollowing()
       if (!isOpen()) await findAppBridge()?.closeProtectedPath?.(root)
     }
 
