@@ -193,6 +193,7 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onPointerDownCapture={({ currentTarget }) => currentTarget.setAttribute('data-pressed', '')}
       onKeyDownCapture={({ currentTarget }) => currentTarget.removeAttribute('data-pressed')}
       onPointerDown={gestures.pressCanvas}
+      onDoubleClick={gestures.doubleClick}
       onDragOver={(event) => event.preventDefault()}
       onDropCapture={(event) => takeFile(editor, event)}
       onDrop={(event) => takeLinks(editor, event)}

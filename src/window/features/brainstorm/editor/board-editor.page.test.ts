@@ -121,6 +121,8 @@ test('a press beside a card never leads into its text', async () => {
   // Over an edge.
   await drag([730, 285], [500, 285])
   await page.keyboard.type('x')
+  await page.mouse.dblclick(730, 285)
+  await page.getByRole('textbox', { name: 'Name this relationship' }).press('Escape')
   await page.getByRole('toolbar').getByRole('button', { name: 'Frame', exact: true }).click()
   await drag([350, 150], [1080, 400])
   await page.keyboard.insertText('Trees')
@@ -140,6 +142,9 @@ test('a press beside a card never leads into its text', async () => {
   await page.getByRole('button', { name: 'Add text card' }).click()
   await paste('Yew and fir')
   await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees', 'Elm', 'Yew and fir'])
+  await page.mouse.dblclick(500, 650)
+  await page.keyboard.type('Lime')
+  await expect.poll(texts).toEqual(['Oak', 'Ash', 'Trees', 'Elm', 'Yew and fir', 'Lime'])
 })
 
 test('the text of a note card can be selected and written, and is the note itself', async () => {

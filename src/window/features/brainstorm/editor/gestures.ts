@@ -1,4 +1,4 @@
-import type { PointerEvent as PressEvent } from 'react'
+import type { MouseEvent, PointerEvent as PressEvent } from 'react'
 import type { BrainstormBoard, BrainstormNode, Rectangle } from '#core/brainstorm/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { collectDragGroup, type DragMember } from '../geometry/frames.ts'
@@ -77,6 +77,12 @@ export function createGestures(editor: BoardEditor) {
     if (tool === 'select' && press.shiftKey) return startMarquee(press)
     editor.selectCards([])
     if (press.button === 1 || tool === 'select' || editor.isSpaceHeld) startPan(press)
+  }
+
+  /** Starts a text card where the user double-clicks the empty canvas. */
+  function doubleClick(event: MouseEvent<HTMLElement>): void {
+    if ((event.target as Element).closest('[data-brainstorm-node-id], [data-brainstorm-edge]')) return
+    editor.addCard({ ...newTextCard, ...editor.toBoard(event) }, 'canvas')
   }
 
   /** `onEnd` gets whether the cards were moved. */
@@ -161,5 +167,5 @@ export function createGestures(editor: BoardEditor) {
     )
   }
 
-  return { pressCanvas, pressCard, pressResize }
+  return { pressCanvas, doubleClick, pressCard, pressResize }
 }
