@@ -51,9 +51,14 @@ let typedWords: { word: string; knowing: Hunspell[] }[] = []
 
 const typedWordsKnownTo = (checker: Hunspell) => typedWords.filter(({ knowing }) => knowing.includes(checker)).length
 
-/** Whether the user writes in a language without a dictionary, in which each correction would be wrong. */
-const isForeignText = () =>
-  typedWords.length >= FEWEST_WORDS && checkers.every((checker) => typedWordsKnownTo(checker) < typedWords.length / 2)
+/**
+ * Those of the language in which the user writes, none if it has no dictionary: each correction would be wrong then. To
+ * ask all of them would take too long for a word that is being typed.
+ */
+const checkersOfTyped = () =>
+  typedWords.length < FEWEST_WORDS
+    ? checkers
+    : checkers.filter((checker) => typedWordsKnownTo(checker) >= typedWords.length / 2)
 
 /** Those that know most words of a text; all of them if it is too short to tell its language. */
 function checkersOf(text: string): Hunspell[] {
@@ -97,14 +102,14 @@ async function correctionsOfTyped(word: string): Promise<string[]> {
   const last = typedWords.at(-1)?.word
   // While a word is typed, its beginnings are looked up, too.
   if (last !== undefined && (word.startsWith(last) || last.startsWith(word))) typedWords.pop()
-  const isForeign = isForeignText()
+  const asked = checkersOfTyped()
   const typed = { word, knowing: checkersKnowing(word) }
   typedWords = [...typedWords, typed].slice(-REMEMBERED_WORDS)
-  if (typed.knowing.length || isForeign) return []
+  if (typed.knowing.length || !asked.length) return []
   // If the user has typed on meanwhile, nobody needs these corrections, and the next ones should not wait for them.
   await setImmediate()
   if (typedWords.at(-1) !== typed) return []
-  const corrections = suggestions(word, checkers, true)
+  const corrections = suggestions(word, asked, true)
   // A slip is in the language of the word that was meant. Short words are close to some word in any language.
   if (word.length >= TELLING_LENGTH && distanceTo(word, corrections) === 1)
     typed.knowing = checkersKnowing(corrections[0]!)
