@@ -58,7 +58,9 @@ test('several notes are deleted only after a question', async () => {
   await page.keyboard.press('Control+a')
   const bar = page.getByRole('toolbar', { name: 'Selected notes' })
   await bar.getByRole('button', { name: 'Delete' }).click()
-  await expect.poll(() => asked).toEqual(['Are you sure you want to delete 2 items permanently?'])
+  await expect
+    .poll(() => asked)
+    .toEqual(['Are you sure you want to delete 2 items permanently? These are "Boats.md" and "Ropes.md".'])
   expect(await page.locator('main li').count()).toBe(2)
   await bar.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => page.locator('main li').count()).toBe(0)
