@@ -69,22 +69,31 @@ test('a slide shows all of a long list and of a tall photo, and one that holds i
   await page.getByText('1 / 3').waitFor()
   const heading = page.locator('.slide-show h1:visible')
   expect(await heading.getAttribute('style')).toBeNull()
-  const lowest = async (selector: string) => {
-    await page.keyboard.press('ArrowRight')
+  /** Where the last of these elements ends on the slide, as a part of its height. */
+  const endOf = async (selector: string) => {
     const slide = page.locator('.slide-show section:visible')
     const [whole, last] = await Promise.all([slide.boundingBox(), slide.locator(selector).last().boundingBox()])
     return (last!.y + last!.height - whole!.y) / whole!.height
   }
-  expect(await lowest('li')).toBeLessThan(0.95)
-  expect(await lowest('img')).toBeLessThan(0.95)
+  for (const selector of ['li', 'img']) {
+    await page.keyboard.press('ArrowRight')
+    expect(await endOf(selector)).toBeLessThan(0.95)
+  }
 
-  // What no size makes fit is named.
+  // What no size makes fit can be scrolled, and is named.
   await page.keyboard.press('Escape')
   await yorv.write(
     'Talk.md',
     [...slides, 'All of it\n\n'.repeat(80), '# End', `    ${'code '.repeat(80)}`].join('\n\n---\n\n'),
   )
   await page.locator('.cm-content', { hasText: 'All of it' }).waitFor()
+  await yorv.runCommand('Present Note')
+  await page.getByText('1 / 6').waitFor()
+  for (let slide = 1; slide < 4; slide++) await page.keyboard.press('ArrowRight')
+  await page.locator('.slide-show section:visible').hover()
+  await page.mouse.wheel(0, 10_000)
+  await expect.poll(() => endOf('p')).toBeLessThan(1)
+  await page.keyboard.press('Escape')
   await yorv.runCommand('Export Presentation as PDF')
   await page.getByText('Exported, but not everything fits on slides 4, 6').waitFor()
 })

@@ -23,6 +23,7 @@ const STEPS: Record<string, number> = {
 const FULL_SIZE = `
 .marpit { display: contents }
 .marpit > svg { width: min(100vw, 100vh * 16 / 9); height: min(100vh, 100vw * 9 / 16) }
+div.marpit > .too-full > foreignObject > section { overflow: hidden auto; scrollbar-width: thin }
 `
 
 const leaveFullScreen = () => document.fullscreenElement && document.exitFullscreen().catch(() => {})
@@ -34,7 +35,7 @@ interface ShowProps {
 }
 
 function Show({ deck, source, onClose }: ShowProps) {
-  const { html, css, slideCount } = deck
+  const { html, css, slideCount, tooFull } = deck
   const [slide, setSlide] = useState(0)
   const stage = useRef<HTMLDivElement>(null)
   const show = useRef({ startedAt: 0, highest: 0 })
@@ -91,7 +92,9 @@ function Show({ deck, source, onClose }: ShowProps) {
     const style = document.createElement('style')
     style.textContent = css + FULL_SIZE
     root.prepend(style)
-  }, [html, css])
+    const slides = root.querySelectorAll('.marpit > svg')
+    for (const number of tooFull) slides[number - 1]!.classList.add('too-full')
+  }, [html, css, tooFull])
   useLayoutEffect(() => {
     const slides = stage.current!.shadowRoot!.querySelectorAll<SVGElement>('.marpit > svg')
     for (const [index, svg] of slides.entries()) svg.style.display = index === slide ? 'block' : 'none'
