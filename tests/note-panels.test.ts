@@ -12,7 +12,7 @@ test('the panels tell who names a note, and lead to headings and references', as
   const filler = 'more\n'.repeat(80)
   yorv = await Driver.start({
     notes: {
-      'Roadmap.md': `# Now\n${filler}## Later\nend\n`,
+      'Roadmap.md': `# Now\n${filler}## <a name="later"></a>Later\nend\n`,
       'Plan.md': `# Plan\n${filler}See [[Roadmap]] and the roadmap notes\n`,
       'Empty.md': '',
     },
@@ -31,7 +31,7 @@ test('the panels tell who names a note, and lead to headings and references', as
   await rm(other)
   await page.getByRole('tab', { name: 'Linked 1', exact: true }).waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
-  await page.getByRole('button', { name: 'Later' }).click()
+  await page.getByRole('button', { name: 'Later', exact: true }).click()
   await expect.poll(() => line.innerText()).toContain('Later')
 
   await page.getByRole('tab', { name: 'Unlinked 1' }).click()

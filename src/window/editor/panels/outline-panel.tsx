@@ -5,6 +5,9 @@ import type { NotePartProps } from '../screen/note-parts.ts'
 import styles from './panels.module.css'
 import { NothingFound, SidePanel } from './side-panel.tsx'
 
+/** Without the targets of links, which stand before the words in many documents and can't be seen in the note. */
+const withoutTargets = (text: string) => text.replace(/<a\b[^<>]*><\/a>\s*/gi, '') || text
+
 /** The headings of the note; each leads to its line. */
 export function OutlinePanel({ editor }: NotePartProps) {
   const headings = editorPanelsStore((state) => state.outlinePanel.headings)
@@ -31,7 +34,7 @@ export function OutlinePanel({ editor }: NotePartProps) {
                 }}
               >
                 <i aria-hidden>{'#'.repeat(level)}</i>
-                <span className="cut">{text}</span>
+                <span className="cut">{withoutTargets(text)}</span>
               </button>
             )}
           </VirtualList>

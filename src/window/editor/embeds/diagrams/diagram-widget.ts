@@ -63,7 +63,7 @@ export class DiagramWidget extends PlainWidget {
   override toDOM(view: EditorView) {
     const key = `${this.theme}\n${this.text}`
     const container = element('span', 'cm-mermaid-container')
-    const diagram = element('span', 'cm-mermaid-diagram cm-mermaid-loading', 'Rendering diagram…')
+    const diagram = element('span', 'cm-mermaid-diagram scroll-shown cm-mermaid-loading', 'Rendering diagram…')
     container.append(diagram)
 
     const show = (picture: HTMLImageElement) => {

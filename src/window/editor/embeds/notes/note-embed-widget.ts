@@ -45,7 +45,7 @@ export class NoteEmbedWidget extends PlainWidget {
   override toDOM(view: EditorView) {
     const { path, anchor, title } = this
     const container = element('div', 'cm-note-embed')
-    const body = element('div', 'cm-note-embed-body')
+    const body = element('div', 'cm-note-embed-body scroll-shown')
     container.append(titleButton(title, path ? { path, anchor } : null, view), body)
     for (const type of ['mousedown', 'contextmenu'])
       container.addEventListener(type, (event) => event.stopPropagation())
