@@ -217,9 +217,11 @@ function convertTable(table: HTMLTableElement, marks: OpenMarks): string {
   if (cells.length < 2 || table.querySelector('table'))
     return caption + cells.map((cell) => markdownBlock(convertNodes(cell, marks))).join('')
   const grid = cellsInPlace(rows)
-  const width = Math.max(...grid.map((row) => row.findLastIndex(Boolean) + 1))
   const written = (row: string[]) => `| ${row.join(' | ')} |`
-  const columns = Array.from({ length: width }, (_, index) => index)
+  // The rest of wide cells can be thousands of columns.
+  const columns = Array.from({ length: Math.max(...grid.map((row) => row.length)) }, (_, index) => index).filter(
+    (column) => grid.some((row) => row[column]),
+  )
   const lines = grid.map((row, index) =>
     written(columns.map((column) => (row[column] ? convertCell(row[column], marks, index === 0) : ''))),
   )
