@@ -57,6 +57,7 @@ function createDevice() {
         pages: { broadcast: () => {} },
         isVaultConnected: async () => false,
         markSyncWrite: () => {},
+        protection: { moveProtectedKeys: () => {} },
         settings: {
           portableSettingsSnapshot: () => ({}),
           sealSecret: (secret: string) => secret,

@@ -115,11 +115,9 @@ test.each([
     ['/tests/editor-bench/setups.ts', 'linksEditor'],
     ['embeds/attachments/index.ts', 'attachmentEmbeds'],
   ])
-  // The linked file doesn't exist.
-  await bench.page
-    .getByText(/^(Failed to load image|File not found: boat.png)$/)
-    .last()
-    .click({ button: 'right' })
+  // The linked files don't exist.
+  const pictures = bench.page.getByText(/^(Failed to load image|File not found: boat.png)$/)
+  await pictures.nth(text.split('![').length - 2).click({ button: 'right' })
   expect(await bench.text()).toBe(selected)
 })
 
