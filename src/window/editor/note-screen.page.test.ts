@@ -29,3 +29,24 @@ test.each([
   await bench.page.keyboard.type('|')
   await expect.poll(() => files.get(`/vault/${name}`)).toBe(typed)
 })
+
+test('a note that has opened as text stays text while tasks are written, and the next one shows them again', async () => {
+  const { files } = await bench.show('editor/note-views.fixture.tsx', {
+    props: { notes: ['New.md', 'Tasks.md'] },
+    notes: { 'New.md': '', 'Tasks.md': '- [ ] Oars' },
+  })
+  const { page } = bench
+  const view = (name: string) => page.getByRole('radio', { name })
+  await view('Tasks').click()
+  await page.locator('output').waitFor()
+  await page.getByRole('button', { name: 'Go back' }).click()
+  await page.locator('.cm-content:focus').waitFor()
+  await page.keyboard.type('- [ ] Ro')
+  await view('Tasks').waitFor()
+  await page.keyboard.type('pe')
+  await expect.poll(() => files.get('/vault/New.md')).toBe('- [ ] Rope')
+  await page.getByRole('button', { name: 'Go forward' }).click()
+  await page.locator('output').waitFor()
+  await view('Editor view').click()
+  await page.locator('.cm-content:focus').waitFor()
+})

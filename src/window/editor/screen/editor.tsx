@@ -27,7 +27,6 @@ import { NoteStatus } from './note-status.tsx'
 import { SidePanels } from './side-panels.tsx'
 import { UnreadableNote } from './unreadable-note.tsx'
 import { useNoteEditor } from './use-note-editor.ts'
-import { useNoteViews } from './use-note-views.ts'
 
 interface EditorProps {
   paneId?: PaneId
@@ -90,10 +89,9 @@ interface NoteProps {
 }
 
 function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
-  const { host, editor, shown, isHidden } = useNoteEditor(tabId, path, isFocused)
+  const { host, editor, shown, isHidden, views } = useNoteEditor(tabId, path, isFocused)
   const { state, text } = shown
   const { over, handlers } = useDropZone(editor)
-  const views = useNoteViews(path, text, isHidden)
   const { view } = views
   const isAlone = view?.standsAlone === true
   const zenMode = uiStore((store) => store.zenMode)

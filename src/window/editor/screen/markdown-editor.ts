@@ -32,6 +32,8 @@ export interface ShownNote {
   state: 'none' | 'loading' | 'loaded' | 'locked' | 'unreadable' | 'board'
   /** The note or board that is shown. */
   path: string | null
+  /** Another one each time a note opens. A note that is only renamed keeps it. */
+  visit?: number
   /** False for text in another encoding and for write-protected files. */
   isWritable: boolean
   /** True if the file's permissions are the reason. */
@@ -236,7 +238,8 @@ export class MarkdownEditor {
     // The words of a very long note are counted after it is shown.
     const isShort = restingTime(session.text.length) < 1000
     const { isWritable, isWriteProtected } = session
-    this.shown.setState({ state: 'loaded', path, isWritable, isWriteProtected, text: isShort ? session.text : '' })
+    const text = isShort ? session.text : ''
+    this.shown.setState({ state: 'loaded', path, visit: request, isWritable, isWriteProtected, text })
     if (!isShort) this.#describe(false)
   }
 

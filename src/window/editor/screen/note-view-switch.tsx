@@ -22,5 +22,7 @@ export const NoteViewSwitch = ({ views, shown = 'text', onChoose }: NoteViewSwit
         ...views.map(({ id, label, icon }) => ({ value: id, label, icon })),
       ]}
       onChange={onChoose}
+      // The text takes the focus.
+      waits
     />
   )

@@ -16,6 +16,7 @@ import { MarkdownEditor, type ShownNote } from './markdown-editor.ts'
 import { resolveLink } from './note-names.ts'
 import { opensAsBoard } from './opens-as-board.ts'
 import { extractOutlineHeadings } from './outline-headings.ts'
+import { useNoteViews } from './use-note-views.ts'
 
 const noNote = createStore<ShownNote>(() => ({ state: 'none', path: null, isWritable: true, text: '' }))
 
@@ -142,12 +143,14 @@ export function useNoteEditor(tabId: string, path: string, isFocused: boolean) {
   const { host, editor, shown } = useMarkdownEditor(tabId, path)
   const isBoard = useBoardScreen(shown)
   const isHidden = isBoard || shown.state === 'locked' || shown.state === 'unreadable'
-  useFirstFocus(editor, path, isFocused, isHidden)
+  const views = useNoteViews(editor, path, shown, isHidden)
+  const { view } = views
+  useFirstFocus(editor, path, isFocused, isHidden || (view !== undefined && !view.standsAlone))
   useFirstNote(editor, shown, isFocused)
   useCommands(editor, isFocused)
   useEffect(() => {
     if (isFocused) void tagsController.loadAutoTagsForNote(path)
   }, [path, isFocused])
   useOutline(editor, shown, isFocused)
-  return { host, editor, shown, isHidden }
+  return { host, editor, shown, isHidden, views }
 }

@@ -1,13 +1,27 @@
 import { useState } from 'react'
+import type { MarkdownEditor, ShownNote } from './markdown-editor.ts'
 import { noteParts } from './note-parts.ts'
 
-/** Returns the views that can show the note instead of its text, and the one that the user has chosen. */
-export function useNoteViews(path: string, text: string, isHidden: boolean) {
-  const [id, showView] = useState<string>()
+/**
+ * Returns the views that can show the note instead of its text, and the one that does. What the user has chosen also
+ * holds for the next notes of the pane, but a note that has opened as text stays text: a board must not take its place
+ * as soon as somebody writes a task.
+ */
+export function useNoteViews(editor: MarkdownEditor | null, path: string, shown: ShownNote, isHidden: boolean) {
+  const { state, visit } = shown
+  const [id, setId] = useState<string>()
+  const [settled, settle] = useState<{ visit?: number; asText: boolean }>({ asText: true })
+  const text = shown.text || editor?.text || ''
   const views = isHidden ? [] : noteParts.views.entries.filter((one) => one.suits({ path, text }))
-  const view = views.find((one) => one.id === id)
-  if (id && !view && noteParts.views.find(id)?.standsAlone) showView(undefined)
-  return { views, view, showView }
+  const chosen = views.find((one) => one.id === id)
+  if (id && !chosen && noteParts.views.find(id)?.standsAlone) setId(undefined)
+  const isNew = visit !== settled.visit
+  if (state === 'loaded' && (isNew || (!chosen && !settled.asText))) settle({ visit, asText: !chosen })
+  function showView(next?: string) {
+    setId(next)
+    settle({ visit, asText: false })
+  }
+  return { views, view: settled.asText ? undefined : chosen, showView }
 }
 
 export type NoteViews = ReturnType<typeof useNoteViews>
