@@ -3,6 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { loadedHtmlConverter, loadHtmlConverter } from '#core/markdown/index.ts'
 import { foldedLineEnd } from '../folding/folded-lines.ts'
 import { strictLineBreaksFacet } from '../live-preview/index.ts'
+import { wordsFrom } from '../live-preview/words-from.ts'
 import { isCursorInCode, isPositionInCode } from '../setup/code-position.ts'
 import { asWords, fitIntoLine, type PageText } from './fit-into-line.ts'
 import { htmlToMarkdown, takePictures } from './html-to-markdown.ts'
@@ -62,6 +63,10 @@ const cursorLines = ({ doc, selection }: EditorState) =>
 
 const hasOnlyCursors = ({ selection }: EditorState) => selection.ranges.every((range) => range.empty)
 
+/** Whether whole lines that are pasted belong above, not between the marks of a line and its words. */
+const isBeforeWords = (state: EditorState) =>
+  state.selection.ranges.every(({ head }) => head <= wordsFrom(state, state.doc.lineAt(head)))
+
 /** Replaces each selection with the pasted content, and saves its pictures beside the notes. */
 function insertPage(view: EditorView, page: PageText, userEvent: string): void {
   const { state } = view
@@ -88,8 +93,9 @@ function pasteAsMarkdown(event: ClipboardEvent, view: EditorView): boolean {
   if (isSingleUrl(plain)) return false
   const markdown = data.getData('text/markdown')
 
-  if (data.getData(LINEWISE_CLIPBOARD_TYPE) && hasOnlyCursors(state)) {
-    const insert = state.toText(`${markdown || plain}\n`)
+  const isLine = data.getData(LINEWISE_CLIPBOARD_TYPE) !== ''
+  if ((isLine || (markdown.endsWith('\n') && isBeforeWords(state))) && hasOnlyCursors(state)) {
+    const insert = state.toText(isLine ? `${markdown || plain}\n` : markdown)
     const changes = state.changes(cursorLines(state).map(({ from }) => ({ from, insert })))
     // The cursor stays in its line, also at the start of it.
     const selection = state.selection.map(changes, 1)

@@ -175,8 +175,14 @@ test.each([
   ['a\n## b|', 'Home x', 'a\n## x|b'],
   ['a\n## b|', 'Home Backspace', 'a\n|b'],
   ['> # b|', 'Home Enter ArrowUp x', '> x|\n> # b'],
-  ['a\n## b|', 'Home Home x', 'a\nx|## b'],
-  ['- b|', 'Home Home x', 'x|- b'],
+  ['a\n## b|', 'Home Home x', 'a\n## x|b'],
+  ['- b|', 'Home Home x', '- x|b'],
+  ['- [ ] a|\n## b\nc', 'Home Shift+ArrowDown Control+x x', '## x|b\nc'],
+  ['## a|\nb c\n- [ ] d', 'Home Shift+ArrowDown Shift+ArrowDown Control+x x', '- [ ] x|d'],
+  ['- a\n1. b|\nc', 'Home Shift+ArrowUp Control+x x', '1. x|b\nc'],
+  ['- a|\n- b', 'Home Shift+ArrowDown Shift+ArrowUp x', '- x|a\n- b'],
+  ['a b|\n- [ ] c', 'Shift+ArrowDown Control+x', 'a b|c'],
+  ['- [ ] a|\n- b', 'Home Shift+ArrowDown Control+x Control+v x', '- [ ] a\n- x|b'],
   ['- b|', 'Home ArrowLeft x', '-x| b'],
   ['a|\n- b', 'Shift+ArrowRight x', 'ax|- b'],
   ['a|\n```\n# b\n```', 'ArrowDown ArrowDown Home x', 'a\n```\nx|# b\n```'],
@@ -196,10 +202,13 @@ test('a click beside an item puts the cursor into its words, also when it is rep
   }
 })
 
-test('the commands of the vim layer count the marks as columns', async () => {
+test.each([
+  ['i', 'a\nx|- b'],
+  ['I', 'a\n- x|b'],
+])('the commands of the vim layer count the marks as columns, but %s goes as far as it should', async (key, left) => {
   await bench.open('|a\n- b', whole({ 'editor.vimMode': true }))
-  await press('j', 'i', 'x')
-  expect(await bench.text()).toBe('a\nx|- b')
+  await press('j', key, 'x')
+  expect(await bench.text()).toBe(left)
 })
 
 test('typing in math draws what it has become', async () => {

@@ -1,7 +1,7 @@
 import { Decoration } from '@codemirror/view'
 import { closingFieldsStart } from '#shared/markdown/index.ts'
 import { hangWrappedLines } from '../lists/hanging-lines.ts'
-import { dimmedSyntax, hiddenRange, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
+import { dimmedSyntax, isLineRangeRevealed, type LineDecorator } from '../live-preview/index.ts'
 import { TaskCheckboxWidget } from './task-checkbox-widget.ts'
 import { taskMarkerStatuses } from './task-marker-statuses.ts'
 
@@ -22,11 +22,8 @@ export const decorateTaskLine: LineDecorator = (line, _, view) => {
   hangWrappedLines(line, view.state, indent.length, isRevealed ? whole.length : indent.length + BOX_WIDTH)
   if (isRevealed) line.decorations.push({ from, to, decoration: dimmedSyntax, priority: 5 })
   else {
-    const box = Decoration.widget({ widget: new TaskCheckboxWidget(status), side: -1 })
-    line.decorations.push(
-      { from, to, decoration: hiddenRange, priority: 5 },
-      { from, to: from, decoration: box, priority: 10 },
-    )
+    const box = Decoration.replace({ widget: new TaskCheckboxWidget(status) })
+    line.decorations.push({ from, to, decoration: box, priority: 5 })
   }
   // Its dates and tags are not struck out.
   const end = status === 'done' ? line.lineStart + (closingFieldsStart(line.text) ?? line.text.length) : 0
