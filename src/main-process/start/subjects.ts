@@ -25,8 +25,8 @@ import type { Core } from './core.ts'
 export function createSubjects({ version, context, settings, getRemoteVaultId, telemetry, indexing }: Core) {
   const syncHost = registerFoundationHost(context)
   sharedBindingLease.installAdmission(syncHost.admitOtherEngine)
+  const projections = createSyncProjections({ ...context, ...syncHost, settings })
   const vault = createVaultSubject(context)
-  const projections = createSyncProjections({ ...context, ...syncHost, ...vault, settings })
   const watcher = createWatcherSubject({ ...context, ...vault })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)

@@ -2,7 +2,6 @@ import type { Desktop } from '#desktop'
 import type { ChannelRegistry, Page } from '../channels/index.ts'
 import type { CallbackDb, IndexDatabase } from '../database/index.ts'
 import type { Indexing } from '../indexing/index.ts'
-import type { ProtectionSessions } from '../vault/protection/index.ts'
 
 export interface Context {
   channels: ChannelRegistry
@@ -13,5 +12,4 @@ export interface Context {
   index: IndexDatabase
   getDb(): CallbackDb
   indexing: Indexing
-  protection: Pick<ProtectionSessions, 'moveProtectedKeys'>
 }

@@ -8,14 +8,13 @@ import type { Context } from '../context.ts'
 import type { SyncRunResult } from '../run/types.ts'
 import type { SyncBindings } from './sync-bindings.ts'
 
-interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages' | 'protection'> {
+interface Given extends Pick<Context, 'getMainPage' | 'getVaultPath' | 'index' | 'indexing' | 'pages'> {
   settings: Pick<SettingsStore, 'applySyncedSettings' | 'portableSettingsSnapshot'>
   bindings: Pick<SyncBindings, 'currentBinding'>
 }
 
 /** Reports to the index and the windows what a run has changed in the open vault; the watcher says nothing of it. */
-export function createRunFollower(given: Given) {
-  const { getMainPage, getVaultPath, index, indexing, pages, protection, settings, bindings } = given
+export function createRunFollower({ getMainPage, getVaultPath, index, indexing, pages, settings, bindings }: Given) {
   const inVault = (vault: string, path: string) => forwardSlashPath(join(vault, path))
 
   async function followRename(
@@ -24,7 +23,6 @@ export function createRunFollower(given: Given) {
     isSynced: boolean,
   ): Promise<void> {
     const [oldPath, newPath] = [inVault(vault, move.oldPath), inVault(vault, move.newPath)]
-    protection.moveProtectedKeys(oldPath, newPath)
     await index.moveNotePaths(oldPath, newPath)
     getMainPage()?.send('file-renamed', { oldPath, newPath, isSynced })
   }

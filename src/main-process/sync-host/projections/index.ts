@@ -15,7 +15,7 @@ import {
 import { renameWithAppMove } from './rename-with-app-move.ts'
 import { createSettingsProjection } from './settings-projection.ts'
 
-interface Given extends Pick<Context, 'channels' | 'index' | 'indexing' | 'protection' | 'getDb' | 'getVaultPath'> {
+interface Given extends Pick<Context, 'channels' | 'index' | 'indexing' | 'getDb' | 'getVaultPath'> {
   settings: Pick<SettingsStore, 'readSettingsFile' | 'writePortableSettings'>
   openRegistry: OpenRegistry
 }
@@ -35,7 +35,6 @@ export function createSyncProjections({
   channels,
   index,
   indexing,
-  protection,
   getDb,
   getVaultPath,
   settings,
@@ -43,11 +42,7 @@ export function createSyncProjections({
 }: Given): SyncProjections {
   channels.handle('foundation:note:call', (_page, bindingId, canonicalRoot, command) =>
     withConnectedVault(getVaultPath, canonicalRoot, 'note-root-changed', async (appRoot) =>
-      dispatchNoteCommand(
-        await openNoteProjection({ index, indexing, protection }, bindingId, appRoot),
-        appRoot,
-        command,
-      ),
+      dispatchNoteCommand(await openNoteProjection({ index, indexing }, bindingId, appRoot), appRoot, command),
     ),
   )
 

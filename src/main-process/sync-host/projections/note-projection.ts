@@ -3,7 +3,6 @@ import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { NoteProjectionCommand, NoteTransition } from '#shared/sync/projections.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { Indexing } from '../../indexing/index.ts'
-import type { ProtectionSessions } from '../../vault/protection/index.ts'
 
 const MOST_NOTES = 10_000
 
@@ -55,14 +54,13 @@ function requireId(id: unknown): string {
 interface Given {
   index: Pick<IndexDatabase, 'getDb' | 'moveNotePaths'>
   indexing: Pick<Indexing, 'purgeNotes'>
-  protection: Pick<ProtectionSessions, 'moveProtectedKeys'>
 }
 
 /**
  * Lets the index follow the notes that sync moves and deletes: what only the index knows of a note goes with it. A
  * transition is prepared before the file moves, which keeps the watcher from taking it for deleted, and committed after.
  */
-export async function openNoteProjection({ index, indexing, protection }: Given, bindingId: string, appRoot: string) {
+export async function openNoteProjection({ index, indexing }: Given, bindingId: string, appRoot: string) {
   if (!isUuidV4(bindingId) || !appRoot || appRoot.endsWith('/')) refuse('invalid-scope')
   const scope = getTransactionScope(index.getDb())
   await scope.execute(TABLE)
@@ -138,10 +136,7 @@ export async function openNoteProjection({ index, indexing, protection }: Given,
           [await archive(source, target), bindingId, id],
         )
         if (target === null) await indexing.purgeNotes([source])
-        else {
-          protection.moveProtectedKeys(source, target)
-          await index.moveNotePaths(source, target)
-        }
+        else await index.moveNotePaths(source, target)
         await scope.transaction(async (tx) => {
           await tx.run(
             "UPDATE foundation_note_projection SET state='committed' WHERE binding_id=? AND id=? AND state='prepared'",

@@ -47,7 +47,6 @@ beforeEach(async () => {
     channels: { handle: (name: RequestName, handler: never) => void handlers.set(name, handler) },
     index,
     indexing: createPurges({ index, removeEmbeddings() {} }),
-    protection: { moveProtectedKeys() {} },
     getDb: () => db,
     getVaultPath: () => openVault,
     settings: {

@@ -275,6 +275,13 @@ test.each(['Work/a.md', 'Work'])(
     expect(noteMoved).toHaveReturnedWith({ from: item.path, to: item.path.replace('Work', 'Moved') })
     expect(await writeNoteText(moved, 'mine', { expected: version })).toHaveProperty('version')
     expect((await readNoteText(moved))?.text).toBe('mine')
+
+    // Sync moves one file after the other, and nobody tells of the folder.
+    const last = moved.replace('Moved', 'Last')
+    await rename(dirname(moved), dirname(last))
+    expect((await readNoteText(last))?.text).toBe('mine')
+    sessions.forgetProtectedKeysUnder(dirname(last))
+    await expect(readNoteText(last)).rejects.toThrow('This file is locked')
   },
 )
 

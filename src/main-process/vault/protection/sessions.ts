@@ -47,10 +47,26 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
     const findProtectedRootOf = (path: string): Promise<ProtectedRoot | null> =>
       findProtectedRoot(files, path, getVaultPath() || absolute(`${path}/..`))
 
+    /** Sync and other programs may have moved the item, perhaps file by file: its key is the one that opens the file. */
+    async function takeKeyOfMoved(root: string, path: string): Promise<Uint8Array | null> {
+      for (const [oldRoot, dek] of keys) {
+        if (existsSync(oldRoot)) continue
+        const isKey = await withKeyCopy({ rootPath: oldRoot, dek }, (key) => readDecrypted(files, key, path)).then(
+          () => true,
+          () => false,
+        )
+        if (!isKey || keys.get(oldRoot) !== dek) continue
+        keys.delete(oldRoot)
+        keys.set(root, dek)
+        return dek
+      }
+      return null
+    }
+
     async function protectionSessionFor(path: string): Promise<ProtectionSession | null> {
       if (!keys.size) return null
       const root = await findProtectedRootOf(path)
-      const dek = root && keys.get(root.rootPath)
+      const dek = root && (keys.get(root.rootPath) ?? (await takeKeyOfMoved(root.rootPath, path)))
       return dek ? { rootPath: root.rootPath, dek } : null
     }
 
