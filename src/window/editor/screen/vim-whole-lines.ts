@@ -1,4 +1,5 @@
 import { CodeMirror, Vim } from '@replit/codemirror-vim'
+import { foldedLineEnd } from '../extensions/folding/folded-lines.ts'
 import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
 
 type Operator = Parameters<typeof Vim.defineOperator>[1]
@@ -105,6 +106,16 @@ const toLastLine: Motion = function (this: Record<'moveToLineOrEdgeOfDocument', 
   return this.moveToLineOrEdgeOfDocument(cm, head, line, ...given)
 }
 
+/** "dd" and the like take along what is folded away below a line. "cc" writes a new line in the place of the visible one. */
+const toLineEnd: Motion = ({ cm6: { state } }, head, { repeat = 1 }, _vim, { operator }) => {
+  const { doc } = state
+  const endOf = (number: number) =>
+    operator === 'changeText' ? number : doc.lineAt(foldedLineEnd(state, doc.line(number))).number
+  let last = endOf(head.line + 1)
+  for (let left = repeat; left > 1 && last < doc.lines; left--) last = endOf(last + 1)
+  return place(last - 1, Infinity)
+}
+
 /** An empty line is a word. In it, "ciw" would take the first word of the next line. */
 const innerObject: Motion = function (this: Record<'textObjectManipulation', Motion>, cm, head, args, ...given) {
   const isEmptyWord = /w/i.test(args.selectedCharacter ?? '') && !cm.getLine(head.line)
@@ -138,6 +149,7 @@ export function keepLinesWhole() {
   Vim.defineMotion('moveToLastLine', toLastLine)
   const jump = { forward: true, explicitRepeat: true, linewise: true, toJumplist: true }
   Vim.mapCommand('G', 'motion', 'moveToLastLine', jump, {})
+  Vim.defineMotion('expandToLine', toLineEnd)
   Vim.defineMotion('innerObject', innerObject)
   Vim.mapCommand('i<register>', 'motion', 'innerObject', { textObjectInner: true }, {})
   Vim.defineMotion('findCharacter', find('moveToCharacter'))

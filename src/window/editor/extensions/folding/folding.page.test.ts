@@ -34,6 +34,7 @@ test.each([
   ['Alt+ArrowUp', '# A\na\n# B|\nb', ['A', 'B'], '# B|\nb\n# A\na'],
   ['Tab', '- a\n- b|\n  - c\n- d', ['b'], '- a\n\t- b|\n\t  - c\n- d'],
   ['Shift+Tab', '- a\n\t- b|\n\t\t- c\n- d', ['b'], '- a\n- b|\n\t- c\n- d'],
+  ['Enter', '- a\n- b|\n  - c\n- d', ['b'], '- a\n- b\n  - c\n- |\n- d'],
   ['Control+x', '# A\na\n# B|\nb\n# C', ['B'], '# A\na\n# |C'],
 ])('%s takes along what is folded away: %j', async (key, text, folded, left) => {
   await bench.open(text, whole)
@@ -48,4 +49,14 @@ test.each([
   await bench.page.keyboard.press(key)
   expect(await bench.text()).toBe(left)
   expect(await bench.page.locator('.cm-foldPlaceholder').count()).toBe(key === 'Control+x' ? 0 : folded.length)
+})
+
+test('"dd" takes along what is folded away, and "p" brings it back', async () => {
+  await bench.open('|- a\n  - b\n- c', [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
+  await bench.page.keyboard.press('Control+Shift+BracketLeft')
+  await bench.page.locator('.cm-foldPlaceholder').waitFor()
+  await bench.page.keyboard.type('dd')
+  expect(await bench.text()).toBe('|- c')
+  await bench.page.keyboard.type('p')
+  expect(await bench.text()).toBe('- c\n|- a\n  - b')
 })

@@ -1,5 +1,6 @@
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { foldedLineEnd } from '../folding/folded-lines.ts'
 import { isInCodeBlock, isWithin } from '../setup/code-position.ts'
 import { newlineKeepingIndent } from '../setup/indentation.ts'
 import { listMarkerText, nextOrderedNumber, outdentLength, parseListMarker, type ListMarker } from './list-marker.ts'
@@ -60,6 +61,8 @@ export function continueListOnEnter(view: EditorView): boolean {
       insert = `\n${marker.indent}${listMarkerText(next, marker.number + 1)}`
       const rest = state.sliceDoc(head, line.to)
       if (rest.trim() && isBlankItem(marker, rest)) from = line.to
+      // The items that are folded away stay with theirs.
+      if (from === line.to) from = foldedLineEnd(state, line)
     }
     return { changes: { from, insert }, range: EditorSelection.cursor(from + insert.length) }
   })

@@ -103,6 +103,35 @@ const breakAboveHeading: Command = (view) => {
   return true
 }
 
+/**
+ * Joins the next line without its marks, which would stand between the words. An empty line is removed instead, and the
+ * next one stays as it is.
+ */
+const joinNextLine: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection
+  const { from, to, number } = state.doc.lineAt(main.head)
+  if (state.readOnly || ranges.length > 1 || !main.empty || main.head < to) return false
+  if (from === to || to === state.doc.length) return false
+  const next = state.doc.line(number + 1)
+  const words = wordsFrom(state, next)
+  if (words === next.from) return false
+  dispatch(state.update({ changes: { from: to, to: words }, scrollIntoView: true, userEvent: 'delete.forward' }))
+  return true
+}
+
+/** Removes an empty item below another one, and so takes back the Enter key that began it. */
+const removeEmptyItem: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection
+  const { from, to, number, text } = state.doc.lineAt(main.head)
+  if (state.readOnly || ranges.length > 1 || !main.empty || main.head < to || number === 1) return false
+  const { indent, marker } = linePrefix(text)
+  const above = state.doc.line(number - 1)
+  if (!marker || indent.length + marker.length < text.length || !linePrefix(above.text).marker) return false
+  if (wordsFrom(state, state.doc.lineAt(from)) === from) return false
+  dispatch(state.update({ changes: { from: above.to, to }, scrollIntoView: true, userEvent: 'delete.backward' }))
+  return true
+}
+
 /** Above the first line, the editor itself would go on to the start of the line. */
 const stayBelowStart: Command = ({ state }) => {
   const { main, ranges } = state.selection
@@ -116,12 +145,15 @@ export const behindMarks: Extension = [
   Prec.highest(
     keymap.of([
       { key: 'Enter', run: breakAboveHeading, shift: breakAboveHeading },
+      { key: 'Backspace', run: removeEmptyItem },
       { key: 'Home', run: toWords },
     ]),
   ),
   Prec.high(
     keymap.of([
       { key: 'Backspace', run: deleteHeadingMarks },
+      { key: 'Delete', run: joinNextLine },
+      { key: 'Mod-Delete', mac: 'Alt-Delete', run: joinNextLine },
       { key: 'ArrowUp', run: stayBelowStart, shift: (view) => selectLines(view, false) },
       { key: 'ArrowDown', shift: (view) => selectLines(view, true) },
       { key: 'PageUp', run: stayBelowStart },

@@ -185,6 +185,9 @@ test.each([
   ['- [ ] a|\n- b', 'Home Shift+ArrowDown Control+x Control+v x', '- [ ] a\n- x|b'],
   ['- b|', 'Home ArrowLeft x', '-x| b'],
   ['a|\n- b', 'Shift+ArrowRight x', 'ax|- b'],
+  ['- [ ] a|\n- [ ] b', 'Delete x', '- [ ] ax|b'],
+  ['- a\n|\n- b', 'Delete x', '- a\n- x|b'],
+  ['- [ ] a|\n- b', 'Enter Backspace x', '- [ ] ax|\n- b'],
   ['a|\n```\n# b\n```', 'ArrowDown ArrowDown Home x', 'a\n```\nx|# b\n```'],
 ])('nothing breaks the marks of a line unless the user goes there: %j, %s', async (text, keys, left) => {
   await bench.open(text, whole())
