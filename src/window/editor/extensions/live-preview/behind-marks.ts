@@ -32,6 +32,8 @@ const staysBehindMarks = EditorState.transactionFilter.of((transaction) => {
     const areShown = rangeTouchesSelection(lineBefore.from, isItem ? before : lineBefore.to + 1, last)
     if (areShown && main.head > line.from) return transaction
   } else if (transaction.isUserEvent('select') || docChanged) {
+    // Nothing but this place leads above a quote that begins the note.
+    if (main.head === 0 && !isVertical && !docChanged && line.text.startsWith('>')) return transaction
     if (!isVertical && last.empty && last.head >= lineBefore.from && last.head <= before) return transaction
   }
   const anchor = main.empty ? target : main.anchor

@@ -188,6 +188,9 @@ test.each([
   ['- [ ] a|\n- [ ] b', 'Delete x', '- [ ] ax|b'],
   ['- a\n|\n- b', 'Delete x', '- a\n- x|b'],
   ['- [ ] a|\n- b', 'Enter Backspace x', '- [ ] ax|\n- b'],
+  ['> a\nb|', 'Control+Home x Enter', 'x\n|> a\nb'],
+  ['# a\nb|', 'Control+Home x', '# x|a\nb'],
+  ['- a|', 'Home Control+Home x', 'x|- a'],
   ['a|\n```\n# b\n```', 'ArrowDown ArrowDown Home x', 'a\n```\nx|# b\n```'],
 ])('nothing breaks the marks of a line unless the user goes there: %j, %s', async (text, keys, left) => {
   await bench.open(text, whole())
