@@ -96,8 +96,11 @@ test('a shortcut pressed twice does one thing, and nothing to what lies below', 
   }
   await yorv.press('Control+Shift+N')
   await yorv.type('heron')
+  // Also where the window is already open.
+  await yorv.press('Control+Shift+N', 'Control+Shift+N')
+  await yorv.type('s')
   await yorv.press('Control+Enter', 'Control+Enter')
-  await yorv.row('heron').waitFor()
+  await yorv.row('herons').waitFor()
   await yorv.press('Control+n', 'Control+n')
   await yorv.type('Gamma')
   await yorv.press('Enter')

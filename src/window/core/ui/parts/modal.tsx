@@ -60,6 +60,8 @@ export function Modal(props: ModalProps) {
         const act = featureService('shortcuts')?.actionFor(event.nativeEvent)
         if (!act) return
         event.preventDefault()
+        // The first press has reopened what it closed, or opened something else.
+        if (event.repeat) return
         onClose()
         act()
       }}
