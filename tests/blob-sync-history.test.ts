@@ -55,7 +55,7 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   await openVersionHistory(a)
   await history.getByRole('button', { name: /^v3/ }).waitFor()
   await history.getByRole('button', { name: /^v2/ }).click()
-  await history.locator('[data-diff-operation=insert]').filter({ hasText: 'Typed. # Plan.md' }).waitFor()
+  await history.locator('[data-diff-operation=insert]').filter({ hasText: '# Typed. Plan.md' }).waitFor()
   await a.press('Escape')
 
   const sync = await openSettings(a, 'Sync')
@@ -74,7 +74,7 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
     await restore.click()
     return (await history.getByRole('alert').innerText()).includes('left out of sync')
   })
-  expect(await a.read('Private/Diary.md')).toBe('Typed. # Diary.md\n')
+  expect(await a.read('Private/Diary.md')).toBe('# Typed. Diary.md\n')
   await a.press('Escape')
   await a.press('Escape')
   await openSettings(a, 'Sync')

@@ -72,8 +72,8 @@ export function readSecondPress(event: KeyboardEvent): void {
 let keyBefore: KeyboardEvent | null = null
 
 /**
- * Who types words where there is no text for them doesn't mean to press the button that has the focus: a space or Enter
- * right after a letter that nothing has taken does nothing.
+ * Who types words doesn't mean to press the button that has the focus, or that has just taken it from a text: a space or
+ * Enter right after a letter does nothing there.
  */
 export function keepWordsFromButtons(event: KeyboardEvent): void {
   if (isModifier(event)) return
