@@ -33,6 +33,8 @@ const patches = [
     'fillStyle=e.fillStyle',
     'fillStyle=[e.width,e.height,...(e.points??[]).flat()].some((size)=>Math.abs(size)>1e4*Math.max(e.strokeWidth,.025))?"solid":e.fillStyle',
   ],
+  // Ctrl+P would only name the key of the library's own palette, which is not here.
+  ['t.key===y.P&&!t.shiftKey&&!t.altKey', 'false'],
   // Names for those who hear the page: missing ones, and others that differ from what is written.
   ['"data-testid":"main-menu-trigger"', '"data-testid":"main-menu-trigger","aria-label":"Menu"'],
   ['title:g("buttons.resetZoom"),"aria-label":g("buttons.resetZoom")', 'title:g("buttons.resetZoom")'],

@@ -79,7 +79,10 @@ test('words typed right after the keys that open a field stand there, and not in
   expect(await inField()).toBe('second')
   // This letter chooses a tool of the drawing.
   await yorv.press('Control+Shift+C', 'r')
-  await yorv.page.locator('.excalidraw').waitFor()
+  await yorv.page.locator('.excalidraw-container').and(yorv.page.locator(':focus')).waitFor()
+  await yorv.press('Control+p')
+  await yorv.page.getByRole('combobox', { name: 'Command palette' }).waitFor()
+  await yorv.press('Escape')
   await yorv.openNote('Beta', 'second')
   expect(await inField()).toBe('second')
 })
