@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 import { create } from 'zustand'
 import type { KanbanTask } from '#core/kanban/index.ts'
@@ -32,13 +32,14 @@ interface ComposerProps {
   /** The key of its text in `newCards`. */
   place: string
   isOpen: boolean
+  field: RefObject<HTMLTextAreaElement | null>
   onOpen(isOpen: true): void
   onClose(): void
   onAdd(text: string): Promise<boolean>
 }
 
 /** Rendered even while it is closed, since a text that could not be added may come back. */
-function Composer({ place, isOpen, onOpen, onClose, onAdd }: ComposerProps) {
+function Composer({ place, isOpen, field, onOpen, onClose, onAdd }: ComposerProps) {
   const text = newCards((cards) => cards[place] ?? '')
   const setText = (typed: string) => newCards.setState({ [place]: typed })
   async function add() {
@@ -64,6 +65,7 @@ function Composer({ place, isOpen, onOpen, onClose, onAdd }: ComposerProps) {
   return (
     <div className={styles.composer}>
       <TextArea
+        ref={field}
         autoFocus
         rows={2}
         label="New task"
@@ -93,6 +95,7 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
   const [isNaming, setNaming] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const addButton = useRef<HTMLButtonElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   function closeComposer() {
     flushSync(() => setAdding(false))
     addButton.current?.focus()
@@ -122,7 +125,11 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
           data-tip="Add task"
           data-add-task
           ref={addButton}
-          onClick={() => setAdding(true)}
+          onClick={() => {
+            setAdding(true)
+            // An open one has lost the focus to this button.
+            field.current?.focus()
+          }}
         />
       }
       isInUse={isAdding}
@@ -130,6 +137,7 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
         <Composer
           place={`${columnIndex} ${boardPath}`}
           isOpen={isAdding}
+          field={field}
           onOpen={setAdding}
           onClose={closeComposer}
           onAdd={actions.onAddTask}

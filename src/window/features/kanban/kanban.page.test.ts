@@ -51,6 +51,8 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await lane(0).getByRole('button', { name: 'Add task' }).click()
   await page.keyboard.type('d')
   await page.keyboard.press('Enter')
+  // Again, while its field is open.
+  await lane(0).getByRole('button', { name: 'Add task' }).click()
   await page.keyboard.type('e')
   await page.keyboard.press('Enter')
   await page.keyboard.press('Escape')
