@@ -234,3 +234,29 @@ test('after a note was moved away, the keys of the tree go on at its neighbour',
   await yorv.untilSaved('Eve.md', 'herons')
   expect(await inVault()).toEqual(['Ann.md', 'Eve.md', 'Sea'])
 })
+
+test('a name that is being typed in the tree outlives scrolling, and counts when the user goes on elsewhere', async () => {
+  const names = Array.from({ length: 90 }, (_, at) => `Note ${at + 10}`)
+  yorv = await Driver.start({ notes: Object.fromEntries(names.map((name) => [`${name}.md`, ''])) })
+  const { page } = yorv
+  const field = page.getByRole('tree').getByRole('textbox', { name: 'Name' })
+  await yorv.openNote('Note 10', '')
+  await yorv.press('F2')
+  await field.waitFor()
+  await yorv.type('Aun')
+  await page.getByRole('tree').evaluate((tree) => (tree.scrollTop = tree.scrollHeight))
+  await yorv.row('Note 99').waitFor()
+  await yorv.type('t')
+  await yorv.press('Control+d')
+  await yorv.until('the name', async () => (await inVault()).includes('Aunt.md'))
+
+  await yorv.openNote('Aunt', '')
+  await yorv.press('F2')
+  await field.waitFor()
+  await yorv.type('Fee')
+  // Hides the sidebar together with the field.
+  await yorv.press('Control+e')
+  await yorv.until('the name', async () => (await inVault()).includes('Fee.md'))
+  await yorv.type('euro')
+  await yorv.untilSaved('Fee.md', 'euro')
+})

@@ -78,18 +78,19 @@ export function FileTree({ height }: { height?: number }) {
   const active = useFocusedPath()
   const reached = sidebarStore((state) => state.reached)
   const isDropTarget = sidebarStore((state) => vaultPath !== null && state.dropFolder === vaultPath)
-  const place = useMemo(() => {
+  const renaming = sidebarStore((state) => state.renaming)
+  const [place, named] = useMemo(() => {
     const { index } = vaultTree.getState()
     const lineAt = (path: string | null) => (path === null ? undefined : index?.lineOf(path))
+    const placeOf = (line: TreeLine | undefined) => (line ? lines.indexOf(line) : -1)
     // The reached entry may have been deleted elsewhere. One in a collapsed folder has no place.
-    const line = lineAt(reached) ?? lineAt(active)
-    return line ? lines.indexOf(line) : -1
-  }, [lines, reached, active])
+    return [placeOf(lineAt(reached) ?? lineAt(active)), placeOf(lineAt(renaming))]
+  }, [lines, reached, active, renaming])
   const keys = useRef(createTreeKeys())
 
   useEffect(() => sidebarStore.setState(({ selected }) => ({ selected: selectShown(selected, lines) })), [lines])
 
-  const isRenaming = sidebarStore((state) => state.renaming !== null)
+  const isRenaming = renaming !== null
   useEffect(() => {
     if (!isRenaming) return
     return () => {
@@ -158,6 +159,7 @@ export function FileTree({ height }: { height?: number }) {
       items={lines}
       keyOf={({ file }) => file.path}
       reveal={place}
+      kept={named}
       onClick={press}
       onAuxClick={(event) => {
         const line = event.button === 1 && lineOf(rowOf(event))

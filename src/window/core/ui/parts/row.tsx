@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
 import { VAULT_MEDIA_SUFFIXES } from '#shared/paths/index.ts'
 import { Icon, type IconShape } from './icon.tsx'
 import { isShortcutPress } from './window-keys.ts'
@@ -73,15 +73,24 @@ export interface NameFieldProps {
   className?: string
 }
 
-/** Enter and blur accept the new name, Escape cancels. */
+/** Enter and leaving accept the new name, Escape cancels. */
 export function NameField({ name, onDone, className }: NameFieldProps) {
   const done = useRef(false)
+  const field = useRef<HTMLInputElement>(null)
   const finish = (value: string | null) => {
     if (done.current) return
     done.current = true
     const typed = value?.trim()
     onDone(typed && typed !== name ? typed : null, !typed)
   }
+  // If what the field stands in goes, it is left without a blur. It must not wait there and take the focus later.
+  const leave = useEffectEvent(finish)
+  useEffect(() => {
+    const { current: input } = field
+    return () => {
+      if (!input!.isConnected) leave(input!.value)
+    }
+  }, [])
   return (
     <input
       className={className}
@@ -89,6 +98,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       defaultValue={name}
       spellCheck={false}
       ref={(input) => {
+        field.current = input
         if (input && document.activeElement !== input && !done.current) {
           input.focus()
           // Without its extension, a picture would no longer be recognized.

@@ -1,4 +1,13 @@
-import { useCallback, useLayoutEffect, useRef, useState, type ComponentProps, type Key, type ReactNode } from 'react'
+import {
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ComponentProps,
+  type CSSProperties,
+  type Key,
+  type ReactNode,
+} from 'react'
 import { rowsInView } from './rows-in-view.ts'
 import './virtual-list.css'
 
@@ -9,12 +18,23 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'chi
   keyOf(item: Item, index: number): Key
   /** The index of a row that is scrolled into view when the index changes. */
   reveal?: number
+  /** The index of a row that stays even while it is out of view, since the user writes in it. */
+  kept?: number
   children(item: Item, index: number): ReactNode
 }
 
 /** Renders only the visible rows, for lists of 100,000 and more. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
-  const { items, rowHeight = 'calc(var(--row) + 1px)', keyOf, reveal, children, className = '', ...rest } = props
+  const {
+    items,
+    rowHeight = 'calc(var(--row) + 1px)',
+    keyOf,
+    reveal,
+    kept = -1,
+    children,
+    className = '',
+    ...rest
+  } = props
   const list = useRef<HTMLDivElement>(null)
   const measure = useRef<HTMLDivElement>(null)
   const [row, setRow] = useState(29)
@@ -61,16 +81,24 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   }, [reveal, row, look])
 
   const first = Math.min(range.first, Math.max(0, items.length - 1))
+  const drawRow = (item: Item, at: number, place?: CSSProperties) => (
+    <div key={keyOf(item, at)} role="presentation" style={{ height: row, ...place }}>
+      {children(item, at)}
+    </div>
+  )
+  const rows = items.slice(first, range.last).map((item, index) => drawRow(item, first + index))
+  if (kept >= 0 && (kept < first || kept >= range.last)) {
+    const far = drawRow(items[kept]!, kept, { position: 'absolute', width: '100%', top: (kept - first) * row })
+    // Its element must not move among the others, or it would lose the focus.
+    if (kept < first) rows.unshift(far)
+    else rows.push(far)
+  }
   return (
     <div className={`virtual-list ${className}`} ref={list} onScroll={look} {...rest}>
       <div className="measure" ref={measure} style={{ height: rowHeight }} />
       <div className="whole" role="presentation" style={{ height: items.length * row }}>
         <div className="part" role="presentation" style={{ transform: `translateY(${first * row}px)` }}>
-          {items.slice(first, range.last).map((item, index) => (
-            <div key={keyOf(item, first + index)} role="presentation" style={{ height: row }}>
-              {children(item, first + index)}
-            </div>
-          ))}
+          {rows}
         </div>
       </div>
     </div>
