@@ -112,8 +112,9 @@ test('a shortcut pressed twice does one thing, and nothing to what lies below', 
   expect(await yorv.read('Beta.md')).toBe('second')
 })
 
-test('a new note begins at once from the search, the palette and a capture, whose words are kept', async () => {
-  for (const [at, keys] of ['Control+o', 'Control+p', 'Control+Shift+N', 'Control+Shift+I'].entries()) {
+test('a new note begins at once from the windows that have a field, and captures keep their words', async () => {
+  const fields = ['Control+o', 'Control+p', 'Control+,', 'Control+Shift+T', 'Control+Alt+t']
+  for (const [at, keys] of [...fields, 'Control+Shift+N', 'Control+Shift+I'].entries()) {
     await yorv.press(keys)
     await yorv.type('heron')
     await yorv.press('Control+n')
@@ -198,8 +199,9 @@ test("a click on the first pane's note shows it, from another view and in the se
 })
 
 test("the browser's own keys stay with the window, also under a dialog", async () => {
-  await yorv.press('Control+,')
-  await yorv.page.getByRole('dialog').waitFor()
+  await yorv.press('F6')
+  await yorv.press('Delete')
+  await yorv.page.getByRole('alertdialog').waitFor()
   const presses = await yorv.page.evaluateHandle(() => {
     const seen: KeyboardEvent[] = []
     addEventListener('keydown', (event) => seen.push(event), true)

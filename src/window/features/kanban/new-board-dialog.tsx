@@ -4,12 +4,20 @@ import { Button, Dialog, TextField } from '#core/ui/index.ts'
 import { ColorSwatches } from './color-swatches.tsx'
 import styles from './kanban.module.css'
 
+/** There again when the user comes back from something else. */
+let typedName = ''
+
 export function NewBoardDialog({ onClose, onCreated }: { onClose(): void; onCreated(path: string): void }) {
-  const [name, setName] = useState('')
+  const [name, setName] = useState(typedName)
   const [color, setColor] = useState('blue')
   const [isRunning, setRunning] = useState(false)
   const [error, setError] = useState<string>()
   const canCreate = name.trim() !== '' && !isRunning
+
+  function write(text: string) {
+    typedName = text
+    setName(text)
+  }
 
   async function create() {
     if (!canCreate) return
@@ -18,6 +26,7 @@ export function NewBoardDialog({ onClose, onCreated }: { onClose(): void; onCrea
     const { filePath, error: reason } = await kanbanController.createBoard(name, color)
     setRunning(false)
     if (!filePath) return setError(reason ?? 'The board could not be created.')
+    typedName = ''
     kanbanController.boardCreated(color)
     onClose()
     onCreated(filePath)
@@ -25,6 +34,7 @@ export function NewBoardDialog({ onClose, onCreated }: { onClose(): void; onCrea
 
   return (
     <Dialog
+      givesWay
       title="Create New Board"
       onClose={onClose}
       footer={
@@ -44,7 +54,8 @@ export function NewBoardDialog({ onClose, onCreated }: { onClose(): void; onCrea
           label="Board Name"
           placeholder="e.g., Project Alpha"
           value={name}
-          onChange={setName}
+          onFocus={({ target }) => target.select()}
+          onChange={write}
           error={error}
           onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && void create()}
         />

@@ -22,6 +22,7 @@ export function TemplateCard(props: TemplateCardProps) {
   const { title, error, isWide, actions, onBack, onClose, onEscape = onClose, children } = props
   return (
     <Modal
+      givesWay
       label={title}
       className={`${styles.card} ${isWide ? styles.wide : ''}`}
       onClose={onClose}

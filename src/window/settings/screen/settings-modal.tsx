@@ -32,6 +32,8 @@ export default function SettingsModal({ initialCategory, initialGroup, ...props 
 
   const onClose = () => {
     leaveField()
+    // Their own shortcut opens them again at once.
+    document.querySelector<HTMLElement>('.settings-modal')?.focus()
     props.onClose()
   }
   const openCategory = (next: string) => {
@@ -62,6 +64,8 @@ export default function SettingsModal({ initialCategory, initialGroup, ...props 
       <Modal
         className={`settings-modal ${isNarrow ? 'narrow' : ''}`}
         label={t('title', 'Settings')}
+        // New shortcuts wait until they are confirmed.
+        givesWay={!changes.pendingBindings.size}
         blockEscape={changes.isAskingConsent}
         onClose={onClose}
       >

@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useId, type CSSProperties, type ReactNode } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from './button.tsx'
+import { giveWay } from './modal.tsx'
 import { ModalLayer } from './modal-layer.tsx'
 import './dialog.css'
 
@@ -15,6 +16,8 @@ export interface DialogProps {
   question?: boolean
   /** A click outside the dialog counts as "no". */
   clickAway?: boolean
+  /** As for a `Modal`. */
+  givesWay?: boolean
   style?: CSSProperties
 }
 
@@ -56,6 +59,7 @@ export function Dialog(props: DialogProps) {
       onKeyDown={(event) => {
         event.stopPropagation()
         if (event.key === 'Escape') onClose()
+        else if (props.givesWay) giveWay(event, onClose)
       }}
     >
       <DialogCard {...props} titleId={titleId} />

@@ -1,4 +1,10 @@
-import { useEffect, useEffectEvent, type CSSProperties, type ReactNode } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  type CSSProperties,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+} from 'react'
 import { isNativeMobile } from '../../platform/platform.ts'
 import { featureService } from '../../registry/feature-services.ts'
 import { ModalLayer } from './modal-layer.tsx'
@@ -36,6 +42,18 @@ export interface ModalProps {
   children: ReactNode
 }
 
+/** For keys of a card that gives way to the window's shortcuts. */
+export function giveWay(event: ReactKeyboardEvent, close: () => void): void {
+  if (event.defaultPrevented || event.nativeEvent.isComposing) return
+  const act = featureService('shortcuts')?.actionFor(event.nativeEvent)
+  if (!act) return
+  event.preventDefault()
+  // The first press has reopened what it closed, or opened something else.
+  if (event.repeat) return
+  close()
+  act()
+}
+
 /** A card above the whole window. Escape and a click outside close it, unless they are blocked. */
 export function Modal(props: ModalProps) {
   const { onClose, blockOutsideClick, blockEscape, priority = 'modal', label, className = '', style, children } = props
@@ -56,14 +74,7 @@ export function Modal(props: ModalProps) {
         // Every open modal needs to get Escape.
         if (event.key === 'Escape') return
         event.stopPropagation()
-        if (!props.givesWay || event.defaultPrevented || event.nativeEvent.isComposing) return
-        const act = featureService('shortcuts')?.actionFor(event.nativeEvent)
-        if (!act) return
-        event.preventDefault()
-        // The first press has reopened what it closed, or opened something else.
-        if (event.repeat) return
-        onClose()
-        act()
+        if (props.givesWay) giveWay(event, onClose)
       }}
     >
       <div
