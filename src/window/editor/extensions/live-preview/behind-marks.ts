@@ -121,19 +121,6 @@ const joinNextLine: Command = ({ state, dispatch }) => {
   return true
 }
 
-/** Removes an empty item below another one, and so takes back the Enter key that began it. */
-const removeEmptyItem: Command = ({ state, dispatch }) => {
-  const { main, ranges } = state.selection
-  const { from, to, number, text } = state.doc.lineAt(main.head)
-  if (state.readOnly || ranges.length > 1 || !main.empty || main.head < to || number === 1) return false
-  const { indent, marker } = linePrefix(text)
-  const above = state.doc.line(number - 1)
-  if (!marker || indent.length + marker.length < text.length || !linePrefix(above.text).marker) return false
-  if (wordsFrom(state, state.doc.lineAt(from)) === from) return false
-  dispatch(state.update({ changes: { from: above.to, to }, scrollIntoView: true, userEvent: 'delete.backward' }))
-  return true
-}
-
 /** Above the first line, the editor itself would go on to the start of the line. */
 const stayBelowStart: Command = ({ state }) => {
   const { main, ranges } = state.selection
@@ -147,7 +134,6 @@ export const behindMarks: Extension = [
   Prec.highest(
     keymap.of([
       { key: 'Enter', run: breakAboveHeading, shift: breakAboveHeading },
-      { key: 'Backspace', run: removeEmptyItem },
       { key: 'Home', run: toWords },
     ]),
   ),

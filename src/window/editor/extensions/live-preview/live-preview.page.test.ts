@@ -187,7 +187,7 @@ test.each([
   ['a|\n- b', 'Shift+ArrowRight x', 'ax|- b'],
   ['- [ ] a|\n- [ ] b', 'Delete x', '- [ ] ax|b'],
   ['- a\n|\n- b', 'Delete x', '- a\n- x|b'],
-  ['- [ ] a|\n- b', 'Enter Backspace x', '- [ ] ax|\n- b'],
+  ['- a|\n- b', 'Enter Backspace Backspace x', '- a\nx|\n- b'],
   ['> a\nb|', 'Control+Home x Enter', 'x\n|> a\nb'],
   ['# a\nb|', 'Control+Home x', '# x|a\nb'],
   ['- a|', 'Home Control+Home x', 'x|- a'],
