@@ -114,6 +114,8 @@ export function NoteHead({ tabId, path, editor, isResting, hasMenu, views, view,
         />
         {record && !isPhone && <LifecycleStatusPicker selectedNote={record} />}
         {hasMenu && editor && <EditorViewMenu editor={editor} path={path} />}
+        {/* Its place stays free, so that nothing moves when the other pane gets the focus. */}
+        {!hasMenu && !isPhone && <span className="no-menu" />}
       </div>
     </header>
   )
