@@ -83,7 +83,9 @@ export function FloatingMenu() {
     const entries = menu.current
     if (!isOpen || !entries) return
     before.current = document.activeElement as HTMLElement | null
-    entries.querySelector('button')?.focus({ preventScroll: true })
+    // Under the pointer that opened it, a ring and a tooltip would mark an entry that nobody chose.
+    const focusVisible = !anchor.current?.matches(':hover')
+    entries.querySelector('button')?.focus({ preventScroll: true, focusVisible })
     const stop = new AbortController()
     const leave = (event: MouseEvent) => !anchor.current?.contains(event.target as Node) && setOpen(false)
     addEventListener('mousedown', leave, { signal: stop.signal, capture: true })

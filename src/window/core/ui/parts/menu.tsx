@@ -5,6 +5,7 @@ import { create } from 'zustand'
 import { Icon, type IconShape } from './icon.tsx'
 import { Keys } from './keys.tsx'
 import { place, pointSpot, type Side, type Spot } from './place.ts'
+import { focusReturner } from './return-focus.ts'
 import { moveAlong } from './roving.ts'
 import { createTypedName, findTypedName } from './typed-name.ts'
 import { VirtualList } from './virtual-list.tsx'
@@ -57,14 +58,14 @@ export function showMenu(
   // Pressing its button again closes a menu.
   if (isButton && shown?.button === at) return Promise.resolve(null)
   const active = document.activeElement instanceof HTMLElement ? document.activeElement : null
-  const opener = isButton ? at : active
+  const returnFocus = focusReturner(isButton ? at : active)
   if (isButton) at.setAttribute('aria-expanded', 'true')
   return new Promise((resolve) => {
     const done = (chosen: MenuAction | null) => {
       useOpenMenu.setState({ menu: null })
       if (isButton) at.setAttribute('aria-expanded', 'false')
       // Restore the focus first, so that the action can move it.
-      opener?.focus({ preventScroll: true })
+      returnFocus()
       chosen?.run?.()
       resolve(chosen)
     }

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import './modal.css'
+import { focusReturner } from './return-focus.ts'
 import { tabStopsIn } from './tab-stops.ts'
 import { isWindowKey } from './window-keys.ts'
 
@@ -72,7 +73,7 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
   useLayoutEffect(() => {
     const layer = element.current
     if (!layer) return
-    const before = document.activeElement as HTMLElement | null
+    const returnFocus = focusReturner(document.activeElement as HTMLElement | null)
     openLayers.push(layer)
     // `inert` recalculates the styles of the whole page, so it is set one frame after the layer is visible.
     requestAnimationFrame(() => requestAnimationFrame(updateInert))
@@ -84,7 +85,7 @@ export function ModalLayer({ className, focusFirst = '[data-first]', onPress, on
       updateInert()
       const { activeElement } = document
       const isFree = activeElement === document.body || layer.contains(activeElement)
-      if (wasTop && isFree) before?.focus({ preventScroll: true })
+      if (wasTop && isFree) returnFocus()
       fadeOut(layer)
     }
     // The focus is only set when the layer opens.

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { cycleFocus } from './modal-layer.tsx'
 import { place } from './place.ts'
 import './popover.css'
+import { focusReturner } from './return-focus.ts'
 
 export interface PopoverProps {
   /** The element that opened it. The popover is placed below it. */
@@ -24,7 +25,8 @@ export function Popover(props: PopoverProps) {
   useLayoutEffect(() => {
     const part = panel.current
     if (!part) return
-    const before = document.activeElement === document.body ? opener : (document.activeElement as HTMLElement)
+    const { activeElement } = document
+    const returnFocus = focusReturner(activeElement === document.body ? opener : (activeElement as HTMLElement))
     const side = centered ? 'middle' : atEnd ? 'below-end' : 'below'
     const settle = () => place(part, opener.getBoundingClientRect(), side)
     settle()
@@ -40,7 +42,7 @@ export function Popover(props: PopoverProps) {
     return () => {
       sizes.disconnect()
       removeEventListener('pointerdown', leave, true)
-      if (part.contains(document.activeElement) || document.activeElement === document.body) before.focus()
+      if (part.contains(document.activeElement) || document.activeElement === document.body) returnFocus()
     }
   }, [opener, atEnd, centered])
   return createPortal(
