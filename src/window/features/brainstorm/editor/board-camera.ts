@@ -41,6 +41,9 @@ function areaAround({ x, y, zoom }: BrainstormViewport, { width, height }: Size)
   }
 }
 
+/** A new board is not shown smaller than this, so that its cards can be read. */
+const LEAST_FIRST_ZOOM = 0.6
+
 /** Which part of a board an editor shows. */
 export class BoardCamera {
   readonly store
@@ -62,15 +65,18 @@ export class BoardCamera {
 
   attach(element: HTMLElement): void {
     this.#element = element
-    this.#showFirstCard()
+    this.#showFirstCards()
     this.updateRendered()
   }
 
-  /** On a board that nobody has moved yet, it would lie under the tray. */
-  #showFirstCard(): void {
+  /** On a board that nobody has moved yet, some would lie under the tray or beyond the edge. */
+  #showFirstCards(): void {
     const { nodes, viewport } = this.#document.board
     const isMoved = viewport.x !== 0 || viewport.y !== 0 || viewport.zoom !== 1
     if (isMoved || !nodes.length || this.viewport !== viewport) return
+    const fitted = this.#fitted
+    if (fitted.zoom < 1 && fitted.zoom >= LEAST_FIRST_ZOOM)
+      return this.store.setState({ viewport: fitted, restingZoom: fitted.zoom })
     const { x, y } = boundsOf(nodes)
     const [first] = nodes
     this.store.setState({ viewport: this.#revealing({ ...first!, x, y }) })
@@ -138,11 +144,13 @@ export class BoardCamera {
     return { x, y: 0, width: size.width - x, height: size.height }
   }
 
-  fit = (): void => {
+  get #fitted(): BrainstormViewport {
     const free = this.#freeArea
     const { x, y, zoom } = fitBoard(this.#document.board.nodes, free)
-    this.show({ x: x + (free?.x ?? 0), y: y + (free?.y ?? 0), zoom })
+    return { x: x + (free?.x ?? 0), y: y + (free?.y ?? 0), zoom }
   }
+
+  fit = (): void => this.show(this.#fitted)
 
   /** New cards have fixed places on the board, which may lie anywhere by now. */
   reveal(card: Rectangle): void {
