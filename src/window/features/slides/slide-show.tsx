@@ -23,7 +23,11 @@ const STEPS: Record<string, number> = {
 const FULL_SIZE = `
 .marpit { display: contents }
 .marpit > svg { width: min(100vw, 100vh * 16 / 9); height: min(100vh, 100vw * 9 / 16) }
-div.marpit > .too-full > foreignObject > section { overflow: hidden auto; scrollbar-width: thin }
+div.marpit > .too-full > foreignObject > section {
+  overflow: hidden auto;
+  scrollbar-width: thin;
+  scrollbar-color: color-mix(in srgb, var(--yorv-fg) 22%, transparent) transparent;
+}
 `
 
 const leaveFullScreen = () => document.fullscreenElement && document.exitFullscreen().catch(() => {})
