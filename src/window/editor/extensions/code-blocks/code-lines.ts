@@ -1,3 +1,4 @@
+import type { EditorState } from '@codemirror/state'
 import { Decoration } from '@codemirror/view'
 import { parseQuotePrefix } from '../callouts/callout-header.ts'
 import {
@@ -8,6 +9,7 @@ import {
   type CodeBlockInfo,
   type LineContext,
 } from '../live-preview/index.ts'
+import { hangWrappedLines } from '../lists/hanging-lines.ts'
 import { CodeBlockHeaderWidget } from './code-header-widget.ts'
 
 const codeLine = Decoration.line({ class: 'cm-md-codeblock' })
@@ -61,7 +63,22 @@ export function decorateCodeFenceLine(
   return true
 }
 
-export function decorateCodeBodyLine(line: LineContext, state: BlockScanState, isActive: boolean): boolean {
+/** Up to six levels, so that there is always room for the text. */
+const indentation = /^(?:\t| {1,4}){1,6}/
+
+function hangUnderIndentation(line: LineContext, editor: EditorState) {
+  const prefix = parseQuotePrefix(line.text).contentFrom
+  const text = line.text.slice(prefix)
+  const width = indentation.exec(text)?.[0].length
+  if (width) hangWrappedLines({ ...line, lineStart: line.lineStart + prefix, text }, editor, width, width)
+}
+
+export function decorateCodeBodyLine(
+  line: LineContext,
+  state: BlockScanState,
+  isActive: boolean,
+  editor: EditorState,
+): boolean {
   if (!state.inCodeBlock) return false
   const { lineStart: from, decorations } = line
   if (!isActive) hideQuoteMarks(line)
@@ -72,6 +89,7 @@ export function decorateCodeBodyLine(line: LineContext, state: BlockScanState, i
     decoration = Decoration.line({ class: 'cm-md-codeblock cm-md-codeblock-numbered', attributes })
   }
   decorations.push({ from, to: from, decoration, priority: 5 })
+  hangUnderIndentation(line, editor)
   return true
 }
 

@@ -141,7 +141,7 @@ export function buildLivePreviewDecorations(view: EditorView, within?: TextRange
       }
       const active = activeBlocks.find((block) => block && block.openFrom <= from && from <= block.closeTo) ?? null
       if (decorateCodeFenceLine(line, scan, active, blocks.codeBlocks)) continue
-      if (decorateCodeBodyLine(line, scan, active !== null)) {
+      if (decorateCodeBodyLine(line, scan, active !== null, state)) {
         markSmallPrint(from, to, decorations)
         continue
       }
