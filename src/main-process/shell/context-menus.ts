@@ -125,7 +125,7 @@ export function registerContextMenuHandlers({
       separator,
       item('contextMenu.rename', choose('rename')),
       moveTo,
-      item('contextMenu.delete', choose('delete')),
+      { ...item('contextMenu.delete', choose('delete')), danger: true },
       separator,
       item('contextMenu.showInFinder', choose('show-in-finder')),
       item('contextMenu.copyFilePath', choose('copy-file-path')),
@@ -150,7 +150,7 @@ export function registerContextMenuHandlers({
         separator,
         counted('contextMenu.bookmarkItems', choose('bookmark')),
         separator,
-        counted('contextMenu.deleteItems', choose('delete')),
+        { ...counted('contextMenu.deleteItems', choose('delete')), danger: true },
       ),
     )
   })
@@ -183,7 +183,7 @@ export function registerContextMenuHandlers({
           item('contextMenu.copyFilePath', choose('copy-file-path')),
           item('contextMenu.copyFileName', choose('copy-file-name')),
           separator,
-          item('contextMenu.deleteNote', choose('delete-note')),
+          { ...item('contextMenu.deleteNote', choose('delete-note')), danger: true },
         ],
       ),
     )

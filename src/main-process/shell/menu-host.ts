@@ -15,7 +15,7 @@ export function createMenuHost() {
 
   function describe(items: MenuItem[], known: Map<string, MenuItem>, prefix = ''): BridgeMenuItem[] {
     return items.map((item, at) => {
-      const { type, label = '', role, enabled = true, accelerator, submenu } = item
+      const { type, label = '', role, enabled = true, accelerator, danger, submenu } = item
       const id = `${prefix}${at}`
       known.set(id, item)
       return {
@@ -25,6 +25,7 @@ export function createMenuHost() {
         role,
         enabled,
         accelerator,
+        danger,
         ...(typeof submenu === 'function'
           ? { hasLateSubmenu: true }
           : { submenu: submenu && describe(submenu, known, `${id}.`) }),

@@ -27,6 +27,7 @@ export interface MenuItem {
   role?: MenuRole
   enabled?: boolean
   accelerator?: string
+  danger?: boolean
   /** A function is called only when the submenu opens, for submenus that take long to create. */
   submenu?: MenuItem[] | (() => Promise<MenuItem[]>)
   click?: () => void

@@ -106,6 +106,7 @@ export interface BridgeMenuItem {
   role?: string
   enabled: boolean
   accelerator?: string
+  danger?: boolean
   submenu?: BridgeMenuItem[]
   /** The page asks for the submenu once it opens. */
   hasLateSubmenu?: boolean

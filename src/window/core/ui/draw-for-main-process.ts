@@ -38,6 +38,7 @@ const entriesOf = (items: BridgeMenuItem[], request: Pick<MenuRequest, 'choose' 
     return {
       label: item.label || name || '',
       keys: item.accelerator?.replace(/CmdOrCtrl|CommandOrControl/i, command) ?? keys?.replace('Ctrl', command),
+      danger: item.danger,
       disabled: !item.enabled,
       entries: item.hasLateSubmenu
         ? async () => entriesOf(await request.loadSubmenu(item), request)
