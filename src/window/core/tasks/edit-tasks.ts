@@ -1,9 +1,9 @@
-import { rewriteTaskLine, TASK_STATUS_SYMBOLS } from '#shared/markdown/index.ts'
-import type { NoteEdit } from '#shared/notes/index.ts'
+import { parseTaskLine, rewriteTaskLine, TASK_STATUS_SYMBOLS } from '#shared/markdown/index.ts'
+import { mergeTexts, type NoteEdit } from '#shared/notes/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
-import { replaceTaskLines, type LineEdit } from './note-lines.ts'
+import { replaceTaskLines, type FindRows, type LineEdit } from './note-lines.ts'
 import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
 import { setTaskLineStatus } from './task-status.ts'
 import type { TasksStore } from './tasks-store.ts'
@@ -21,7 +21,7 @@ export interface EditedTask extends TaskEdit {
 interface EditTasksOptions {
   store: TasksStore
   vaultDir(): string | null
-  rowsOfNote(path: string): Promise<ActionItem[]>
+  rowFinder(path: string): Promise<FindRows>
   /** Returns null if the edit didn't change the note. */
   rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
 }
@@ -34,8 +34,16 @@ function editLine(line: string, change: TaskChange, today: string, noteDay: stri
   return change.status ? setTaskLineStatus(changed, TASK_STATUS_SYMBOLS[change.status], today, noteDay) : [changed]
 }
 
+/** Keeps the words that others have written in the line meanwhile. Returns null if they are in place of the task's own. */
+function withNewWords(line: string, task: ActionItem, change: TaskChange): TaskChange | null {
+  if (change.text === undefined) return change
+  const [read, written] = [`- [ ] ${task.text}`, line].map((one) => parseTaskLine(one)?.description ?? '')
+  const text = mergeTexts(read!, change.text, written!)
+  return text.includes('\n') ? null : { ...change, text }
+}
+
 /** Changes tasks of one note in a single write. Until that is done, the lists show the expected result. */
-export function createEditTasks({ store, vaultDir, rowsOfNote, rewriteTasks }: EditTasksOptions) {
+export function createEditTasks({ store, vaultDir, rowFinder, rewriteTasks }: EditTasksOptions) {
   /** Returns the tasks that were changed. If nothing could be written, the lists show the old tasks again, and it throws. */
   return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const vault = vaultDir()
@@ -45,21 +53,22 @@ export function createEditTasks({ store, vaultDir, rowsOfNote, rewriteTasks }: E
     let edited: EditedTask[] = []
     const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
       return (line, hasNewWords) => {
-        // The user has just typed these words, so they must not be replaced or deleted.
-        if (hasNewWords && (change.delete || change.text !== undefined)) return null
-        const lines = editLine(line, change, today, noteDay)
+        // These words have just been written, so they must not be replaced or deleted.
+        const merged = hasNewWords ? !change.delete && withNewWords(line, task, change) : change
+        if (!merged) return null
+        const lines = editLine(line, merged, today, noteDay)
         if (lines) edited.push({ task, change, repeating: lines.length > 1 })
         return lines
       }
     }
-    const write = (rows?: readonly ActionItem[]) =>
+    const write = (findRows?: FindRows) =>
       rewriteTasks(path, (text) => {
         edited = []
-        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), rows, noteDay)
+        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), findRows, noteDay)
       })
     try {
       // Right after typing, the lists may not know the new words yet.
-      const written = (await write()) ?? (await write(await rowsOfNote(path)))
+      const written = (await write()) ?? (await write(await rowFinder(path)))
       if (written === null) throw new Error(TASK_GONE)
       return edited
     } catch (error) {

@@ -25,14 +25,17 @@ function identityOfLine(line: string): string | null {
   return parsed && normalizeTaskText(parsed.description)
 }
 
+/** Returns the line number of each task's row, by the id of the row, in a text that isn't indexed yet. */
+export type FindRows = (text: string) => ReadonlyMap<string, number>
+
 /**
  * Finds tasks in a note that may have changed since they were indexed. Those that have gone are left out, and no two get
- * the same line. With all rows of the note, it also finds a task whose words were just changed: it is still in its line.
+ * the same line. With `findRows`, it also finds a task whose words were just changed.
  */
 function locateTaskLines(
   lines: readonly string[],
   tasks: Iterable<ActionItem>,
-  rows?: readonly ActionItem[],
+  findRows?: FindRows,
 ): Map<ActionItem, number> {
   const found = new Map<ActionItem, number>()
   const taken = new Set<number>()
@@ -69,14 +72,10 @@ function locateTaskLines(
     })
   }
   missing = search(missing, ({ task }) => lines.findIndex((line) => line.includes(`@task:${task.task_id}`)))
-  if (!rows || !missing.length) return found
+  if (!findRows || !missing.length) return found
 
-  const known = rows.map(({ id, text }) => ({ id, words: identityOfTaskText(text) }))
-  search(missing, ({ task, index }) => {
-    const words = identityOfLine(lines[index] ?? '')
-    const isOther = known.some((row) => row.words === words && row.id !== task.id)
-    return words === null || isOther ? undefined : index
-  })
+  const lineNumbers = findRows(lines.join('\n'))
+  search(missing, ({ task }) => (lineNumbers.get(task.id) ?? 0) - 1)
   return found
 }
 
@@ -210,12 +209,12 @@ export function replaceLine(text: string, index: number, edit: LineEdit, noteDay
 export function replaceTaskLines(
   text: string,
   edits: ReadonlyMap<ActionItem, LineEdit>,
-  rows?: readonly ActionItem[],
+  findRows?: FindRows,
   noteDay: string | null = null,
 ): string | null {
   const lines = text.split('\n')
   const replaced = new Map<number, string[]>()
-  for (const [task, index] of locateTaskLines(lines, edits.keys(), rows)) {
+  for (const [task, index] of locateTaskLines(lines, edits.keys(), findRows)) {
     const line = lines[index]!
     const edited = edits.get(task)!(line, identityOfLine(line) !== identityOfTaskText(task.text))
     if (edited) replaced.set(index, edited)

@@ -1,7 +1,8 @@
 import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import type { ActionItem } from '#shared/tasks/index.ts'
+import { hashTask, matchTasksToRows, type ActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
+import type { FindRows } from './note-lines.ts'
 import { reconcileNoteTasks } from './reconcile-note-tasks.ts'
 import { taskRepository } from './task-repository.ts'
 import type { TasksPort } from './tasks-port.ts'
@@ -13,6 +14,20 @@ export interface TaskRefreshOptions {
   getPort(): TasksPort
   getSettings(): Record<string, unknown>
   vaultDir(): string | null
+}
+
+type RowFinderOptions = Pick<TaskRefreshOptions, 'db' | 'getSettings' | 'vaultDir'>
+
+/** Finds the tasks of a note in its newest text, by the rules of the indexer. */
+export function createRowFinder({ db, getSettings, vaultDir }: RowFinderOptions) {
+  return async (notePath: string): Promise<FindRows> => {
+    const rows = await taskRepository.forNote(db, notePath)
+    return (text) => {
+      const tasks = parseTasksOfNote(text, notePath, taskExclusionOf(getSettings(), vaultDir()))
+      const matches = matchTasksToRows(tasks.map(hashTask), rows)
+      return new Map(Array.from(matches, ([{ lineNumber }, { id }]) => [id, lineNumber]))
+    }
+  }
 }
 
 /** After a note's tasks have changed, updates their rows, the lists and the other windows. Returns the rows. */

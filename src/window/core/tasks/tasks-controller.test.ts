@@ -152,6 +152,23 @@ test('a task whose words have just been typed is finished, but not deleted, and 
   expect(note('a.md')).toBe(`- [x] One and more ✅ ${today}\n- [ ] Three`)
 })
 
+test.each([
+  [
+    '- [ ] Paint the bike #home 📅 2025-04-01\n- [ ] Other',
+    '- [ ] Paint the bike for Lena #home 📅 2025-04-01\n- [ ] Other',
+  ],
+  ['New\n- [ ] Paint the bike #home\n- [ ] Other', 'New\n- [ ] Paint the bike for Lena #home\n- [ ] Other'],
+  ['- [ ] Call Tim\n- [ ] Other', null],
+  ['- [ ] Other', null],
+])('a task gets its new title in the words that others have just written: %j', async (written, expected) => {
+  await openVault({ 'a.md': '- [ ] Mend the bike #home\n- [ ] Other' })
+  fake.files.set('/v/a.md', written)
+  const change = tasks.mutate(idOf('Mend the bike'), { text: 'Mend the bike for Lena #home' })
+  if (expected === null) await expect(change).rejects.toThrow('The task is no longer in its note')
+  else await change
+  expect(note('a.md')).toBe(expected ?? written)
+})
+
 test('a repeating task that is finished, opened and finished again has one next occurrence', async () => {
   await openVault({ 'a.md': '- [ ] Water 🔁 every day 📅 2025-03-04' })
   for (const status of ['done', 'open', 'done'] as const)

@@ -28,7 +28,7 @@ import { createEditTasks, TASK_GONE, type TaskEdit } from './edit-tasks.ts'
 import { followTaskEvents } from './follow-task-events.ts'
 import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
 import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, replaceTaskLines } from './note-lines.ts'
-import { createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
+import { createRowFinder, createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
 import { rewriteTaskNote } from './rewrite-task-note.ts'
 import type { TaskChange } from './task-changes.ts'
 import { createTaskLoading } from './task-loading.ts'
@@ -120,7 +120,7 @@ function createTasksController(options: TasksControllerOptions) {
     editTasks: createEditTasks({
       store,
       vaultDir,
-      rowsOfNote: (path) => taskRepository.forNote(db, path),
+      rowFinder: createRowFinder(options),
       rewriteTasks,
     }),
     setCardStatuses: options.setCardStatuses,
@@ -144,7 +144,8 @@ function createTasksController(options: TasksControllerOptions) {
 
   async function mutate(id: string, change: TaskChange, telemetry?: TaskTelemetry, source = 'unknown'): Promise<void> {
     const task = taskOf(id)
-    if (!task) return console.warn('[tasksController] mutate: unknown id', id)
+    if (!task && change.delete) return
+    if (!task) throw new Error(TASK_GONE)
     const [failure] = (await changeTasks([{ task, change }], source)).unchanged
     if (failure) throw failure.error
     reportDeletion(telemetry)

@@ -7,6 +7,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement
  * A text field whose value counts only when the user leaves it or presses Enter, since every change is written to a
  * note. A date that was picked with the pointer counts at once. Before the page closes, it waits for the promise that
  * `onDone` returns. `onDone` also gets the value with which the user began, since others may have changed it meanwhile.
+ * If the promise returns false, the value was not saved, and stays in the field.
  */
 export function useDraft(value: string, onDone: (text: string, read: string) => unknown) {
   const [typed, setTyped] = useState<string | null>(null)
@@ -17,7 +18,10 @@ export function useDraft(value: string, onDone: (text: string, read: string) => 
     hasKeys.current = false
     setTyped(null)
     // A half-typed date has no value, but the field isn't empty either.
-    return text !== null && text !== value && !field.validity.badInput && onDone(text, read.current)
+    if (text === null || text === value || field.validity.badInput) return
+    const saving = onDone(text, read.current)
+    if (saving instanceof Promise) void saving.then((isSaved) => isSaved === false && setTyped((now) => now ?? text))
+    return saving
   }
   useBeforeLeaving(typed !== null, () => finish(typedInto.current!, typed))
   return {

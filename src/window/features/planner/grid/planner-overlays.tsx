@@ -14,15 +14,14 @@ function OpenTask() {
   const { actions, planner } = usePlannerParts()
   const taskId = usePlannerScreen((state) => state.taskId)
   const { infos } = useDayTaskInfos(planner.dates.loaded)
-  const info = taskId && infos.find(({ task }) => task.id === taskId)
   const close = () => actions.screen.setState({ taskId: null })
-  if (!info) return null
+  if (!taskId) return null
   return (
     <TaskDetail
-      info={info}
+      info={infos.find(({ task }) => task.id === taskId)}
       onClose={close}
-      onGoToSource={() => {
-        openTaskSource(info.task)
+      onGoToSource={(task) => {
+        openTaskSource(task)
         close()
       }}
     />

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useSetting } from '#core/settings/index.ts'
 import {
   describeRepeatText,
@@ -21,10 +21,11 @@ import { TaskTimeEditor } from './task-time-editor.tsx'
 import styles from './task-detail.module.css'
 
 export interface TaskDetailProps {
-  info: TaskInfo
+  /** Undefined if the task isn't there, or no longer. */
+  info: TaskInfo | undefined
   onClose(): void
   /** Shows the task in its note. */
-  onGoToSource?(): void
+  onGoToSource?(task: TaskInfo['task']): void
 }
 
 const SOURCE = 'task_detail'
@@ -110,8 +111,12 @@ function Dates({ created, done, cancelled }: TaskFields) {
   )
 }
 
-/** One task, field by field. Every change is written to its line. */
-export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
+interface TaskPanelProps extends TaskDetailProps {
+  info: TaskInfo
+  isGone: boolean
+}
+
+function TaskPanel({ info, isGone, onClose, onGoToSource }: TaskPanelProps) {
   const { task, fields } = info
   const [globalFilter] = useSetting('tasks.globalFilter')
   const [isAsking, setAsking] = useState(false)
@@ -119,16 +124,21 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
     const text = renamedDescription(info, mergeTexts(read, typed, info.title), globalFilter.trim())
     return text !== null && change(info, { text })
   })
+  const isShown = !isGone || title.value !== info.title
+  const isWarned = useRef(false)
   const close = () => {
     leaveField()
-    onClose()
+    // A message says then that the title could not be saved, and the user can still copy it.
+    if (isGone && !isWarned.current) isWarned.current = true
+    else onClose()
   }
-  useBackHandler(true, close)
+  useBackHandler(isShown, close)
   const scheduledHint =
     info.scheduledFromNote && info.scheduled
       ? `From its daily note: ${info.scheduled}`
       : 'The day you plan to work on it'
 
+  if (!isShown) return null
   return (
     <Modal label="Task" className={styles.detail} backdropClassName={styles.ground} onClose={close}>
       <header>
@@ -182,7 +192,7 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
             <div className={styles.fact}>
               <dt>In</dt>
               <dd>
-                <button type="button" className={`${styles.source} cut`} onClick={onGoToSource}>
+                <button type="button" className={`${styles.source} cut`} onClick={() => onGoToSource(task)}>
                   {noteTitleFromPath(task.note_path)}
                 </button>
               </dd>
@@ -214,4 +224,14 @@ export function TaskDetail({ info, onClose, onGoToSource }: TaskDetailProps) {
       </footer>
     </Modal>
   )
+}
+
+/**
+ * One task, field by field. Every change is written to its line. If another program deletes the task while its title is
+ * being typed, the typed words stay.
+ */
+export function TaskDetail({ info, ...props }: TaskDetailProps) {
+  const [last, setLast] = useState(info)
+  if (info && info !== last) setLast(info)
+  return last && <TaskPanel {...props} key={last.task.id} info={last} isGone={!info} />
 }

@@ -271,13 +271,13 @@ export function TaskList(props: TaskListProps) {
           onDeleteCancel={() => setAskingToDelete(false)}
         />
       )}
-      {detail && (
+      {detailId && (
         <TaskDetail
           info={detail}
           onClose={() => setDetailId(null)}
-          onGoToSource={() => {
+          onGoToSource={(task) => {
             setDetailId(null)
-            onOpenSource(detail.task)
+            onOpenSource(task)
           }}
         />
       )}

@@ -31,9 +31,7 @@ export default function Tasks({ beside = false }: { beside?: boolean }) {
           onSelect={() => setSelected(info.task.id)}
         />
       ))}
-      {detail && (
-        <TaskDetail info={detail} onClose={() => setOpen(null)} onGoToSource={() => openTaskSource(detail.task)} />
-      )}
+      {open && <TaskDetail info={detail} onClose={() => setOpen(null)} onGoToSource={openTaskSource} />}
     </main>
   )
 }
