@@ -41,9 +41,6 @@ function areaAround({ x, y, zoom }: BrainstormViewport, { width, height }: Size)
   }
 }
 
-/** A new board is not shown smaller than this, so that its cards can be read. */
-const LEAST_FIRST_ZOOM = 0.6
-
 /** Which part of a board an editor shows. */
 export class BoardCamera {
   readonly store
@@ -65,18 +62,15 @@ export class BoardCamera {
 
   attach(element: HTMLElement): void {
     this.#element = element
-    this.#showFirstCards()
+    this.#showFirstCard()
     this.updateRendered()
   }
 
-  /** On a board that nobody has moved yet, some would lie under the tray or beyond the edge. */
-  #showFirstCards(): void {
+  /** On a board that nobody has moved yet, it would lie under the tray. */
+  #showFirstCard(): void {
     const { nodes, viewport } = this.#document.board
     const isMoved = viewport.x !== 0 || viewport.y !== 0 || viewport.zoom !== 1
     if (isMoved || !nodes.length || this.viewport !== viewport) return
-    const fitted = this.#fitted
-    if (fitted.zoom < 1 && fitted.zoom >= LEAST_FIRST_ZOOM)
-      return this.store.setState({ viewport: fitted, restingZoom: fitted.zoom })
     const { x, y } = boundsOf(nodes)
     const [first] = nodes
     this.store.setState({ viewport: this.#revealing({ ...first!, x, y }) })
@@ -144,13 +138,11 @@ export class BoardCamera {
     return { x, y: 0, width: size.width - x, height: size.height }
   }
 
-  get #fitted(): BrainstormViewport {
+  fit = (): void => {
     const free = this.#freeArea
     const { x, y, zoom } = fitBoard(this.#document.board.nodes, free)
-    return { x: x + (free?.x ?? 0), y: y + (free?.y ?? 0), zoom }
+    this.show({ x: x + (free?.x ?? 0), y: y + (free?.y ?? 0), zoom })
   }
-
-  fit = (): void => this.show(this.#fitted)
 
   /** New cards have fixed places on the board, which may lie anywhere by now. */
   reveal(card: Rectangle): void {
