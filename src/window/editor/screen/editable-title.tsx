@@ -5,6 +5,7 @@ import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { writeInOpened } from '#core/registry/typed-ahead.ts'
 import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
+import { isLeftForCapture } from '#core/ui/parts/capture-card.tsx'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
@@ -167,7 +168,9 @@ export function EditableTitle(props: EditableTitleProps) {
             setError(null)
           }}
           // If the user leaves a refused name as it is, the note keeps its old name.
-          onBlur={() => void (error === null ? commit(edited) : setEdited(null))}
+          onBlur={(event) => {
+            if (!isLeftForCapture(event)) void (error === null ? commit(edited) : setEdited(null))
+          }}
           onKeyDown={(event) => {
             if (!isShortcutPress(event)) event.stopPropagation()
             // Tab leads to the text, not to the buttons between, which would take what is typed next.

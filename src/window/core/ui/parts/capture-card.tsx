@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { FocusEvent, ReactNode } from 'react'
 import { Icon, type IconShape } from './icon.tsx'
 import './capture-card.css'
 
@@ -20,3 +20,7 @@ export const CaptureHeader = ({ icon, title, children }: CaptureHeaderProps) => 
 /** What is open above a capture closes before it; a card that only fades away doesn't count. */
 export const isCovered = (isWholeWindow = false): boolean =>
   document.querySelectorAll('[aria-modal]:not(.leaving *)').length > (isWholeWindow ? 0 : 1)
+
+/** A capture gives the focus back, so what is being typed in the field that it is called from isn't finished. */
+export const isLeftForCapture = ({ relatedTarget }: FocusEvent): boolean =>
+  relatedTarget !== null && relatedTarget.closest('.capture-card') !== null

@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
 import { VAULT_MEDIA_SUFFIXES } from '#shared/paths/index.ts'
+import { isLeftForCapture } from './capture-card.tsx'
 import { Icon, type IconShape } from './icon.tsx'
 import { isShortcutPress } from './window-keys.ts'
 import './row.css'
@@ -106,7 +107,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
           input.setSelectionRange(0, name.length - ending.length)
         }
       }}
-      onBlur={(event) => finish(event.target.value)}
+      onBlur={(event) => isLeftForCapture(event) || finish(event.target.value)}
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         if (!isShortcutPress(event)) event.stopPropagation()
