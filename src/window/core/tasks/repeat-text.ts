@@ -76,6 +76,48 @@ function nextRecurrenceAfter(options: Partial<Options>, date: string): string | 
   return next
 }
 
+const NAMES =
+  'monday tuesday wednesday thursday friday saturday sunday ' +
+  'january february march april may june july august september october november december'
+const UNITS = 'days weeks months years weekdays fortnight quarter'
+const RULE_WORDS =
+  `${NAMES} ${UNITS} every other first second third last on in the and at for times until when done st nd rd th`.split(
+    ' ',
+  )
+
+const oneOf = (words: string) => `(?:${words.replaceAll(' ', '|')})`
+const UNIT = `(?: ${oneOf(`${NAMES} ${UNITS}`)})?`
+const DAY = String.raw`(?: the)?(?: (?:\d+(?:st|nd|rd|th)?|first|second|third|last))*${UNIT}`
+
+/** A rule, or the beginning of one. Every part may be missing. */
+const RULE = new RegExp(
+  String.raw`^(?:(?:dai|week|month|year|annual|quarter|fortnight)ly|every(?: (?:\d+|other|second))?${UNIT})` +
+    String.raw`(?:(?:,| and)${UNIT})*(?: (?:on|in|the)${DAY}(?:(?:,| and)${DAY})*)?(?: at(?: \d+)?)?` +
+    String.raw`(?: for(?: \d+(?: times)?)?| until${UNIT}(?: \d+)?,?(?: \d+)?)?(?: when(?: done)?)?,?$`,
+)
+
+/** "Mon" and "day" stand for the whole words. */
+const wholeWords = (text: string) =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, ' ')
+    .replace(/[a-z]{3,}/g, (typed) => RULE_WORDS.find((word) => word.startsWith(typed)) ?? typed)
+
+/** Whether the whole text is a rule. The reader of rules passes over words that it doesn't know. */
+export function isRepeatRule(text: string): boolean {
+  const rule = wholeWords(text)
+  return RULE.test(rule) && !/(?:,| (?:on|in|the|and|when))$/.test(rule) && parseRepeatText(text) !== null
+}
+
+/** Whether the text may become a rule when somebody types on. */
+export function beginsRepeatRule(text: string): boolean {
+  const rule = wholeWords(text)
+  const last = rule.split(/[^a-z]/).at(-1)!
+  const before = rule.slice(0, rule.length - last.length)
+  return RULE.test(rule) || RULE_WORDS.some((word) => word.startsWith(last) && RULE.test(before + word))
+}
+
 /** Returns the first day of a rule on or after a date. Null if the text is no rule. */
 export function firstOccurrence(text: string, from: string): string | null {
   const rule = parseRepeatText(text)

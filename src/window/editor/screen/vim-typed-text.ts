@@ -30,7 +30,7 @@ function add(written: Written | null, { startState, state, changes, transactions
   const before = written && written.from <= from && to <= written.to ? written : { from, to, deletions: [] }
   const after = { ...follow(before, changes), deletions: [...before.deletions] }
   const moved = transactions.flatMap((one) => one.annotation(movedFields) ?? [])
-  for (const length of moved) after.to -= length
+  for (const { length } of moved) after.to -= length
   if (moved.length) return after
   changes.iterChanges((fromA, toA, _fromB, _toB, text) => {
     if (text.length) return

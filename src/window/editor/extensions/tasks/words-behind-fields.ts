@@ -7,34 +7,65 @@ import {
   type Extension,
   type Text,
 } from '@codemirror/state'
+import { beginsRepeatRule, isRepeatRule } from '#core/tasks/index.ts'
 import type { TextRange } from '#editor/dialect/index.ts'
 import { cleanTaskText, closingFieldsStart, parseTaskLine } from '#shared/markdown/index.ts'
 import { isLivePreviewHeld, livePreviewHold, releasesLivePreviewHold } from '../live-preview/index.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
 
-/** How many characters of a task's fields were put behind the typed words. */
-export const movedFields = Annotation.define<number>()
+interface Written extends TextRange {
+  /** An input method wrote last. */
+  isComposed?: boolean
+}
 
-/** Where the word begins to which the text at the end belongs, with the space and any comma before it. */
-const LAST_WORD = /(?:(?<![,;.:!?])[,;.:!?]+|(?<!\s))\s+\S*$/
-const BEGINS_WORD = /^[,;.:!?]*\s+\S/
+interface MovedFields {
+  /** How many characters went behind the words. */
+  length: number
+  /** Where the words are now. */
+  words: Written | null
+}
+
+/** Fields of a task were put behind the typed words. */
+export const movedFields = Annotation.define<MovedFields>()
+
+const FIELD_MARK = /[\p{Extended_Pictographic}:]/u
+const WORD_STARTS = /(?<![\s,;.:!?])[\s,;.:!?]/g
 
 const fieldsOf = (line: string) =>
   Object.entries(parseTaskLine(line)?.fields ?? {}).filter(([, value]) => value?.length)
 
-/** Whether the words between two places of a task line take a field away from the task. */
-function takeField(line: string, from: number, to: number): boolean {
-  const before = fieldsOf(line.slice(0, from))
-  if (!before.length) return false
-  const without = Object.fromEntries(fieldsOf(line.slice(0, from) + line.slice(to)))
-  const now = Object.fromEntries(fieldsOf(line))
-  return before.some(([name, value]) => String(without[name]) === String(value) && !now[name])
+const ruleOf = (line: string) => parseTaskLine(line)?.fields.recurrence ?? ''
+
+/** Whether the text between two places of a task's line takes a field away, or makes a rule one that repeats nothing. */
+function breaksField(line: string, from: number, to: number): boolean {
+  const text = line.slice(from, to)
+  // More numbers in a date, or the next one in a list, may follow.
+  if (/^[\s,]*$/.test(text) || (/^[\d-]+$/.test(text) && /\d/.test(line.charAt(from - 1) + line.charAt(to))))
+    return false
+  const without = line.slice(0, from) + line.slice(to)
+  const names = new Set(fieldsOf(line).map(([name]) => name))
+  if (fieldsOf(without).some(([name]) => !names.has(name))) return true
+  if (!isRepeatRule(ruleOf(without))) return false
+  const typed = line.slice(0, to)
+  const rule = ruleOf(typed) || ruleOf(`${typed}]`)
+  return rule !== '' && !beginsRepeatRule(rule)
 }
 
-interface Move {
+/** If a field was written just now, too, only the words behind it move. */
+function startBehindField(line: string, start: number, to: number): number | undefined {
+  const first = Math.max(start, line.search(FIELD_MARK))
+  const starts = [...line.slice(0, to).matchAll(WORD_STARTS)].map(({ index }) => index)
+  return starts.findLast((index) => {
+    if (index <= first) return false
+    const before = line.slice(0, index)
+    const rule = ruleOf(before)
+    const isInRule = rule !== '' && before.endsWith(rule) && !isRepeatRule(rule)
+    return !isInRule && breaksField(line, index, to)
+  })
+}
+
+interface Move extends MovedFields {
   changes: ChangeSpec
-  /** How many characters go behind the words. */
-  length: number
 }
 
 /** After words that went before the fields, Enter begins the next line, too, and parts no task from its fields. */
@@ -49,71 +80,85 @@ function leaveFieldsAbove(doc: Text, { from, to }: TextRange): Move | null {
       { from: to, to: last.to },
     ],
     length: 0,
+    words: null,
   }
 }
 
-/** Puts the fields of a task behind the words that were written there. Null if they take nothing away. */
+/** Puts the fields of a task behind the words that were written among them. Null if the words harm no field. */
 function putFieldsBehind(doc: Text, written: TextRange): Move | null {
-  const line = doc.lineAt(written.from)
-  const [start, to] = [written.from - line.from, Math.min(written.to, line.to) - line.from]
-  const from = BEGINS_WORD.test(line.text.slice(start, to)) ? start : line.text.slice(0, start).search(LAST_WORD)
-  if (from < 0 || !BEGINS_WORD.test(line.text.slice(from, to)) || !takeField(line.text, from, to)) return null
-  const before = line.text.slice(0, from)
-  const fieldsFrom = closingFieldsStart(before)!
-  const fields = ` ${before.slice(fieldsFrom).trim()}`
+  const { from: lineStart, text: line } = doc.lineAt(written.to)
+  const [start, to] = [Math.max(written.from - lineStart, 0), written.to - lineStart]
+  const typed = line.slice(0, to)
+  if (!parseTaskLine(line) || !FIELD_MARK.test(typed + /^\S*/.exec(line.slice(to))![0])) return null
+  let from = breaksField(line, start, to) ? start : startBehindField(line, start, to)
+  if (from === undefined) return null
+  // A space at the end of the line belongs to the words behind it.
+  if (/\s/.test(line.charAt(from - 1)) && /^(?:\s|$)/.test(line.slice(to)) && /\S/.test(line.charAt(from))) from--
+  const fieldsFrom = closingFieldsStart(line.slice(0, from) + line.slice(to)) ?? from
+  if (fieldsFrom >= from) return null
+  const fields = line.slice(fieldsFrom, from)
   // Without words before the fields, the space behind the checkbox is already there.
-  const gap = /\s$/.test(before.slice(0, fieldsFrom)) ? /^\s*/.exec(line.text.slice(from))![0].length : 0
+  const isParted = /\s$/.test(line.slice(0, fieldsFrom))
+  const words = line.slice(from, to)
+  const extra = isParted ? words.length - words.trimStart().length : 0
+  const gap = isParted || /^[\s,;.:!?]/.test(words) ? '' : ' '
+  const insert = /^\s/.test(fields) ? fields : ` ${fields}`
+  const wordsFrom = lineStart + fieldsFrom + gap.length
   return {
     changes: [
-      { from: line.from + fieldsFrom, to: line.from + from + gap },
-      { from: line.from + to, insert: fields },
+      { from: lineStart + fieldsFrom, to: lineStart + from + extra, insert: gap },
+      { from: written.to, insert },
     ],
-    length: fields.length,
+    length: insert.length,
+    words: { from: wordsFrom, to: wordsFrom + words.length - extra },
   }
 }
 
-/** What an input method has written since the preview is held. Nothing around a word may change while it is composed. */
-const composed = StateField.define<TextRange | null>({
-  create: () => null,
-  update(range, transaction) {
-    if (!isLivePreviewHeld(transaction.state)) return null
-    const { changes } = transaction
-    if (range) range = { from: changes.mapPos(range.from, -1), to: changes.mapPos(range.to, 1) }
-    if (!transaction.isUserEvent('input.type.compose')) return range
-    changes.iterChangedRanges((_fromA, _toA, from, to) => {
-      range = { from: Math.min(from, range?.from ?? from), to: Math.max(to, range?.to ?? to) }
-    })
-    return range
-  },
-})
-
-function writtenBy(transaction: Transaction): TextRange | null {
-  const { startState, changes } = transaction
-  if (releasesLivePreviewHold([transaction])) return startState.field(composed)
-  if (!transaction.isUserEvent('input')) return null
-  if (transaction.isUserEvent('input.type.compose') && isLivePreviewHeld(startState)) return null
+function changedRanges({ changes }: Transaction): TextRange[] {
   const ranges: TextRange[] = []
   changes.iterChangedRanges((_fromA, _toA, from, to) => ranges.push({ from, to }))
-  return ranges.length === 1 ? ranges[0]! : null
+  return ranges
 }
 
+function follow(written: Written | null, transaction: Transaction): Written | null {
+  const { changes, docChanged, newSelection } = transaction
+  const { from, to } = newSelection.main
+  if (!docChanged) return written && written.from <= from && to <= written.to ? written : null
+  const kept = written && { from: changes.mapPos(written.from, 1), to: changes.mapPos(written.to, -1) }
+  if (!transaction.isUserEvent('input')) return kept && kept.from < kept.to ? kept : null
+  const [range, ...others] = changedRanges(transaction)
+  if (!range || others.length) return null
+  const isComposed = transaction.isUserEvent('input.type.compose')
+  if (!kept || kept.from > range.to || kept.to < range.from) return { ...range, isComposed }
+  return { from: Math.min(kept.from, range.from), to: Math.max(kept.to, range.to), isComposed }
+}
+
+/** What the user has written since the cursor came to its place: a sentence stays in one piece. */
+const writtenText = StateField.define<Written | null>({
+  create: () => null,
+  update: (written, transaction) => transaction.annotation(movedFields)?.words ?? follow(written, transaction),
+})
+
 /**
- * The fields of a task count only at the end of its line. So words that the user writes behind them go before them: they
- * belong to the task's text.
+ * The fields of a task count only at the end of its line. So words that the user writes behind or between them go before
+ * them: they belong to the task's text.
  */
 const keepFieldsLast = EditorState.transactionFilter.of((transaction) => {
-  const written = writtenBy(transaction)
-  if (!written) return transaction
-  const { newDoc } = transaction
-  const breaksLine = transaction.docChanged && written.to > newDoc.lineAt(written.from).to
-  const moved = (breaksLine ? leaveFieldsAbove : putFieldsBehind)(newDoc, written)
+  const { startState, changes, newDoc, docChanged } = transaction
+  if (docChanged ? !transaction.isUserEvent('input') : !releasesLivePreviewHold([transaction])) return transaction
+  // Nothing around a word may change while it is composed.
+  if (transaction.isUserEvent('input.type.compose') && isLivePreviewHeld(startState)) return transaction
+  const written = follow(startState.field(writtenText), transaction)
+  if (!written || (!docChanged && !written.isComposed)) return transaction
+  const [range] = changedRanges(transaction)
+  const breaksLine = range && range.to > newDoc.lineAt(range.from).to
+  const moved = breaksLine ? leaveFieldsAbove(newDoc, range) : putFieldsBehind(newDoc, written)
   if (!moved) return transaction
-  const { startState, changes } = transaction
   if (isInCodeBlock({ state: startState }, changes.invertedDesc.mapPos(written.from))) return transaction
-  const annotations: Annotation<unknown>[] = [movedFields.of(moved.length)]
+  const annotations: Annotation<unknown>[] = [movedFields.of(moved)]
   // The history joins this with the composed word.
-  if (!transaction.docChanged) annotations.push(Transaction.userEvent.of('input.type.compose'))
+  if (!docChanged) annotations.push(Transaction.userEvent.of('input.type.compose'))
   return [transaction, { changes: moved.changes, annotations, sequential: true }]
 })
 
-export const wordsBehindFields: Extension = [livePreviewHold, composed, keepFieldsLast]
+export const wordsBehindFields: Extension = [livePreviewHold, writtenText, keepFieldsLast]
