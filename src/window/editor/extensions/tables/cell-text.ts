@@ -1,3 +1,4 @@
+import { changeBetween } from '#shared/notes/text-changes.ts'
 import { renderTableCellHtml } from './cell-html.ts'
 import { normalizeTableCell } from './table-model.ts'
 
@@ -35,13 +36,19 @@ export const isEdited = (cell: HTMLElement) => cell.dataset.editing === 'true'
 export function setCellText(cell: HTMLElement, written: string) {
   // While the user types in a cell, the note returns the same text. The cell must not be drawn again then.
   if (cell.dataset.source === written) return
-  cell.dataset.raw = cell.dataset.source = written
+  cell.dataset.source = written
   if (!isEdited(cell)) {
+    cell.dataset.raw = written
     render(cell)
     return
   }
-  cell.textContent = written
-  selectInCell(cell, written.length)
+  const typed = cell.textContent
+  const cursor = selectionInCell(cell)?.to ?? written.length
+  const { length } = typed.trimEnd()
+  const { from, to, insert } = changeBetween(typed.slice(0, length), written)
+  // The note doesn't have the blank before the next word yet.
+  cell.dataset.raw = cell.textContent = written + (to < length ? typed.slice(length) : '')
+  selectInCell(cell, cursor < to ? Math.min(cursor, from) : cursor - to + from + insert.length)
 }
 
 export function openCell(cell: HTMLElement) {
@@ -54,6 +61,28 @@ export function closeCell(cell: HTMLElement) {
   delete cell.dataset.editing
   cell.dataset.raw = cell.dataset.source
   render(cell)
+}
+
+/** What the user has typed in a cell, and where the cursor is. */
+export interface TypedText {
+  text: string
+  source: string
+  from: number
+  to: number
+}
+
+export function typedIn(cell: HTMLElement): TypedText | null {
+  const selection = isEdited(cell) ? selectionInCell(cell) : null
+  return selection && { text: cell.textContent, source: cell.dataset.source!, ...selection }
+}
+
+/** Lets the user go on typing in another cell, which has taken the place of the first one. */
+export function typeOn(cell: HTMLElement, { text, source, from, to }: TypedText) {
+  const written = cell.dataset.source!
+  cell.dataset.raw = cell.textContent = text
+  cell.dataset.source = source
+  selectInCell(cell, from, to)
+  setCellText(cell, written)
 }
 
 /** Stores the typed text of a cell, and returns whether it has changed. */

@@ -179,6 +179,11 @@ export class DrawnGrid {
     throw new RangeError(`No row ${row}`)
   }
 
+  /** The texts of all rows, as the note has them. */
+  get texts(): readonly (readonly string[])[] {
+    return this.#content.rows
+  }
+
   get rowCount() {
     return this.#content.rows.length
   }

@@ -165,6 +165,34 @@ describe('writing in cells', () => {
   })
 })
 
+test('typing goes on in its cell when another program changes the table', async () => {
+  const write = (...changes: [old: string, next: string][]) =>
+    bench.run((view, changes) => {
+      const note = view.state.doc.toString()
+      view.dispatch({
+        changes: changes.map(([old, insert]) => ({
+          from: note.indexOf(old),
+          to: note.indexOf(old) + old.length,
+          insert,
+        })),
+      })
+    }, changes)
+  await open('| a | b |\n| - | - |\n| x | 1 |\n| Sink | 2 |')
+  await cell(2, 0).click()
+  await press('End')
+  await type(' with ')
+  await write(['| a', '| n | a'], ['| -', '| - | -'], ['| x', '| 0 | x'], ['| Sink', '| 0 | Sink'])
+  await type('two ')
+  await write(['| 0 | x | 1 |\n', ''], ['| 2 |', '| 2 |\n| 0 | y | 3 |'])
+  await type('steel ')
+  await write(['Sink', 'Large sink'])
+  await type('bowls')
+  expect([await text(), await shown()]).toEqual([
+    '| n | a | b |\n| - | - | - |\n| 0 | Large sink with two steel bowls | 2 |\n| 0 | y | 3 |',
+    ['n a b', '0 [Large sink with two steel bowls<>] 2', '0 y 3'],
+  ])
+})
+
 test('text is dragged into a cell and out of it', async () => {
   const { mouse } = bench.page
   const drag = async (from: { x: number; y: number }, to: { x: number; y: number }) => {

@@ -2,7 +2,8 @@ import { WidgetType, type EditorView } from '@codemirror/view'
 import { canonicalCalloutType } from '../callouts/callout-types.ts'
 import type { OpenCallout } from '../live-preview/index.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
-import { cellOf, editCells, focusCell, placeOf, tableStart } from './cell-editing.ts'
+import { editCells } from './cell-editing.ts'
+import { followCell } from './follow-cell.ts'
 import { addTableButtons } from './table-buttons.ts'
 import { DrawnGrid, gridOf, keepGrid, rowHeight, type TableGrid } from './table-grid.ts'
 import { parseTableLines, tableColumnCount } from './table-model.ts'
@@ -74,14 +75,7 @@ export class TableWidget extends WidgetType {
   }
 
   override updateDOM(container: HTMLElement, view: EditorView) {
-    const active = container.contains(document.activeElement) ? cellOf(document.activeElement) : null
-    gridOf(container).update(this.grid)
-    if (active && !active.isConnected) {
-      const { row, column } = placeOf(active)
-      queueMicrotask(() => {
-        if (document.activeElement === document.body) focusCell(view, tableStart(view, container), row, column)
-      })
-    }
+    followCell(container, view, () => gridOf(container).update(this.grid))
     this.#finish(container, view)
     return true
   }
