@@ -20,8 +20,7 @@ const insert = (name: string) => choose('Control+Alt+T', name)
 async function createNote(template: string, title: string): Promise<void> {
   await choose('Control+Shift+T', template)
   await yorv.page.getByRole('textbox', { name: 'Note Title' }).fill(title)
-  // Twice, as fast fingers do.
-  await yorv.press('Enter', 'Enter')
+  await yorv.press('Enter')
 }
 
 test('a note is made of each built-in template', async () => {
@@ -68,6 +67,8 @@ test('a note is made of each built-in template', async () => {
   for (const [template, heading] of headings) {
     const title = `My ${template}`
     await createNote(template, title)
+    // Fast fingers press it twice.
+    await yorv.press('Enter')
     await yorv.untilWritingIn(heading(title))
     const text = await yorv.read(`Inbox/${title}.md`)
     expect([text.split('\n', 1)[0], text.includes('{{')]).toEqual([`# ${heading(title)}`, false])

@@ -238,6 +238,17 @@ test('a note of a template takes what is typed at once, and a name that is refus
 
   await yorv.press('Control+n')
   await page.locator('[aria-label="Name"]:focus').waitFor()
+  await yorv.whileStalled(async () => {
+    await yorv.type('Rome')
+    await yorv.press('Enter', 'Control+Alt+T')
+    await yorv.type('trip')
+    await yorv.press('Enter')
+    await yorv.type('egret')
+  })
+  await yorv.untilSaved('Rome.md', '# Rome\n\n## Plan\negret')
+
+  await yorv.press('Control+n')
+  await page.locator('[aria-label="Name"]:focus').waitFor()
   await yorv.type('Alpha')
   await yorv.row('Alpha').click()
   await page.getByText('"Untitled" keeps its name.').waitFor()

@@ -1,9 +1,10 @@
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { getActiveEditorPath, getActiveEditorView } from '#editor/screen/active-editor-view.ts'
+import { activePathOnceNamed, getActiveEditorView } from '#editor/screen/active-editor-view.ts'
 import { insertTemplate } from '#editor/templates/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { errorText } from '#shared/result.ts'
+import { holdKeysForTemplate } from './hold-keys-for-template.ts'
 import { TemplateCard } from './template-card.tsx'
 import type { NoteTemplate } from './template-file-service.ts'
 import { TemplateList } from './template-list.tsx'
@@ -12,8 +13,8 @@ import { useTemplates } from './use-templates.ts'
 
 /** Returns why the template is not in the note, or null. */
 async function insertAtCursor({ name, content }: NoteTemplate): Promise<string | null> {
+  const notePath = await activePathOnceNamed()
   const view = getActiveEditorView()
-  const notePath = getActiveEditorPath()
   if (!view || notePath === null) return 'No active editor. Open a note first.'
   if (view.state.readOnly) return 'This note can only be read.'
   const { from, to } = view.state.selection.main
@@ -51,7 +52,7 @@ export default function InsertTemplateModal({ onClose }: { onClose(): void }) {
       <TemplateList
         templates={templates}
         isDisabled={isInserting}
-        onChoose={(template) => void insert(template)}
+        onChoose={(template) => holdKeysForTemplate(insert(template))}
         whenNone="Create one from the Templates panel first"
         hint="Enter Insert - Esc Cancel"
       />

@@ -1,9 +1,9 @@
 import { useMemo, useRef, useState } from 'react'
 import { Folder } from 'lucide-react'
 import { Button, Spinner, TextField } from '#core/ui/index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { fillSimplePlaceholders } from '#shared/notes/index.ts'
 import { SearchPicker } from '#settings/editors/search-picker.tsx'
+import { holdKeysForTemplate } from './hold-keys-for-template.ts'
 import type { NoteTemplate } from './template-file-service.ts'
 import { templatesApi } from './templates-api.ts'
 import styles from './templates.module.css'
@@ -61,9 +61,7 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
       className={styles.form}
       onSubmit={(event) => {
         event.preventDefault()
-        const creating = create()
-        // What is typed meanwhile belongs to the note, unless the template's scripts ask for it.
-        if (!template.content.includes('<%')) holdKeysFor(creating)
+        holdKeysForTemplate(create())
       }}
     >
       <p className={styles.chosen}>

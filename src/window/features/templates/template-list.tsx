@@ -1,5 +1,6 @@
 import { FileText, Search } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
+import { useViewLoads } from '#core/registry/typed-ahead.ts'
 import { EmptyState, Icon, Spinner, TextField, usePaletteListNavigation } from '#core/ui/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import type { NoteTemplate } from './template-file-service.ts'
@@ -32,6 +33,8 @@ export function TemplateList(props: TemplateListProps) {
     onSelect: (template) => !isDisabled && onChoose(template),
   })
 
+  // What is typed right after the shortcut chooses from the list, too.
+  useViewLoads(templates === null)
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
     // What was pressed may have gone with the old list or step.
