@@ -1,4 +1,4 @@
-import { CalendarDays, FilePlus, ListPlus, Mic, PenTool, Waypoints } from 'lucide-react'
+import { CalendarDays, FilePlus, Mic, PenTool, SquareCheckBig, Workflow } from 'lucide-react'
 import type { ShortcutId } from '#shared/settings/index.ts'
 import { isNativeMobile } from '../platform/index.ts'
 import { commandFor, runCommand } from '../registry/commands.ts'
@@ -24,8 +24,8 @@ const CREATE_TILES: readonly CreateTile[] = [
     shortcut: 'shortcuts.dailyNote',
     command: 'open-daily-note',
   },
-  { id: 'task', label: 'New task', icon: ListPlus, shortcut: 'shortcuts.taskQuickCapture', command: 'new-task' },
-  { id: 'mind_map', label: 'Mind map', icon: Waypoints, command: 'open-brainstorm' },
+  { id: 'task', label: 'New task', icon: SquareCheckBig, shortcut: 'shortcuts.taskQuickCapture', command: 'new-task' },
+  { id: 'mind_map', label: 'Mind map', icon: Workflow, command: 'open-brainstorm' },
   { id: 'diagram', label: 'Diagram', icon: PenTool, shortcut: 'shortcuts.canvas', command: 'new-diagram' },
   { id: 'voice', label: 'Voice record', icon: Mic, shortcut: 'shortcuts.voice', command: 'record-voice' },
 ]

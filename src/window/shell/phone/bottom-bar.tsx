@@ -1,4 +1,4 @@
-import { ArrowLeft, ArrowRight, Brain, FilePlus, ListPlus, Mic, Search } from 'lucide-react'
+import { ArrowLeft, ArrowRight, Brain, FilePlus, SquareCheckBig, Mic, Search } from 'lucide-react'
 import { hapticLight, hapticMedium } from '#core/platform/index.ts'
 import { IconButton } from '#core/ui/index.ts'
 
@@ -26,7 +26,7 @@ const tapped = (run?: () => void) => () => {
 export function MobileBottomBar(props: MobileBottomBarProps) {
   const { primaryAction = 'note', canGoBack = true, canGoForward = false, hidden = false } = props
   const note = { icon: FilePlus, label: 'New note', run: props.onNewNote }
-  const task = { icon: ListPlus, label: 'New task', run: props.onNewTask }
+  const task = { icon: SquareCheckBig, label: 'New task', run: props.onNewTask }
   const [main, other] = primaryAction === 'note' ? [note, task] : [task, note]
   const pressMain = () => {
     void hapticMedium()
