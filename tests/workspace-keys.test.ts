@@ -130,6 +130,27 @@ test('a new note begins at once from the windows that have a field, and captures
   await yorv.page.locator('[data-task-input][value^="heron"]:focus').waitFor()
 })
 
+test('a capture leads back to the words in the dialog from which it was called, and what leads away closes both', async () => {
+  const { page } = yorv
+  const search = (words: string) => page.locator(`[aria-label="Search Notes"][value="${words}"]:focus`)
+  await yorv.press('Control+o')
+  await yorv.type('her')
+  await yorv.press('Control+Shift+N')
+  await yorv.type('crane')
+  await yorv.press('Control+Enter')
+  await yorv.type('on')
+  await search('heron').waitFor()
+  await yorv.press('Control+Shift+I')
+  await yorv.type('Feed the swan')
+  await yorv.press('Escape')
+  await search('heron').waitFor()
+  await yorv.press('Control+Shift+I', 'Control+n')
+  await yorv.type('Gamma')
+  await yorv.press('Enter')
+  await yorv.row('Gamma').waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
 test('words typed after a choice in the quick actions press nothing, and after Escape they stand in the note', async () => {
   const { page } = yorv
   const menu = page.getByRole('button', { name: 'Quick actions' })

@@ -58,6 +58,8 @@ export interface Command {
   holdsKeys?: boolean
   /** Each of several quick presses of its shortcut is meant, as for a button with `data-repeats`. */
   repeats?: boolean
+  /** What it opens is there for a moment, and the user then goes on where they were: the open dialogs stay below it. */
+  leadsBack?: boolean
   /** Load code that only the command needs with `import()`, so that the first frame does not wait for it. */
   run(from: CommandSource): unknown
 }

@@ -127,15 +127,14 @@ export function CaptureForm(props: CaptureFormProps) {
 
   /** Runs before every other handler, so that the text is saved only once, wherever the focus is. */
   const pressFirst = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing || isCovered(isWholeWindow))
-      return
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing || isCovered()) return
     event.preventDefault()
     event.stopImmediatePropagation()
     submit()
   })
   const pressLast = useEffectEvent((event: KeyboardEvent) => {
     // The list of the slash commands closes first.
-    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isCovered(isWholeWindow)) return
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isCovered()) return
     if (isAppending && target) clearTarget()
     else onClose()
   })

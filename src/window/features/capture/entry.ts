@@ -1,6 +1,6 @@
 import { Zap } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { closeOverlay, openOverlay, overlays } from '#core/registry/overlays.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { windowPages } from '#core/registry/views.ts'
 import type { RefusedCapture } from './capture-form.tsx'
@@ -26,7 +26,10 @@ overlays.add({
 })
 windowPages.add({ id: 'quick-capture', load: () => import('./quick-capture-overlay.tsx') })
 
-const capture = () => openOverlay('quick-capture')
+function capture() {
+  closeOverlay('task-capture')
+  openOverlay('quick-capture')
+}
 
 registerCommand({
   id: 'quick-capture',
@@ -37,6 +40,7 @@ registerCommand({
   category: 'file',
   shortcut: 'shortcuts.quickCapture',
   event: 'yorv:open-quick-capture',
+  leadsBack: true,
   run: capture,
 })
 

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { kanbanController } from '#core/kanban/index.ts'
 import { Button, Dialog, TextField } from '#core/ui/index.ts'
 import { ColorSwatches } from './color-swatches.tsx'
@@ -12,6 +12,8 @@ export function NewBoardDialog({ onClose, onCreated }: { onClose(): void; onCrea
   const [color, setColor] = useState('blue')
   const [isRunning, setRunning] = useState(false)
   const [error, setError] = useState<string>()
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current?.select(), [])
   const canCreate = name.trim() !== '' && !isRunning
 
   function write(text: string) {
@@ -51,10 +53,10 @@ export function NewBoardDialog({ onClose, onCreated }: { onClose(): void; onCrea
       <div className={styles.form}>
         <span aria-hidden>Board Name</span>
         <TextField
+          ref={field}
           label="Board Name"
           placeholder="e.g., Project Alpha"
           value={name}
-          onFocus={({ target }) => target.select()}
           onChange={write}
           error={error}
           onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && void create()}

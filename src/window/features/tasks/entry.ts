@@ -1,6 +1,6 @@
 import { ListTodo, SquareCheckBig } from 'lucide-react'
 import { registerCommands } from '#core/registry/commands.ts'
-import { openOverlay, overlays } from '#core/registry/overlays.ts'
+import { closeOverlay, openOverlay, overlays } from '#core/registry/overlays.ts'
 import { mainViews, rightBarPanels, windowPages } from '#core/registry/views.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 
@@ -44,7 +44,10 @@ overlays.add({
 })
 windowPages.add({ id: 'task-quick-capture', load: () => import('./capture/task-quick-capture-window.tsx') })
 
-const capture = () => openOverlay('task-capture')
+function capture() {
+  closeOverlay('quick-capture')
+  openOverlay('task-capture')
+}
 
 registerCommands([
   {
@@ -56,10 +59,11 @@ registerCommands([
     category: 'file',
     shortcut: 'shortcuts.taskQuickCapture',
     event: 'yorv:open-task-quick-capture',
+    leadsBack: true,
     run: capture,
   },
   // A second shortcut for the same command, since other programs may use the first one.
-  { id: 'capture-task', title: 'Task Quick Capture', shortcut: 'shortcuts.tasks', run: capture },
+  { id: 'capture-task', title: 'Task Quick Capture', shortcut: 'shortcuts.tasks', leadsBack: true, run: capture },
   {
     id: 'view-tasks',
     title: 'Tasks',

@@ -19,10 +19,12 @@ export function keepTextUnselected(event: KeyboardEvent): void {
   addEventListener('keydown', (press) => press === event && press.preventDefault(), { once: true })
 }
 
-type ActionOf = (id: ShortcutId) => (() => unknown) | undefined
+/** Calls `leave` first if it leads away from the open dialogs. */
+type Action = (leave?: () => void) => unknown
+type ActionOf = (id: ShortcutId) => Action | undefined
 
 /** Returns the action of the first shortcut that has these keys. */
-export function shortcutAction(event: KeyboardEvent, actionOf: ActionOf): (() => unknown) | undefined {
+export function shortcutAction(event: KeyboardEvent, actionOf: ActionOf): Action | undefined {
   const { settings } = settingsStore.getState()
   const mac = isMacPlatform()
   for (const shortcut of SHORTCUTS) {

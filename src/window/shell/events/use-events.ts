@@ -15,7 +15,12 @@ function followWindowEvents(): () => void {
 
 const shortcutsFor = (event: KeyboardEvent) => (id: ShortcutId) => {
   const command = commandForShortcut(id)
-  return command && (() => (event.repeat && !command.repeats) || startCommand(command, 'shortcut'))
+  if (!command) return
+  return (leave?: () => void) => {
+    if (event.repeat && !command.repeats) return
+    if (!command.leadsBack) leave?.()
+    startCommand(command, 'shortcut')
+  }
 }
 
 registerFeatureService('shortcuts', { actionFor: (event) => shortcutAction(event, shortcutsFor(event)) })

@@ -17,9 +17,17 @@ export const CaptureHeader = ({ icon, title, children }: CaptureHeaderProps) => 
   </header>
 )
 
-/** What is open above a capture closes before it; a card that only fades away doesn't count. */
-export const isCovered = (isWholeWindow = false): boolean =>
-  document.querySelectorAll('[aria-modal]:not(.leaving *)').length > (isWholeWindow ? 0 : 1)
+/** The open cards, the lowest first. One that only fades away doesn't count. */
+const openCards = () => [...document.querySelectorAll('[aria-modal]:not(.leaving *)')]
+
+/** What is open above a capture closes before it. */
+export const isCovered = (): boolean => openCards().at(-1)?.matches('.capture-card') === false
+
+/** A capture closes before what it was called from. */
+export const isBelowCapture = (card: Element): boolean => {
+  const cards = openCards()
+  return cards.slice(cards.indexOf(card) + 1).some((above) => above.matches('.capture-card'))
+}
 
 /** A capture gives the focus back, so what is being typed in the field that it is called from isn't finished. */
 export const isLeftForCapture = ({ relatedTarget }: FocusEvent): boolean =>

@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { useId, type CSSProperties, type ReactNode } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from './button.tsx'
-import { giveWay } from './modal.tsx'
+import { useGivesWay } from './modal.tsx'
 import { ModalLayer } from './modal-layer.tsx'
 import './dialog.css'
 
@@ -51,6 +51,7 @@ export const DialogCard = ({
 export function Dialog(props: DialogProps) {
   const { onClose, question, clickAway = !question } = props
   const titleId = useId()
+  const giveWay = useGivesWay(props.givesWay, onClose)
   return (
     <ModalLayer
       className={question ? 'veil priority' : 'veil'}
@@ -59,7 +60,7 @@ export function Dialog(props: DialogProps) {
       onKeyDown={(event) => {
         event.stopPropagation()
         if (event.key === 'Escape') onClose()
-        else if (props.givesWay) giveWay(event, onClose)
+        else giveWay(event)
       }}
     >
       <DialogCard {...props} titleId={titleId} />

@@ -21,7 +21,7 @@ import styles from './capture.module.css'
 /** Runs whenever the window is left. When it is shown again, the first keys may come before the page is told. */
 function focusField() {
   const field = document.querySelector<HTMLInputElement>('[data-task-input]')
-  if (!field || isCovered(true)) return
+  if (!field || isCovered()) return
   field.focus()
   // The next task takes the place of what was left, and doesn't join it.
   field.select()
@@ -85,7 +85,7 @@ function useTaskEvents() {
 }
 
 function hideOnEscape(event: KeyboardEvent) {
-  if (event.key === 'Escape' && !event.isComposing && !isCovered(true)) hide()
+  if (event.key === 'Escape' && !event.isComposing && !isCovered()) hide()
 }
 
 function Capture() {
