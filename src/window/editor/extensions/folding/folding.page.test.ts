@@ -9,7 +9,11 @@ test.each([
   ['another title', ['Home', 'Shift+End', 'N'], '# N|\nhidden\n# Two'],
   ['a new line', ['End', 'Enter', 'a'], '# One\na|\nhidden\n# Two'],
   ['a way down', ['ArrowDown', '!'], '# One\nhidden\n# Two!|'],
-  ['a way back from below', ['ArrowDown', 'Home', 'ArrowLeft', 'ArrowLeft', '!'], '# One!|\nhidden\n# Two'],
+  [
+    'a way back from below',
+    ['ArrowDown', 'Home', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'End', '!'],
+    '# One!|\nhidden\n# Two',
+  ],
   ['cut as a whole', ['Home', 'Shift+ArrowDown', 'Control+x'], '# |Two'],
   ['everything', ['Control+a', 'x'], 'x|'],
 ])('a folded heading gets %s, and its hidden text stays as it was', async (_, keys, text) => {
