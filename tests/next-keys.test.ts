@@ -175,6 +175,18 @@ test('a note that opens in another tab goes on where the user was last in it', a
   await yorv.untilSaved('Alpha.md', '# New\ncrow\nOther words than before\n\nend\n')
 })
 
+test('what is typed after a return to a note leaves the word there that was found in it', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'The lunch is on Monday', 'Other.md': 'other' } })
+  await yorv.openNote('Plan', 'lunch')
+  await yorv.press('Control+f')
+  await yorv.type('lunch')
+  await yorv.page.getByText('1/1', { exact: true }).waitFor()
+  await yorv.openNote('Other', 'other', { inNewTab: true })
+  await yorv.openNote('Plan', 'lunch')
+  await yorv.type('!')
+  await yorv.untilSaved('Plan.md', 'The lunch! is on Monday')
+})
+
 test('what the small window captures after the vault has changed is a note of the new one', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv

@@ -4,6 +4,7 @@ import { EditorState, Transaction, type Extension, type Text } from '@codemirror
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import { registerEditorStateFields, restoreEditorState, saveEditorState } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
+import { isMatchSelected } from '../extensions/search/find-commands.ts'
 import { findPlace } from './kept-places.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
 import { changesBetween, type TextChange } from '#shared/notes/index.ts'
@@ -26,7 +27,11 @@ interface KeptState extends Pick<ShownState, 'scrollTo'> {
 /** Keeps a note's undo history, folds and scroll position until its tab shows the note again. */
 export function keepState(tabId: string, view: EditorView, path: string, isScrolled: boolean): void {
   const scrollTo = isScrolled ? view.scrollSnapshot() : undefined
-  saveEditorState(tabId, path, { toJSON: () => ({ ...(view.state.toJSON(fields) as object), scrollTo }) })
+  // The next words would replace what was found, although its search is gone.
+  const { state } = isMatchSelected(view.state)
+    ? view.state.update({ selection: { anchor: view.state.selection.main.to } })
+    : view
+  saveEditorState(tabId, path, { toJSON: () => ({ ...(state.toJSON(fields) as object), scrollTo }) })
 }
 
 /**

@@ -69,6 +69,15 @@ export const typedSearch = 'select.search.typed'
 /** The lines around a match matter as much as the match. */
 export const searchMatchCentering = (range: SelectionRange) => EditorView.scrollIntoView(range, { y: 'center' })
 
+/** Whether a match of the last search is selected. */
+export function isMatchSelected(state: EditorState): boolean {
+  const { from, to, empty } = state.selection.main
+  const query = getSearchQuery(state)
+  if (empty || !query.valid) return false
+  const match = query.getCursor(state, from, to).next()
+  return !match.done && match.value.from === from && match.value.to === to
+}
+
 /** The reader's position before they typed into the find panel. */
 export interface SearchStart {
   selection: SelectionRange
