@@ -1,6 +1,7 @@
 import { Zap } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { closeOverlay, openOverlay, overlays } from '#core/registry/overlays.ts'
+import { closeOverlay, openOverlay, openOverlays, overlays } from '#core/registry/overlays.ts'
+import { leaveField } from '#core/ui/parts/leave-field.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { windowPages } from '#core/registry/views.ts'
 import type { RefusedCapture } from './capture-form.tsx'
@@ -27,7 +28,11 @@ overlays.add({
 windowPages.add({ id: 'quick-capture', load: () => import('./quick-capture-overlay.tsx') })
 
 function capture() {
-  closeOverlay('task-capture')
+  if (openOverlays.getState()['task-capture']) {
+    // A task that is open there keeps its new title.
+    leaveField()
+    closeOverlay('task-capture')
+  }
   openOverlay('quick-capture')
 }
 

@@ -64,7 +64,7 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
   }
   const deleteLabel = isDeleteArmed ? 'Click again to delete' : 'Delete'
   return (
-    <Modal className={`dialog ${styles.card}`} label={name} onClose={close}>
+    <Modal givesWay className={`dialog ${styles.card}`} label={name} onClose={close}>
       <div className={styles.tools}>
         {isDeleteArmed ? (
           <Button

@@ -94,7 +94,7 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
     onClose()
   }
   return (
-    <Modal className={`dialog ${styles.settings}`} label="Collection settings" onClose={close}>
+    <Modal givesWay className={`dialog ${styles.settings}`} label="Collection settings" onClose={close}>
       <header>
         <Icon of={collectionLook(definition).icon} />
         <h2>Collection settings</h2>

@@ -86,7 +86,7 @@ export function PlannerDayPanel(props: PlannerDayPanelProps) {
   }
 
   return (
-    <Modal noBackdrop label={`Your day, ${longDayLabel(date)}`} className={styles.panel} onClose={onClose}>
+    <Modal givesWay noBackdrop label={`Your day, ${longDayLabel(date)}`} className={styles.panel} onClose={onClose}>
       <header>
         <div>
           <p className="hint">Your day</p>

@@ -107,7 +107,7 @@ export function PlannerSettingsModal(props: PlannerSettingsModalProps) {
     props.onClose()
   }
   return (
-    <Modal label="Calendar settings" className={styles.modal} onClose={onClose}>
+    <Modal givesWay label="Calendar settings" className={styles.modal} onClose={onClose}>
       <header>
         <h2>Calendar settings</h2>
         <IconButton icon={X} label="Close" onClick={onClose} />

@@ -140,7 +140,7 @@ function TaskPanel({ info, isGone, onClose, onGoToSource }: TaskPanelProps) {
 
   if (!isShown) return null
   return (
-    <Modal label="Task" className={styles.detail} backdropClassName={styles.ground} onClose={close}>
+    <Modal givesWay label="Task" className={styles.detail} backdropClassName={styles.ground} onClose={close}>
       <header>
         <h2 className="caption">Task</h2>
         <IconButton icon={X} label="Close" onClick={close} />
