@@ -41,11 +41,17 @@ export function changeCard(id: string, change: Partial<Pick<KanbanTask, 'text' |
   }
 }
 
-/** Writes a card's text. `read` is the text that the user began with: what others have written since stays. */
+/**
+ * Writes a card's text. `read` is the text that the user began with: what others have written since stays. If they have
+ * deleted the card, it comes back with the typed text.
+ */
 export const editCard =
-  (id: string, read: string, typed: string): BoardChange =>
-  (board) =>
-    changeCard(id, { text: mergeTexts(read, typed, board.tasks.find((task) => task.id === id)?.text ?? read) })(board)
+  (card: KanbanTask, read: string, typed: string): BoardChange =>
+  (board) => {
+    const written = board.tasks.find(({ id }) => id === card.id)
+    const there = written ? board : withCard(board, { ...card, position: nextPosition(board, card.column) })
+    return changeCard(card.id, { text: mergeTexts(read, typed, written?.text ?? read) })(there)
+  }
 
 /** Moves cards to the columns that stand for their status among other tasks, each to the end. */
 export function withCardStatuses(statuses: ReadonlyMap<string, string>): BoardChange {

@@ -5,7 +5,7 @@ import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { tasksStore } from '../tasks/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { changeCard, placeCard } from './board-changes.ts'
+import { changeCard, editCard, placeCard } from './board-changes.ts'
 import { parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
 import { kanbanController as kanban } from './kanban-controller.ts'
 import { kanbanRepository } from './kanban-repository.ts'
@@ -82,6 +82,13 @@ test('changes made at once, here and on the disk, are all kept, and nothing arou
     ['Second', 'open', 1],
   ])
   expect(tasksStore.getState().tasks.get(added.task!.id)?.text).toBe('First')
+})
+
+test('the typed text of a card stays when others change the card meanwhile, or delete it', async () => {
+  openVault({ '_kanban/Plan.md': noteOf(plan({ ...card('a'), text: 'Old card a' }, card('c', 1))) })
+  const path = '/v/_kanban/Plan.md'
+  for (const id of ['a', 'b']) await kanban.saveBoard(path, editCard(card(id, 1), `Card ${id}`, `Card ${id} today`))
+  expect(columnsOf(boardIn(path))).toEqual([['Old card a today'], ['Card c', 'Card b today'], []])
 })
 
 test('a board whose lines end as on other systems is shown, and they stay so', async () => {

@@ -17,7 +17,7 @@ export interface KanbanColumnProps {
   onLabelChange(label: string): void
   /** Returns whether the task was added to the board. */
   onAddTask(text: string): Promise<boolean>
-  onUpdateTaskText(id: string, typed: string, read: string): void
+  onUpdateTaskText(card: KanbanTask, typed: string, read: string): void
   onDeleteTask(id: string): void
   onMoveTask(id: string, direction: 'left' | 'right'): void
 }
@@ -149,7 +149,7 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
           task={task}
           canMoveLeft={columnIndex > 0}
           canMoveRight={columnIndex < 2}
-          onUpdateText={(typed, read) => actions.onUpdateTaskText(task.id, typed, read)}
+          onUpdateText={(typed, read) => actions.onUpdateTaskText(task, typed, read)}
           onDelete={() => actions.onDeleteTask(task.id)}
           onMove={(direction) => actions.onMoveTask(task.id, direction)}
         />

@@ -160,7 +160,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
               change((current) => ({ ...current, columns: current.columns.with(column, label) }))
             }
             onAddTask={(text) => addTask(text, column)}
-            onUpdateTaskText={(id, typed, read) => change(editCard(id, read, typed))}
+            onUpdateTaskText={(card, typed, read) => change(editCard(card, read, typed))}
             onDeleteTask={removeCard}
             onMoveTask={(id, direction) => step(id, column, direction)}
           />
