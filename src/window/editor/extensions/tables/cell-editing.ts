@@ -1,16 +1,17 @@
 import { cursorDocEnd, cursorDocStart, redo, undo } from '@codemirror/commands'
 import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
-import { changeBetween } from '#shared/notes/text-changes.ts'
+import { changeBetween, mergeTexts } from '#shared/notes/text-changes.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { toggleInlineMarker, type InlineMarker } from '../formatting/toggle-inline-marker.ts'
 import { followLinkAt } from '../links-and-menus/link-keys.ts'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { markPairsField } from '../setup/mark-pairs.ts'
-import { setLivePreviewHold } from '../live-preview/index.ts'
+import { isLivePreviewHeld, setLivePreviewHold } from '../live-preview/index.ts'
 import { dragCellText, placeDropInCell } from './cell-drag.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
+import { findCell, type CellPlace } from './find-cell.ts'
 import { findTableAt } from './find-tables.ts'
 import { pastedCells, pastedText } from './pasted-cells.ts'
 import { gridOf } from './table-grid.ts'
@@ -120,9 +121,25 @@ class CellEditor {
 
   commit(cell: HTMLElement, userEvent?: string) {
     if (this.#view.state.readOnly || !readCell(cell)) return
-    const { row, column } = placeOf(cell)
-    gridOf(this.#container).keepText(row, column, cell.dataset.source!)
-    setTableCell(this.#view, this.#start, row, column, cell.dataset.raw!, userEvent)
+    const place = placeOf(cell)
+    const grid = gridOf(this.#container)
+    const { row, column, text } = this.#inNote(place, cell.dataset.raw!)
+    grid.keepText(place.row, place.column, cell.dataset.source!)
+    setTableCell(this.#view, this.#start, row, column, text, userEvent)
+  }
+
+  /**
+   * Returns the place of a cell in the note, and what to write there. While an input method composes, the table isn't
+   * drawn anew, so that another program may have moved or changed the cell.
+   */
+  #inNote(place: CellPlace, text: string): CellPlace & { text: string } {
+    const table = isLivePreviewHeld(this.#view.state) && tableAtPosition(this.#view, this.#start)
+    if (!table) return { ...place, text }
+    const { texts } = gridOf(this.#container)
+    const { row, column } = findCell(texts, place, table.rows)
+    const read = texts[place.row]![place.column] ?? ''
+    const written = table.rows[row]![column] ?? ''
+    return { row, column, text: written === read ? text : mergeTexts(read, text, written) }
   }
 
   leave(cell: HTMLElement) {

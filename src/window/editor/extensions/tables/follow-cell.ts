@@ -1,53 +1,19 @@
-import type { EditorView } from '@codemirror/view'
+import { EditorView } from '@codemirror/view'
 import { cellAt, cellOf, focusCell, placeOf, tableStart } from './cell-editing.ts'
 import { typedIn, typeOn } from './cell-text.ts'
+import { findCell } from './find-cell.ts'
+import { findTableAt } from './find-tables.ts'
 import { gridOf } from './table-grid.ts'
 
-interface Place {
-  row: number
-  column: number
-}
-
-/** Returns the index of the item that is most alike. Of several, it is the one nearest to the wanted index. */
-function mostAlike<Item>(items: readonly Item[], wanted: number, likeness: (item: Item, index: number) => number) {
-  let best = { index: wanted, alike: -1 }
-  for (const [index, item] of items.entries()) {
-    const alike = likeness(item, index)
-    const isNearer = Math.abs(index - wanted) < Math.abs(best.index - wanted)
-    if (alike > best.alike || (alike === best.alike && isNearer)) best = { index, alike }
-  }
-  return best.index
-}
-
-/** Finds a cell in another version of its table, by the texts of its row and by its heading. */
-export function findCell(
-  before: readonly (readonly string[])[],
-  { row, column }: Place,
-  after: readonly (readonly string[])[],
-  wanted: Place = { row, column },
-): Place {
-  const texts = before[row]!
-  const text = texts[column] ?? ''
-  const heading = before[0]![column] ?? ''
-  const same = (one: string | undefined, other: string) => Number(other !== '' && one === other)
-  const newRow = mostAlike(after, wanted.row, (cells) => {
-    const shared = texts.filter((one) => one && cells.includes(one)).length
-    return shared + (text && cells.includes(text) ? texts.length : 0)
-  })
-  const newColumn = mostAlike(
-    after[newRow]!,
-    wanted.column,
-    (one, index) => 2 * same(one, text) + same(after[0]![index], heading),
-  )
-  return { row: newRow, column: newColumn }
-}
+const activeCell = (container: HTMLElement) =>
+  container.contains(document.activeElement) ? cellOf(document.activeElement) : null
 
 /**
  * Updates a table, and keeps the cursor among the words that the user is typing. Another program may have moved their
  * cell, or changed the columns, so that all cells are drawn anew.
  */
 export function followCell(container: HTMLElement, view: EditorView, update: () => void) {
-  const active = container.contains(document.activeElement) ? cellOf(document.activeElement) : null
+  const active = activeCell(container)
   if (!active) return update()
   const grid = gridOf(container)
   const before = grid.texts
@@ -65,5 +31,30 @@ export function followCell(container: HTMLElement, view: EditorView, update: () 
     focusCell(view, start, row, column)
     const cell = cellAt(view, start, row, column)
     if (typed && cell && cell === document.activeElement) typeOn(cell, typed)
+  })
+}
+
+/**
+ * Leads the cursor from a cell into the text of its row if the lines are no table any more, for instance because another
+ * program has given only the heading a new cell.
+ */
+export function followIntoText(container: HTMLElement) {
+  const cell = activeCell(container)
+  const typed = cell && typedIn(cell)
+  const editor = container.closest<HTMLElement>('.cm-editor')
+  const view = editor && EditorView.findFromDOM(editor)
+  if (!cell || !typed?.source || !view) return
+  const row = gridOf(container).texts[placeOf(cell).row]!
+  queueMicrotask(() => {
+    if (document.activeElement !== document.body || !view.dom.isConnected) return
+    const { doc } = view.state
+    for (let number = 1; number <= doc.lines; number++) {
+      const { from, text } = doc.line(number)
+      const start = text.indexOf(`| ${typed.source} |`)
+      if (start < 0 || !row.every((one) => text.includes(one)) || findTableAt(doc, from)) continue
+      view.focus()
+      view.dispatch({ selection: { anchor: from + start + 2 + Math.min(typed.to, typed.source.length + 1) } })
+      return
+    }
   })
 }

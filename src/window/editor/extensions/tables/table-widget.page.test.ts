@@ -191,6 +191,31 @@ test('typing goes on in its cell when another program changes the table', async 
     '| n | a | b |\n| - | - | - |\n| 0 | Large sink with two steel bowls | 2 |\n| 0 | y | 3 |',
     ['n a b', '0 [Large sink with two steel bowls<>] 2', '0 y 3'],
   ])
+  await type(' and ')
+  await write(['| b |', '| b | c |'])
+  await type('a rim')
+  expect(await bench.text()).toContain(
+    '| n | a | b | c |\n| - | - | - |\n| 0 | Large sink with two steel bowls and a rim|',
+  )
+  await write(['| b | c |', '| b |'])
+  await type('!')
+  expect(await text()).toContain('| 0 | Large sink with two steel bowls and a rim! | 2 |')
+})
+
+test('a word that an input method composes stays in its cell when another program adds a column', async () => {
+  await open('| a | b |\n| - | - |\n| x | 2 |')
+  await cell(1, 1).click()
+  const keyboard = await bench.page.context().newCDPSession(bench.page)
+  const compose = (words: string) =>
+    keyboard.send('Input.imeSetComposition', { text: words, selectionStart: words.length, selectionEnd: words.length })
+  await compose('に')
+  await bench.run((view) =>
+    view.dispatch({ changes: [3, 13, 23].map((from) => ({ from, insert: from === 13 ? ' | -' : ' | n' })) }),
+  )
+  await compose('日')
+  await keyboard.send('Input.insertText', { text: '日記' })
+  await expect.poll(shown).toEqual(['a n b', 'x n [日記<>]'])
+  expect(await text()).toBe('| a | n | b |\n| - | - | - |\n| x | n | 日記 |')
 })
 
 test('text is dragged into a cell and out of it', async () => {

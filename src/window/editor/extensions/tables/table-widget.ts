@@ -3,7 +3,7 @@ import { canonicalCalloutType } from '../callouts/callout-types.ts'
 import type { OpenCallout } from '../live-preview/index.ts'
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { editCells } from './cell-editing.ts'
-import { followCell } from './follow-cell.ts'
+import { followCell, followIntoText } from './follow-cell.ts'
 import { addTableButtons } from './table-buttons.ts'
 import { DrawnGrid, gridOf, keepGrid, rowHeight, type TableGrid } from './table-grid.ts'
 import { parseTableLines, tableColumnCount } from './table-model.ts'
@@ -101,6 +101,7 @@ export class TableWidget extends WidgetType {
   }
 
   override destroy(container: HTMLElement) {
+    followIntoText(container)
     gridOf(container).destroy()
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findCell } from './follow-cell.ts'
+import { findCell } from './find-cell.ts'
 
 const rows = (text: string) => text.split('\n').map((line) => line.split('|'))
 const table = 'Part|Price|Left\nSink|5|5\nLamp|5|5\n||'
