@@ -17,11 +17,15 @@ export {
 export { StoredText } from './stored-text.ts'
 export {
   changeBetween,
-  changedWords,
+  addsLines,
+  areApart,
+  besideMine,
   changesBetween,
   mergeTexts,
+  narrowChange,
   wordChangesBetween,
   type TextChange,
+  type WordChange,
 } from './text-changes.ts'
 export { readVoiceNoteMeta, type VoiceNoteMeta } from './voice-note-meta.ts'
 export { hasEmptyTranscript, TRANSCRIPT_MARKER, withoutTranscriptMarks } from './voice-transcript.ts'

@@ -48,7 +48,7 @@ function changesApart(old: string, next: string, separator: RegExp): TextChange[
 }
 
 /** Leaves out what is the same at both ends. */
-function narrow(old: string, { from, to, insert }: TextChange): TextChange {
+export function narrowChange(old: string, { from, to, insert }: TextChange): TextChange {
   const change = changeBetween(old.slice(from, to), insert)
   return { from: from + change.from, to: from + change.to, insert: change.insert }
 }
@@ -68,35 +68,144 @@ function atLineEnd(old: string, change: TextChange): TextChange {
 export function changesBetween(old: string, next: string): TextChange[] {
   const whole = changeBetween(old, next)
   if (whole.from === whole.to) return whole.insert ? [atLineEnd(old, whole)] : []
-  return changesApart(old, next, /\n/).map((change) => atLineEnd(old, narrow(old, change)))
+  return changesApart(old, next, /\n/).map((change) => atLineEnd(old, narrowChange(old, change)))
 }
 
-/**
- * Returns the stretches in which a change replaces words: in each line, the words between them occur once before and
- * after. Null if the change adds or removes lines.
- */
-export function changedWords(old: string, { from, to, insert }: TextChange): TextChange[] | null {
-  let start = old.slice(0, from).lastIndexOf('\n') + 1
-  const end = to + old.slice(to).search(/\n|$/)
-  const lines = old.slice(start, end).split('\n')
-  const nextLines = (old.slice(start, from) + insert + old.slice(to, end)).split('\n')
-  if (lines.length !== nextLines.length) return null
-  return lines.flatMap((line, index) => {
-    const at = start
-    start += line.length + 1
-    return changesApart(line, nextLines[index]!, /\s/).map((change) => ({
-      from: at + change.from,
-      to: at + change.to,
-      insert: change.insert,
-    }))
-  })
+/** A change of whole words or lines. */
+export interface WordChange extends TextChange {
+  /** Where it could be as well, since the same words stand beside it again. */
+  widest: Omit<TextChange, 'insert'>
+  /** Nothing that both texts have in common follows: the text may still be on its way to the disk. */
+  lacksEnd: boolean
+}
+
+/** Whether a change only adds lines. */
+export function addsLines(old: string, { from, to, insert }: TextChange): boolean {
+  const isBehindLine = insert.startsWith('\n') && (from === old.length || old[from] === '\n')
+  const isBeforeLine = insert.endsWith('\n') && (from === 0 || from === old.length || old[from - 1] === '\n')
+  return from === to && (isBehindLine || isBeforeLine)
+}
+
+const wordsOf = (text: string): string[] => text.match(/\s|\S+/g) ?? []
+
+/** Leaves out the words that are the same at both ends. */
+function narrowToWords(text: string, next: string): Omit<WordChange, 'lacksEnd'> | null {
+  if (text === next) return null
+  const [words, nextWords] = [wordsOf(text), wordsOf(next)]
+  const shorter = Math.min(words.length, nextWords.length)
+  let start = 0
+  while (start < shorter && words[start] === nextWords[start]) start++
+  let same = 0
+  while (same < shorter - start && words.at(-1 - same) === nextWords.at(-1 - same)) same++
+  const end = words.length - same
+  const inserted = nextWords.slice(start, nextWords.length - same)
+  const changed = new Set([...words.slice(start, end), ...inserted])
+  const isOther = (word: string) => word.trim() !== '' && !changed.has(word)
+  const [before, behind] = [words.slice(0, start), words.slice(end)]
+  const repeatedBefore = before.slice(before.findLastIndex(isOther) + 1).join('')
+  const other = behind.findIndex(isOther)
+  const repeatedBehind = behind.slice(0, other < 0 ? behind.length : other).join('')
+  const from = before.join('').length
+  const to = text.length - behind.join('').length
+  return {
+    from,
+    to,
+    insert: inserted.join(''),
+    widest: {
+      from: repeatedBefore.trim() ? from - repeatedBefore.length : from,
+      to: repeatedBehind.trim() ? to + repeatedBehind.length : to,
+    },
+  }
 }
 
 /** The same as `changesBetween`, but in changed lines, the words between the changes are left alone, too. */
-export const wordChangesBetween = (old: string, next: string): TextChange[] =>
-  changesBetween(old, next).flatMap(
-    (change) => changedWords(old, change)?.map((words) => narrow(old, words)) ?? [change],
+export function wordChangesBetween(old: string, next: string): WordChange[] {
+  const asLines = (change: TextChange) => ({ ...change, widest: change, lacksEnd: false })
+  const whole = atLineEnd(old, changeBetween(old, next))
+  if (addsLines(old, whole)) return [asLines(whole)]
+  return changesApart(old, next, /\n/).flatMap((stretch) => {
+    const added = atLineEnd(old, narrowChange(old, stretch))
+    if (addsLines(old, added)) return [asLines(added)]
+    const { from, to, insert } = stretch
+    let [lines, nextLines] = [old.slice(from, to).split('\n'), insert.split('\n')]
+    const hasFewerLines = nextLines.length < lines.length
+    if (lines.length !== nextLines.length) [lines, nextLines] = [[old.slice(from, to)], [insert]]
+    let start = from
+    return lines.flatMap((line, index) => {
+      const at = start
+      start += line.length + 1
+      return changesApart(line, nextLines[index]!, /\s/).flatMap((words) => {
+        const change = narrowToWords(line.slice(words.from, words.to), words.insert)
+        if (!change) return []
+        const shift = ({ from, to }: WordChange['widest']) => ({
+          from: at + words.from + from,
+          to: at + words.from + to,
+        })
+        const moved = shift(change)
+        const lacksEnd = to === old.length && (hasFewerLines || moved.to === to)
+        return [{ ...moved, insert: change.insert, widest: shift(change.widest), lacksEnd }]
+      })
+    })
+  })
+}
+
+const isSpace = (character: string | undefined) => !character || /\s/.test(character)
+
+/** Whether two writers have changed the same word, or so that their words can't stand side by side. */
+function clash(old: string, mine: TextChange, theirs: TextChange): boolean {
+  const [from, to] = [Math.max(mine.from, theirs.from), Math.min(mine.to, theirs.to)]
+  if (from > to) return false
+  const isInside = (one: TextChange) => one.from < from && from < one.to
+  if (from < to || isInside(mine) || isInside(theirs)) return true
+  const areBothNew = mine.from === mine.to && theirs.from === theirs.to
+  if (areBothNew && mine.insert.lastIndexOf('\n') > 0 && !addsLines(old, theirs)) return true
+  const isMineFirst = mine.to === from && theirs.from === from
+  const [first, second] = isMineFirst ? [mine, theirs] : [theirs, mine]
+  const isJoined = !isSpace(first.insert.at(-1) ?? old[first.from - 1]) && !isSpace(second.insert[0] ?? old[second.to])
+  return isJoined || (areBothNew && !isSpace(mine.insert.at(-1)) && !isSpace(old[from]))
+}
+
+/** Whether the line in which I write became another one: most of its words were replaced. */
+function isLineReplaced(old: string, { from }: TextChange, theirs: readonly TextChange[]): boolean {
+  const start = old.slice(0, from).lastIndexOf('\n') + 1
+  const end = from + old.slice(from).search(/\n|$/)
+  const changes = theirs.filter((change) => change.from < end && change.to > start)
+  const count = (text: string) => text.split(/\s/).filter((word) => /\p{L}/u.test(word)).length
+  const replaced = changes.map((change) => count(old.slice(Math.max(start, change.from), Math.min(end, change.to))))
+  const all = replaced.reduce((sum, words) => sum + words, 0)
+  return all * 2 > count(old.slice(start, end)) && changes.some(({ insert }) => insert.trim())
+}
+
+/** Whether two writers have changed different words or lines. */
+export function areApart(old: string, mine: readonly TextChange[], theirs: readonly TextChange[]): boolean {
+  const others = theirs.filter((change) => !addsLines(old, change))
+  const added = theirs.filter((change) => addsLines(old, change))
+  return mine.every(
+    (change) =>
+      !added.some(({ from }) => change.from < from && from + 1 < change.to) &&
+      !others.some((other) => clash(old, change, other)) &&
+      !isLineReplaced(old, change, others),
   )
+}
+
+/**
+ * Returns the other writer's changes as they can be applied beside mine. At the same place, my words come first, so that
+ * a task's text stands before a date that is added to it. New lines come behind what is added to the line.
+ */
+export function besideMine(old: string, mine: readonly TextChange[], theirs: readonly TextChange[]): TextChange[] {
+  return theirs.map((change) => {
+    if (addsLines(old, change)) {
+      const isEndGone = mine.some((other) => other.from <= change.from && change.from < other.to)
+      if (!isEndGone || !change.insert.startsWith('\n')) return change
+      return { from: change.from + 1, to: change.to + 1, insert: `${change.insert.slice(1)}\n` }
+    }
+    const { from, to, insert } = narrowChange(old, change)
+    const isInWord = !isSpace(old[from - 1]) && !isSpace(insert[0])
+    const isFirst = mine.some((other) => other.from === from && (isInWord || other.insert.startsWith('\n')))
+    if (from < to || !from || !isFirst) return { from, to, insert }
+    return { from: from - 1, to, insert: old[from - 1] + insert }
+  })
+}
 
 /**
  * Merges what two writers have made of the same text. If both have changed the same words, it returns both texts, mine
@@ -105,12 +214,9 @@ export const wordChangesBetween = (old: string, next: string): TextChange[] =>
 export function mergeTexts(old: string, mine: string, theirs: string): string {
   if (mine === old) return theirs
   if (!theirs || theirs === old || theirs === mine) return mine
-  const my = changeBetween(old, mine)
-  const changes = changesBetween(old, theirs)
-  const isApart = ({ from, to, insert }: TextChange) =>
-    to < my.from || from > my.to || (from === my.to && insert.startsWith('\n'))
-  if (!changes.every(isApart)) return `${mine}\n\n${theirs}`
-  const behind = changes.findIndex(({ from }) => from >= my.to)
-  changes.splice(behind < 0 ? changes.length : behind, 0, my)
-  return changes.reduceRight((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), old)
+  const [my, their] = [wordChangesBetween(old, mine), wordChangesBetween(old, theirs)]
+  if (!areApart(old, my, their)) return `${mine}\n\n${theirs}`
+  return [...my, ...besideMine(old, my, their)]
+    .sort((one, other) => one.from - other.from || one.to - other.to)
+    .reduceRight((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), old)
 }

@@ -227,9 +227,22 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
   ['a line behind the last words', 'a', [1, ' b'], 'alog\n', 'a blog\n'],
   ['another line', 'count: 1\n\na\nend', [11, ' b'], 'count: 2\n\na\nend', 'count: 2\n\na b\nend'],
   ['other words of the line', '- [ ] a\n- b\nend', [7, ' c'], '- [x] a\nthe b\nend', '- [x] a c\nthe b\nend'],
-  ['the same place', 'a\nend', [1, ' b'], 'a c\nend', null],
+  ['a word beside', 'one heron here\nend', [9, ' and'], 'one stork here\nend', 'one stork and here\nend'],
+  [
+    'the date of the task',
+    '- [ ] buy milk\nend',
+    [14, ' now'],
+    '- [ ] buy milk 📅 x\nend',
+    '- [ ] buy milk now 📅 x\nend',
+  ],
+  ['the end of the line before', '- [ ] a\nend', [7, '\nb'], '- [x] a ✅ x\nend', '- [x] a ✅ x\nb\nend'],
+  ['the next cell', '| a | 210 |\nend', [3, ' b'], '| a | 215 |\nend', '| a b | 215 |\nend'],
+  ['the same word', 'a heron here\nend', [7, 's'], 'a stork here\nend', null],
+  ['another text into the line', 'mend the bicycle\nend', [16, ' now'], 'sell the car\nend', null],
   ['a text that is still being written', 'a\nb\nc\nend', [1, '!'], 'a\nb', null],
-  ['a text without some lines', 'a\nb\nc\nend', [1, '!'], 'a\nend', null],
+  ['a text without the line above', 'a\nb\nc\nend\n', [3, '!'], 'b\nc\nend\nnew\n', 'b!\nc\nend\nnew\n'],
+  ['a text without the line below', 'a\nb\nc\nend', [1, '!'], 'a\nc\nend', 'a!\nc\nend'],
+  ['a text without the last lines', 'a\nb\nc.\nend.\n', [1, '!'], 'a\nb.\n', null],
 ])('another program writes %s while somebody types', async (_what, base, [at, typed], written, merged) => {
   for (const isTold of [true, false]) {
     const { session, disk, viewer, edit, others } = open(base)

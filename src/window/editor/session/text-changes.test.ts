@@ -23,6 +23,8 @@ test.each([
   ['a b\nend', 'a c\nend', 'top\na b\nend!', 'top\na c\nend!'],
   ['a b', 'x', 'a b\nnew', 'x\nnew'],
   ['a b', 'a c', 'a d', 'a c\n\na d'],
+  ['a b', 'a b more', 'a bs', 'a bs more'],
+  ['mend the bike', 'mend the bike now', 'sell the car', 'mend the bike now\n\nsell the car'],
   ['a b', 'a b more', '', 'a b more'],
   ['a b', 'a b', 'a', 'a'],
 ])('what two make of %j, %j and %j, becomes %j', (old, mine, theirs, both) =>

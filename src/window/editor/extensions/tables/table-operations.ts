@@ -1,5 +1,5 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state'
-import { changeBetween } from '#shared/notes/index.ts'
+import { narrowChange, wordChangesBetween } from '#shared/notes/index.ts'
 import { columnOrder } from './column-order.ts'
 import { findTableAt } from './find-tables.ts'
 import { readTsv } from './pasted-cells.ts'
@@ -84,8 +84,12 @@ export function setTableCell(
   cells[column] = normalizeTableCell(text)
   const written = prefix + formatTableRow(cells)
   if (written === line.text) return true
-  const { from, to, insert } = changeBetween(line.text, written)
-  editor.dispatch({ changes: { from: line.from + from, to: line.from + to, insert }, userEvent })
+  // The other cells may get other spaces. Their words stay alone, since another program may be changing them.
+  const changes = wordChangesBetween(line.text, written).map((change) => {
+    const { from, to, insert } = narrowChange(line.text, change)
+    return { from: line.from + from, to: line.from + to, insert }
+  })
+  editor.dispatch({ changes, userEvent })
   return true
 }
 
