@@ -207,16 +207,17 @@ export function besideMine(old: string, mine: readonly TextChange[], theirs: rea
   })
 }
 
-/**
- * Merges what two writers have made of the same text. If both have changed the same words, it returns both texts, mine
- * first.
- */
-export function mergeTexts(old: string, mine: string, theirs: string): string {
+/** Joins what two writers have made of the same text. Returns null if both have changed the same words. */
+export function joinTexts(old: string, mine: string, theirs: string): string | null {
   if (mine === old) return theirs
   if (!theirs || theirs === old || theirs === mine) return mine
   const [my, their] = [wordChangesBetween(old, mine), wordChangesBetween(old, theirs)]
-  if (!areApart(old, my, their)) return `${mine}\n\n${theirs}`
+  if (!areApart(old, my, their)) return null
   return [...my, ...besideMine(old, my, their)]
     .sort((one, other) => one.from - other.from || one.to - other.to)
     .reduceRight((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), old)
 }
+
+/** The same for longer texts: if both have changed the same words, it returns both texts, mine first. */
+export const mergeTexts = (old: string, mine: string, theirs: string): string =>
+  joinTexts(old, mine, theirs) ?? `${mine}\n\n${theirs}`

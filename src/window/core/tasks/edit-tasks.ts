@@ -1,5 +1,5 @@
 import { parseTaskLine, rewriteTaskLine, TASK_STATUS_SYMBOLS } from '#shared/markdown/index.ts'
-import { mergeTexts, type NoteEdit } from '#shared/notes/index.ts'
+import { joinTexts, type NoteEdit } from '#shared/notes/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
@@ -38,8 +38,8 @@ function editLine(line: string, change: TaskChange, today: string, noteDay: stri
 function withNewWords(line: string, task: ActionItem, change: TaskChange): TaskChange | null {
   if (change.text === undefined) return change
   const [read, written] = [`- [ ] ${task.text}`, line].map((one) => parseTaskLine(one)?.description ?? '')
-  const text = mergeTexts(read!, change.text, written!)
-  return text.includes('\n') ? null : { ...change, text }
+  const text = joinTexts(read!, change.text, written!)
+  return text === null ? null : { ...change, text }
 }
 
 /** Changes tasks of one note in a single write. Until that is done, the lists show the expected result. */

@@ -9,8 +9,9 @@ import {
   type TaskInfo,
 } from '#core/tasks/index.ts'
 import { Button, IconButton, leaveField, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
-import { mergeTexts } from '#shared/notes/index.ts'
+import { joinTexts } from '#shared/notes/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
 import { BlockerEditor } from './blocker-editor.tsx'
@@ -121,7 +122,10 @@ function TaskPanel({ info, isGone, onClose, onGoToSource }: TaskPanelProps) {
   const [globalFilter] = useSetting('tasks.globalFilter')
   const [isAsking, setAsking] = useState(false)
   const title = useDraft(info.title, (typed, read) => {
-    const text = renamedDescription(info, mergeTexts(read, typed, info.title), globalFilter.trim())
+    const joined = joinTexts(read, typed, info.title)
+    const text = renamedDescription(info, joined ?? typed, globalFilter.trim())
+    if (joined === null && text !== null)
+      uiController.showToast(`This task had just been renamed to "${info.title}"`, 'warning')
     return text !== null && change(info, { text })
   })
   const isShown = !isGone || title.value !== info.title

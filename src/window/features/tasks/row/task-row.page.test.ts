@@ -157,6 +157,18 @@ test('words that another program adds to a task stay when the user is just chang
   await expect.poll(linesNow).toEqual(['- [ ] Buy long rope today'])
 })
 
+test('a title that was replaced while another one was typed is not joined with it, but named', async () => {
+  const { linesNow, writeElsewhere } = await showTasks(['- [ ] Mend the bicycle'])
+  const { page } = bench
+  await rowOf(page, 'Mend the bicycle').click()
+  const title = page.getByRole('dialog').getByLabel('Title', { exact: true })
+  await title.fill('Mend the bicycle for Lena')
+  writeElsewhere('- [ ] Sell the car')
+  await rowOf(page, 'Sell the car').waitFor()
+  await title.press('Enter')
+  await expect.poll(linesNow).toEqual(['- [ ] Mend the bicycle for Lena'])
+})
+
 test('the typed title of a task that is gone from its note stays in its field until the panel is closed', async () => {
   const { writeElsewhere } = await showTasks(['- [ ] Buy rope', '- [ ] Sail'])
   const { page } = bench
