@@ -76,23 +76,9 @@ test('a jot and a task that were not stored are there again after the end of the
   await yorv.quit()
   await yorv.launch()
   await openScratchpad()
-  const jot = yorv.page.getByRole('textbox', { name: 'Scratchpad' })
-  expect(await jot.inputValue()).toBe('call Ann ')
-  // The next thought doesn't join them, unless the user wants it to.
+  // The next thought is not glued to them.
   await yorv.type('buy rope')
-  expect(await jot.inputValue()).toBe('buy rope')
+  expect(await yorv.page.getByRole('textbox', { name: 'Scratchpad' }).inputValue()).toBe('call Ann\nbuy rope')
   await yorv.press('Escape')
   expect(await (await taskField()).inputValue()).toBe('Half a task ')
-  for (const [keys, text] of [
-    [['End'], 'Half a task is done'],
-    [[], 'is done'],
-  ] as const) {
-    await yorv.press('Control+Shift+I')
-    await yorv.type('Half a task')
-    await yorv.press('Escape', 'Control+Shift+I', ...keys)
-    await yorv.type('is done')
-    const field = yorv.page.getByRole('textbox', { name: 'what needs doing?' })
-    expect(await field.inputValue()).toBe(text)
-    await yorv.press('Escape')
-  }
 })

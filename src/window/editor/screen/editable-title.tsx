@@ -180,6 +180,8 @@ export function EditableTitle(props: EditableTitleProps) {
             if (isDone) return void commit(edited)
             isCommitting.current = true
             void giveFirstName(path, path)
+            // The next letter may come before the field is gone.
+            write(false)
             stop(false)
             requestAnimationFrame(() => (isCommitting.current = false))
           }}

@@ -21,8 +21,7 @@ function JotField() {
   // The field gets the focus before the next key, which would otherwise go into the note.
   useLayoutEffect(() => {
     field.current?.focus()
-    // The next jot takes the place of one that was left half written, and doesn't join it.
-    field.current?.select()
+    field.current?.setSelectionRange(-1, -1)
   }, [])
   useLayoutEffect(() => {
     const box = field.current

@@ -1,3 +1,3 @@
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 
-export const unsavedJot = new UnsavedDraft(' ')
+export const unsavedJot = new UnsavedDraft()

@@ -5,6 +5,7 @@ import { settingsService } from '#core/settings/index.ts'
 import { tasksController, useTaskInfos, type ActionItem } from '#core/tasks/index.ts'
 import { isCovered } from '#core/ui/parts/capture-card.tsx'
 import { vaultController } from '#core/vault/index.ts'
+import { withSpaceAfter } from '#shared/search/unspaced-search.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
@@ -23,8 +24,12 @@ function focusField() {
   const field = document.querySelector<HTMLInputElement>('[data-task-input]')
   if (!field || isCovered()) return
   field.focus()
-  // The next task takes the place of what was left, and doesn't join it.
-  field.select()
+  field.setSelectionRange(-1, -1)
+  // The next thought begins behind what was left, and not glued to it.
+  const text = withSpaceAfter(field.value)
+  if (text === field.value) return
+  field.setRangeText(text, 0, field.value.length, 'end')
+  field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 function hide() {

@@ -8,11 +8,10 @@ export function useTaskFieldKey(): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       if (event.key !== 'n' || event.ctrlKey || event.metaKey || event.altKey || isWriting(event.target)) return
-      const field = document.querySelector<HTMLInputElement>('[data-task-input]')
+      const field = document.querySelector<HTMLElement>('[data-task-input]')
       if (!field) return
       event.preventDefault()
       field.focus()
-      field.select()
     }
     addEventListener('keydown', press)
     return () => removeEventListener('keydown', press)

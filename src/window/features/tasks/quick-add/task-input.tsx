@@ -94,11 +94,8 @@ export function TaskInput(props: TaskInputProps) {
   const [picker, setPicker] = useState<{ kind: 'priority' | 'date'; anchor: HTMLElement } | null>(null)
   const input = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (!autoFocus) return
-    input.current?.focus()
-    // The next task takes the place of one that was left half written, and doesn't join it.
-    if (!initialValue) input.current?.select()
-  }, [autoFocus, initialValue])
+    if (autoFocus) input.current?.focus()
+  }, [autoFocus])
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return
