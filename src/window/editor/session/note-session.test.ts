@@ -273,6 +273,24 @@ test.each<[string, base: string, typed: [number, string], written: string]>([
   expect([disk.text, others]).toEqual([mine, [written]])
 })
 
+test('if both change the same words, the other lines are joined all the same, and a copy holds the other text', async () => {
+  const { session, disk, edit, others, viewer, release } = open('top\na heron here\nb\nend\n')
+  edit(11, 11, 's')
+  const written = 'top!\na stork here\nend\nnew\n'
+  Object.assign(disk, { text: written, isOwn: false, hold: true })
+  const saving = session.save('manual')
+  // The first attempt finds the other text. During the second one, the user types on.
+  await vi.advanceTimersByTimeAsync(0)
+  disk.slow.splice(0).forEach((done) => done())
+  await vi.advanceTimersByTimeAsync(0)
+  edit(0, 0, 'The ')
+  release()
+  await saving
+  await session.save('manual')
+  const joined = 'The top!\na herons here\nend\nnew\n'
+  expect([disk.text, viewer.doc.toString(), session.text, others]).toEqual([joined, joined, joined, [written]])
+})
+
 test('whatever two write at the same time, no word gets lost and none comes back', async () => {
   let seed = 1
   const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count

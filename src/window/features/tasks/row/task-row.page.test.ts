@@ -157,7 +157,7 @@ test('words that another program adds to a task stay when the user is just chang
   await expect.poll(linesNow).toEqual(['- [ ] Buy long rope today'])
 })
 
-test('a title that was replaced while another one was typed is not joined with it, but named', async () => {
+test('a title that was replaced while another one was typed is not joined with it', async () => {
   const { linesNow, writeElsewhere } = await showTasks(['- [ ] Mend the bicycle'])
   const { page } = bench
   await rowOf(page, 'Mend the bicycle').click()
