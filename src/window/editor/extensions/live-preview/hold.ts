@@ -1,5 +1,5 @@
 import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state'
-import { ViewPlugin, type EditorView } from '@codemirror/view'
+import { ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
 
 export const setLivePreviewHold = StateEffect.define<boolean>()
 
@@ -19,6 +19,18 @@ export const releasesLivePreviewHold = (transactions: readonly Transaction[]) =>
   transactions.some((transaction) =>
     transaction.effects.some((effect) => effect.is(setLivePreviewHold) && !effect.value),
   )
+
+/**
+ * Moves a plugin's decorations along with an edit, without those that a line break has come into. The editor refuses to
+ * draw these, and would read the old text on the screen back as if the user had typed it.
+ */
+export function mapHeld(decorations: DecorationSet, { changes, state }: ViewUpdate): DecorationSet {
+  let mapped = decorations.map(changes)
+  changes.iterChangedRanges((_fromA, _toA, filterFrom, filterTo) => {
+    mapped = mapped.update({ filterFrom, filterTo, filter: (from, to) => to <= state.doc.lineAt(from).to })
+  })
+  return mapped
+}
 
 const releaseDelay = 50
 

@@ -18,7 +18,7 @@ export {
   hiddenRange,
   type RevealSide,
 } from './hidden-syntax.ts'
-export { isLivePreviewHeld, livePreviewHold, releasesLivePreviewHold, setLivePreviewHold } from './hold.ts'
+export { isLivePreviewHeld, livePreviewHold, mapHeld, releasesLivePreviewHold, setLivePreviewHold } from './hold.ts'
 export { keepLeftToRight, leftToRight } from './left-to-right.ts'
 export {
   isLineRangeRevealed,

@@ -4,7 +4,7 @@ import { documentParsed, parsedDocument, type TextRange } from '#editor/dialect/
 import { buildLivePreviewDecorations } from './build-decorations.ts'
 import { toggleCalloutFold } from '../callouts/callout-folds.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
-import { forceLivePreviewRefresh, isLivePreviewHeld, leftToRight, releasesLivePreviewHold } from './index.ts'
+import { forceLivePreviewRefresh, isLivePreviewHeld, leftToRight, mapHeld, releasesLivePreviewHold } from './index.ts'
 import { snapSelectionToRevealSides } from './snap-selection.ts'
 
 const isRefreshed = ({ transactions }: ViewUpdate) =>
@@ -55,10 +55,10 @@ class LivePreview {
   }
 
   update(update: ViewUpdate) {
-    const { view, state, docChanged, selectionSet, changes } = update
+    const { view, state, docChanged, selectionSet } = update
     if (isLivePreviewHeld(state)) {
       const { decorations, atomic } = this.shown
-      if (docChanged) this.shown = { decorations: decorations.map(changes), atomic: atomic.map(changes) }
+      if (docChanged) this.shown = { decorations: mapHeld(decorations, update), atomic: mapHeld(atomic, update) }
       return
     }
     const isReleased = releasesLivePreviewHold(update.transactions)

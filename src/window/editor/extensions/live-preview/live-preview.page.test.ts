@@ -209,6 +209,20 @@ test('a click beside an item puts the cursor into its words, also when it is rep
 })
 
 test.each([
+  ['> b', '>\n> x|b'],
+  ['> - b', '> -\n> - x|b'],
+  ['- [ ] b', '- [ ] \n- [ ] x|b'],
+])('Home and Enter write the same while the mouse button is still down: %j', async (line, left) => {
+  await bench.open(`a|\n\n${line}`, whole())
+  const { x, y, height } = (await bench.page.locator('.cm-line').last().boundingBox())!
+  await bench.page.mouse.move(x + 60, y + height / 2)
+  await bench.page.mouse.down()
+  await press('Home', 'Enter', 'x')
+  await bench.page.mouse.up()
+  expect(await bench.text()).toBe(`a\n\n${left}`)
+})
+
+test.each([
   ['i', 'a\nx|- b'],
   ['I', 'a\n- x|b'],
 ])('the commands of the vim layer count the marks as columns, but %s goes as far as it should', async (key, left) => {

@@ -10,7 +10,7 @@ import {
 } from '#shared/markdown/index.ts'
 import { TASK_DATE_VALUE } from '#shared/markdown/task-line.ts'
 import { todayDateString } from '#shared/paths/index.ts'
-import { isLivePreviewHeld, PlainWidget, releasesLivePreviewHold, TextWidget } from '../live-preview/index.ts'
+import { isLivePreviewHeld, mapHeld, PlainWidget, releasesLivePreviewHold, TextWidget } from '../live-preview/index.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
 import { canEditTasks } from './edit-task-line.ts'
@@ -224,7 +224,7 @@ const dueBadges = ViewPlugin.fromClass(
 
     update(update: ViewUpdate) {
       const { docChanged, viewportChanged, selectionSet, focusChanged, transactions } = update
-      if (isLivePreviewHeld(update.state)) this.decorations = this.decorations.map(update.changes)
+      if (isLivePreviewHeld(update.state)) this.decorations = mapHeld(this.decorations, update)
       else if (docChanged || viewportChanged || selectionSet || focusChanged || releasesLivePreviewHold(transactions)) {
         this.decorations = buildTaskMarkerDecorations(update.view)
       }
