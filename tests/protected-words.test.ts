@@ -248,6 +248,8 @@ test('the inbox has no words of a protected note, whether they were copied or ca
   await page.locator('.cm-content iframe').focus()
   await page.evaluate((copied) => window.appBridge!.clipboardWriteText(copied), `${words} Signed by a doctor`)
   await yorv.openNote('Diary', words)
+  // Otherwise the program may notice only after the next copy that the viewer is no longer in front.
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
   await yorv.until('the look at what was copied', async () => (await lookAtClipboard()) === '')
   await copyOther('Feed the rabbits of the neighbours')
 
