@@ -16,10 +16,6 @@ test('giving up the name of a new folder takes back an empty one, but never the 
   const field = page.getByRole('tree').getByRole('textbox', { name: 'Name' })
   await row('a').waitFor()
 
-  await page.getByRole('button', { name: 'New Folder' }).click()
-  await field.press('Escape')
-  await yorv.until('the empty folder to go', async () => (await inVault()).join() === 'a.md,b.md,c.md')
-
   await row('a').click({ modifiers: ['Control'] })
   await row('b').click({ modifiers: ['Shift'] })
   await row('b').click({ button: 'right' })
@@ -31,8 +27,14 @@ test('giving up the name of a new folder takes back an empty one, but never the 
     ['a.md', 'b.md'],
   ])
 
+  await page.getByRole('button', { name: 'New Folder' }).click()
+  await field.press('Escape')
+  await yorv.until('the empty folder to go', async () => (await inVault()).join() === 'New Folder,c.md')
+  const folders = page.getByRole('treeitem', { name: /^New Folder/ })
+  await folders.nth(1).waitFor({ state: 'detached' })
+
   // A deleted folder takes along what is selected in it.
-  await page.getByRole('treeitem', { name: /^New Folder/ }).click({ modifiers: ['Control'] })
+  await folders.click({ modifiers: ['Control'] })
   await row('a').click({ modifiers: ['Control'] })
   await yorv.chooseFor('a', 'Delete 2 Items')
   await page.getByRole('button', { name: 'Move to Trash' }).click()
