@@ -91,5 +91,6 @@ export async function openJournal(
     staging: createCaptureStaging(db),
     currentRun: undefined,
     postponed: [],
+    folderKeys: new Set(),
   }
 }
