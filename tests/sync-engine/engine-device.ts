@@ -156,6 +156,7 @@ export function devicePlatform(service: SyncService, data: DeviceData) {
       paths: async () => [],
       prepare: async () => {},
       cancel: async () => {},
+      folderMoved: async () => {},
       commit: async (id) => ({ id, source: '/', target: null }),
     }),
     newId: randomUUID,

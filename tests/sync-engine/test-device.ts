@@ -41,6 +41,7 @@ export async function testDevice() {
       paths: async () => [],
       prepare: async (change) => void prepared.set(change.id, change),
       cancel: async (id) => void prepared.delete(id),
+      folderMoved: async () => {},
       async commit(id) {
         effect()
         const change = prepared.get(id)!
