@@ -46,6 +46,7 @@ export function Tab(props: TabProps) {
       {!pinned && !field && onClose && (
         <IconButton
           className="shut"
+          data-repeats
           small
           icon={X}
           label="Close"
