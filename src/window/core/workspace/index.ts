@@ -11,7 +11,13 @@ export {
   type EditorPanelsStore,
   type OutlineHeading,
 } from './editor-panels-store.ts'
-export { registerEditorStateFields, restoreEditorState, saveEditorState } from './editor-states.ts'
+export {
+  CLOSED_TABS,
+  registerEditorStateFields,
+  restoreEditorState,
+  saveEditorState,
+  takeClosedState,
+} from './editor-states.ts'
 export { isUnlocked } from './is-unlocked.ts'
 export { navigationController } from './navigation-controller.ts'
 export { findNote } from './note-list.ts'
