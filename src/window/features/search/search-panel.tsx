@@ -1,6 +1,6 @@
 import { ListFilter, Search, SearchX, Tag, X } from 'lucide-react'
 import { useCallback, useDeferredValue, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { notesController, useTextAfter } from '#core/notes/index.ts'
+import { notesController } from '#core/notes/index.ts'
 import type { SidebarPanelProps } from '#core/registry/views.ts'
 import {
   activeSearchFilterCount,
@@ -170,7 +170,6 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
     [result],
   )
 
-  useTextAfter(true)
   useEffect(() => field.current?.select(), [asked])
 
   const focusField = () => field.current?.focus()

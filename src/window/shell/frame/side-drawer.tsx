@@ -1,5 +1,4 @@
 import { useEffect, useRef, type ReactNode } from 'react'
-import { useTextAfter } from '#core/notes/index.ts'
 import { activePath, appStore, uiStore } from '#core/workspace/index.ts'
 
 const close = () => uiStore.getState().setDrawer(null)
@@ -10,7 +9,6 @@ const close = () => uiStore.getState().setDrawer(null)
  */
 export function SideDrawer({ fromEnd, children }: { fromEnd?: boolean; children: ReactNode }) {
   const panel = useRef<HTMLDivElement>(null)
-  useTextAfter(true)
   useEffect(() => {
     if (!panel.current!.contains(document.activeElement)) panel.current!.focus()
     const press = ({ key, target }: KeyboardEvent) => {

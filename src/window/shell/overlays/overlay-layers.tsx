@@ -1,7 +1,6 @@
 import { type ComponentType } from 'react'
 import { closeOverlay, openOverlays, overlays, type OverlayId } from '#core/registry/overlays.ts'
 import { useBackHandler } from '#core/ui/index.ts'
-import { useTextAfter } from '#core/notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { ErrorBoundary } from '../parts/error-boundary.tsx'
 
@@ -18,7 +17,6 @@ type AnyOverlay = (typeof overlays.entries)[number]
 function OverlayLayer({ overlay }: { overlay: AnyOverlay }) {
   const given = openOverlays((state): object | undefined => state[overlay.id as OverlayId])
   const isOpen = given !== undefined
-  useTextAfter(isOpen)
   if (!isOpen && !overlay.isAlwaysOpen) return null
   const close = () => closeOverlay(overlay.id)
   // The types of `openOverlay` ensure that the properties fit the overlay.

@@ -5,7 +5,6 @@ import { activeTabIdOf, appStore, findTab, vaultTree, type PaneId } from '#core/
 import { IconButton, NameField, showMenu } from '#core/ui/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { fileActions } from '../file-actions.ts'
-import { useTextAfter } from '#core/notes/index.ts'
 import { renameNote } from '../note-actions.ts'
 import './page-head.css'
 
@@ -17,7 +16,6 @@ export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
   const backKeys = useKeysOf('shortcuts.goBack')
   const forwardKeys = useKeysOf('shortcuts.goForward')
   const rename = () => setNaming(true)
-  useTextAfter(naming)
 
   return (
     <div className="page-head">

@@ -2,7 +2,6 @@ import { FileQuestion } from 'lucide-react'
 import { memo, useMemo, type CSSProperties, type FocusEvent } from 'react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { fileViewFor, tabPages } from '#core/registry/views.ts'
-import { useTextAfter } from '#core/notes/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import {
   activeTabIdOf,
@@ -97,7 +96,6 @@ export function Panes() {
   const isSplit = appStore((state) => state.splitView.enabled) && !isNativeMobile()
   const orientation = appStore((state) => state.splitView.orientation)
   const divider = appStore((state) => state.splitView.dividerPosition)
-  useTextAfter(isSplit)
   return (
     <div className={`shell-panes ${isSplit ? orientation : ''}`} style={{ '--first': `${divider}%` } as CSSProperties}>
       <Pane paneId="primary" isSplit={isSplit} />

@@ -90,18 +90,6 @@ export function FileTree({ height }: { height?: number }) {
 
   useEffect(() => sidebarStore.setState(({ selected }) => ({ selected: selectShown(selected, lines) })), [lines])
 
-  const isRenaming = renaming !== null
-  useEffect(() => {
-    if (!isRenaming) return
-    return () => {
-      // With the field gone, no element has the focus.
-      if (document.activeElement !== document.body) return
-      const { leftText } = sidebarStore.getState()
-      const next = leftText?.isConnected ? leftText : document.querySelector<HTMLElement>('[data-file-tree]')
-      next?.focus({ preventScroll: true })
-    }
-  }, [isRenaming])
-
   const lineOf = (row: HTMLElement | null) => lines[Number(row?.id.slice('line-'.length) || -1)]
 
   function press(event: MouseEvent): void {

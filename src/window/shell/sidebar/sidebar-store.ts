@@ -27,8 +27,6 @@ export interface SidebarState {
   anchor: string | null
   /** The path of the entry that is being renamed. */
   renaming: string | null
-  /** The text in which the user was writing before. */
-  leftText: HTMLElement | null
   /** The entry being renamed is a new folder, which is removed if the user cancels. */
   isNewFolder: boolean
   /** The folder for which the icon dialog is open. */
@@ -52,7 +50,6 @@ const untouched: Omit<SidebarState, 'folderIcons'> = {
   selected: new Set(),
   anchor: null,
   renaming: null,
-  leftText: null,
   isNewFolder: false,
   iconFolder: null,
   actionsOf: null,
@@ -118,9 +115,7 @@ export function editName(path: string, isNewFolder = false): void {
   showSection('files')
   // The notes of a chosen tag would take the place of the tree.
   void tagsController.setActiveTag(null)
-  const { activeElement } = document
-  const leftText = activeElement instanceof HTMLElement && activeElement.closest('[data-pane]') ? activeElement : null
-  sidebarStore.setState({ isStructureOpen: true, renaming: path, leftText, reached: path, isNewFolder })
+  sidebarStore.setState({ isStructureOpen: true, renaming: path, reached: path, isNewFolder })
   holdKeysFor(untilFieldHasFocus())
 }
 

@@ -20,7 +20,6 @@ import { sidebarPanels } from '#core/registry/views.ts'
 import { AppLogo, Icon, IconButton, Keys } from '#core/ui/index.ts'
 import { settingsModal } from '#settings/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
-import { useTextAfter } from '#core/notes/index.ts'
 import { toggleSidebar } from '../actions.ts'
 import { showSection, useShell, type SidebarSection } from '../shell-store.ts'
 import { ThemeToggle } from './theme-toggle.tsx'
@@ -198,7 +197,6 @@ export function Sidebar(props: SidebarProps) {
   const vaultPath = appStore((state) => state.vaultPath)
   const section = useShell((state) => state.section)
   useFreshTags()
-  useTextAfter(!isCollapsed)
   useEffect(followTreeMenus, [])
   useEffect(
     () => () => {

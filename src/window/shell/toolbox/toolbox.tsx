@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'rea
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { IconButton, Row, Spinner } from '#core/ui/index.ts'
-import { useTextAfter } from '#core/notes/index.ts'
 import { Calculator } from './calculator.tsx'
 import { playPomodoroChime } from './chime.ts'
 import { PomodoroLauncher, PomodoroPanel } from './pomodoro-panel.tsx'
@@ -91,8 +90,6 @@ export function Toolbox({ open, onClose, anchor }: ToolboxProps) {
   const [active, setActive] = useState<'pomodoro' | 'calculator' | null>(null)
   const [timer, setTimer] = useTimer()
   const radio = useRadio()
-  useTextAfter(open)
-  useTextAfter(active !== null)
 
   useEffect(
     () =>
