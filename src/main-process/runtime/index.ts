@@ -1,1 +1,2 @@
 export { registerRuntimeBridge } from './channels.ts'
+export { moveNamedPaths } from './named-paths.ts'

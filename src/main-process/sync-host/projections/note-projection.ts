@@ -162,7 +162,7 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
 
 export async function dispatchNoteCommand(
   notes: Awaited<ReturnType<typeof openNoteProjection>>,
-  appRoot: string,
+  { appRoot, followFolder }: { appRoot: string; followFolder(from: string, to: string): Promise<unknown> },
   command: NoteProjectionCommand,
 ) {
   switch (command?.kind) {
@@ -174,6 +174,9 @@ export async function dispatchNoteCommand(
       return { change: await notes.commit(command.id), appRoot }
     case 'cancel':
       return notes.cancel(command.id)
+    case 'folder-moved':
+      await followFolder(appRoot + command.source, appRoot + command.target)
+      return
     default:
       throw new Error('invalid-note-projection-command')
   }
