@@ -97,6 +97,32 @@ describe('writing in cells', () => {
     expect(await text()).toBe(table)
   })
 
+  test('goes on where the user was who comes back from a dialog or another window', async () => {
+    await open(`x\n\n${table}\n\ny`)
+    await cell(1, 1).click()
+    await type('two ')
+    const { page } = bench
+    await page.evaluate(() => {
+      const before = document.activeElement as HTMLElement
+      const field = document.body.appendChild(document.createElement('input'))
+      field.focus()
+      before.focus()
+      field.remove()
+    })
+    await type('or ')
+    // This is what the browser reports when the user goes to another window and back.
+    await page.evaluate(() => {
+      for (const name of ['focusout', 'focusin'])
+        document.activeElement!.dispatchEvent(new FocusEvent(name, { bubbles: true }))
+    })
+    await type('three')
+    expect(await text()).toContain('| **1** | two or three |')
+    await press('Escape')
+    await cell(1, 1).click()
+    await type('4')
+    expect(await text()).toContain('| **1** | 4 |')
+  })
+
   test('adds an empty row right after a composed word', async () => {
     await open('| a |\n| - |\n|  |')
     await cell(1, 0).click()
