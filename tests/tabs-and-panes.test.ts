@@ -1,3 +1,5 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
@@ -153,4 +155,30 @@ test('Ctrl+\\ goes on in the other pane at the place where the user is writing',
   await yorv.press('Control+\\')
   await yorv.type(' five')
   await yorv.untilSaved('Beta.md', 'second four five\n')
+})
+
+test('who writes in a cell of a table goes on there when its note is renamed, and in the next note after Ctrl+Tab', async () => {
+  await yorv.write('Birds.md', 'x\n\n| bird | place |\n| --- | --- |\n| heron | lake |\n')
+  await yorv.openNote('Birds', 'heron', { inNewTab: true })
+  await yorv.page.getByRole('cell', { name: 'lake' }).click()
+  await yorv.type('river')
+  await yorv.until('the saved word', async () => (await yorv.read('Birds.md')).includes('river'))
+  await rename(join(yorv.vault, 'Birds.md'), join(yorv.vault, 'Herons.md'))
+  await tab('Herons').waitFor()
+  await yorv.type('side')
+  await yorv.untilSaved('Herons.md', 'x\n\n| bird | place |\n| --- | --- |\n| heron | riverside |\n')
+  await yorv.press('Control+Tab')
+  await yorv.type('next ')
+  await yorv.untilSaved('Alpha.md', 'next first\n')
+})
+
+test('quick clicks in the same place close as many tabs', async () => {
+  const { mouse } = yorv.page
+  const cross = await yorv.page.locator('.tab', { has: tab('Alpha') }).locator('.shut').boundingBox()
+  await mouse.move(cross!.x + cross!.width / 2, cross!.y + cross!.height / 2)
+  for (let click = 1; click <= 2; click++) {
+    await mouse.down({ clickCount: click })
+    await mouse.up({ clickCount: click })
+  }
+  await expect.poll(() => namesIn('.tab-bar')).toEqual(['Gamma'])
 })
