@@ -189,16 +189,26 @@ test('a folder that is not there yet is made and opened', async () => {
   expect(await readdir(folder)).toEqual([])
 })
 
-test('the release notes open once after an update', async () => {
-  yorv = await Driver.start({ settings: { 'advanced.lastSeenWhatsNew': '4.6.1-beta' } })
+test('the release notes open once after an update, when nobody is typing', async () => {
+  yorv = await Driver.start({
+    notes: { 'Plan.md': 'water' },
+    settings: { 'advanced.lastSeenWhatsNew': '4.6.1-beta' },
+  })
   const news = () => yorv.page.getByRole('dialog', { name: "What's New" })
+  await yorv.openNote('Plan', 'water')
+  // Longer than a pause, but without one.
+  for (const word of 'Running over stones and roots down to the old mill, cold and clear'.split(' ')) {
+    await yorv.type(`${word} `)
+    await yorv.page.waitForTimeout(300)
+  }
+  await yorv.untilSaved('Plan.md', 'Running over stones and roots down to the old mill, cold and clear water')
   await news().getByText(`v${version}`).waitFor()
   await news().getByRole('button', { name: 'Got it' }).click()
   await yorv.until('the stored version', async () => (await settings())['advanced.lastSeenWhatsNew'] === version)
   await yorv.quit()
   await yorv.launch()
   await yorv.page.locator('.window-frame').waitFor()
-  await yorv.page.waitForTimeout(1500)
+  await yorv.page.waitForTimeout(4000)
   expect(await news().count()).toBe(0)
 })
 

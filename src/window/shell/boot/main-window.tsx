@@ -17,6 +17,7 @@ import { OverlayLayers } from '../overlays/overlay-layers.tsx'
 import '../overlays/own-overlays.tsx'
 import { ToastHost } from '../overlays/toast-host.tsx'
 import { isWhatsNewDue } from '../overlays/whats-new/whats-new.ts'
+import { whenNobodyTypes } from '../overlays/when-nobody-types.ts'
 import { openDailyNote } from '../actions.ts'
 import { LoadingSplash } from './gates/loading-splash.tsx'
 import { VaultSetupScreen } from './gates/vault-setup-screen.tsx'
@@ -90,7 +91,8 @@ function useMainWindow(isWorkspace: boolean, isHydrating: boolean) {
     return uiStore.subscribe(takeSettingsRequest)
   }, [])
   useEffect(() => {
-    if (isReady && isWhatsNewDue(settingsService.get('advanced.lastSeenWhatsNew'))) openOverlay('whats-new')
+    if (isReady && isWhatsNewDue(settingsService.get('advanced.lastSeenWhatsNew')))
+      void whenNobodyTypes().then(() => openOverlay('whats-new'))
   }, [isReady])
 }
 

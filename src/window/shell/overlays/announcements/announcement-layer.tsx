@@ -1,17 +1,18 @@
 import { lazyComponent } from '#core/registry/lazy-component.ts'
-import { openOverlays } from '#core/registry/overlays.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { useBackHandler } from '#core/ui/index.ts'
+import { isWhatsNewDue } from '../whats-new/whats-new.ts'
 import { useAnnouncements } from './use-announcements.ts'
 
 const announcementModal = lazyComponent(() => import('./announcement-modal.tsx'))
 
-/** Shows announcements one after the other, but not while the release notes are open. */
+/** Shows announcements one after the other, once the release notes have been closed. */
 export function AnnouncementLayer() {
-  const isReadingNews = openOverlays((state) => state['whats-new'] !== undefined)
-  // The stored settings tell which announcements the user has dismissed.
-  const hasSettings = settingsStore((state) => state.isLoaded)
-  const { currentAnnouncement, handleDismissAnnouncement } = useAnnouncements(hasSettings && !isReadingNews)
+  // The stored settings tell which announcements the user has dismissed, and which release notes.
+  const mayShow = settingsStore(
+    ({ isLoaded, settings }) => isLoaded && !isWhatsNewDue(settings['advanced.lastSeenWhatsNew']),
+  )
+  const { currentAnnouncement, handleDismissAnnouncement } = useAnnouncements(mayShow)
   useBackHandler(currentAnnouncement !== null, handleDismissAnnouncement)
   return (
     currentAnnouncement && (
