@@ -7,6 +7,12 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
+function boardWith(text: string): string {
+  const tasks = [{ id: text, text, column: 0, order: 0 }]
+  const data = { version: 1, name: 'Refit', columns: ['To Do', 'Doing', 'Done'], tasks }
+  return `---\nkanban: true\n---\n\n\`\`\`yorv-kanban\n${JSON.stringify(data)}\n\`\`\`\n`
+}
+
 test('a new board keeps quick changes and foreign text over a restart; a damaged one is left alone', async () => {
   const broken = '# Old\n\n```yorv-kanban\n{ "version": 1,\n```\nMy notes\n'
   yorv = await Driver.start({ notes: { 'Plan.md': 'Mine', '_kanban/Old.md': broken } })
@@ -51,10 +57,7 @@ test('a new board keeps quick changes and foreign text over a restart; a damaged
 })
 
 test('a board that is opened from the search takes the keys at its first card, and its text is never drawn', async () => {
-  const task = (text: string) => ({ id: text, text, column: 0, order: 0 })
-  const data = { version: 1, name: 'Refit', columns: ['To Do', 'Doing', 'Done'], tasks: [task('Lamps')] }
-  const board = `---\nkanban: true\n---\n\n\`\`\`yorv-kanban\n${JSON.stringify(data)}\n\`\`\`\n`
-  yorv = await Driver.start({ notes: { 'Plan.md': 'Mine', '_kanban/Refit.md': board } })
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Mine', '_kanban/Refit.md': boardWith('Lamps') } })
   await yorv.openNote('Plan', 'Mine')
   await yorv.press('Control+o')
   await yorv.type('Refit')
@@ -101,4 +104,18 @@ test("a note's checklist is worked as three columns", async () => {
   await page.locator('[data-lane="todo"]').getByText('1', { exact: true }).waitFor()
   await page.mouse.up()
   await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
+})
+
+test('after a reference on a board, the next note is written in where its cursor is', async () => {
+  const log = 'one\ntwo\nthree\nfour\nfive\nsix\nseven\neight\n'
+  yorv = await Driver.start({
+    notes: { 'Plan.md': 'Mine', 'Log.md': log, '_kanban/Refit.md': boardWith('See [[Plan]]') },
+  })
+  await yorv.openNote('Plan', 'Mine')
+  await yorv.runCommand('Toggle Backlinks Panel')
+  await yorv.page.getByRole('tabpanel').getByRole('button', { name: /Refit/ }).click()
+  await yorv.page.locator('[data-card]', { hasText: 'See' }).waitFor()
+  await yorv.openNote('Log', 'eight')
+  await yorv.type('zero ')
+  await yorv.untilSaved('Log.md', `zero ${log}`)
 })
