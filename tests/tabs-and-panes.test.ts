@@ -161,7 +161,19 @@ test('who writes in a cell of a table goes on there when its note is renamed, an
   await yorv.write('Birds.md', 'x\n\n| bird | place |\n| --- | --- |\n| heron | lake |\n')
   await yorv.openNote('Birds', 'heron', { inNewTab: true })
   await yorv.page.getByRole('cell', { name: 'lake' }).click()
-  await yorv.type('river')
+  await yorv.type('riv')
+  for (const [keys, field] of [
+    ['Control+.', 'Scratchpad'],
+    ['Control+p', 'Command palette'],
+    ['Control+o', 'Search Notes'],
+  ] as const) {
+    await yorv.press(keys)
+    const opened = yorv.page.getByLabel(field, { exact: true }).and(yorv.page.locator(':focus'))
+    await opened.waitFor()
+    await yorv.press('Escape')
+    await yorv.page.locator('td:focus').waitFor()
+  }
+  await yorv.type('er')
   await yorv.until('the saved word', async () => (await yorv.read('Birds.md')).includes('river'))
   await rename(join(yorv.vault, 'Birds.md'), join(yorv.vault, 'Herons.md'))
   await tab('Herons').waitFor()
@@ -174,7 +186,10 @@ test('who writes in a cell of a table goes on there when its note is renamed, an
 
 test('quick clicks in the same place close as many tabs', async () => {
   const { mouse } = yorv.page
-  const cross = await yorv.page.locator('.tab', { has: tab('Alpha') }).locator('.shut').boundingBox()
+  const cross = await yorv.page
+    .locator('.tab', { has: tab('Alpha') })
+    .locator('.shut')
+    .boundingBox()
   await mouse.move(cross!.x + cross!.width / 2, cross!.y + cross!.height / 2)
   for (let click = 1; click <= 2; click++) {
     await mouse.down({ clickCount: click })

@@ -225,7 +225,9 @@ test('typing goes on in its cell when another program changes the table', async 
   )
   await write(['| b | c |', '| b |'])
   await type('!')
-  expect(await text()).toContain('| 0 | Large sink with two steel bowls and a rim! | 2 |')
+  await write(['| n |', '---\nroom: bath\n---\n\n| n |'])
+  await type('?')
+  expect(await text()).toContain('| 0 | Large sink with two steel bowls and a rim!? | 2 |')
 })
 
 test('a word that an input method composes stays in its cell when another program adds a column', async () => {
