@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import type { VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
 import { createGetAIConfig, forwardAITelemetry } from '../../ai/configuration/index.ts'
 import { createCloudTranscription } from '../../ai/operations/index.ts'
@@ -154,7 +153,7 @@ export function registerVoiceHandlers(given: Given): void {
       if (isProtected(recording.note_path))
         return { success: false, error: 'Protected notes are never sent to an AI service.' }
       assertInsideVault(recording.file_path)
-      const bytes = await readFile(recording.file_path).catch((error) => {
+      const bytes = await given.files.readFileBytes(recording.file_path).catch((error) => {
         throw new Error('Could not read audio file from disk.', { cause: error })
       })
       return { success: true, text: await transcribeInCloud({ ...job, bytes, mimeType: recording.mime_type }) }
@@ -189,7 +188,7 @@ export function registerVoiceHandlers(given: Given): void {
   handleChecked(channels, 'voice-read-audio-bytes', nonEmptyText('audioFilePath'), (_page, path) => {
     return answering('[Voice] Error reading audio bytes', async () => {
       assertInsideVault(path)
-      return { success: true, bytes: new Uint8Array(await readFile(path)) }
+      return { success: true, bytes: new Uint8Array(await given.files.readFileBytes(path)) }
     })
   })
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { appendFile, readdir, readFile } from 'node:fs/promises'
+import { appendFile, readdir } from 'node:fs/promises'
 import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
 import type { Page } from '../../channels/index.ts'
 import type { FileApi } from '../../vault/files/index.ts'
@@ -9,7 +9,7 @@ const SOUND = '.sound'
 const ABOUT = '.recording'
 
 interface Given {
-  files: Pick<FileApi, 'mkdir' | 'writeFile' | 'deleteFile'>
+  files: Pick<FileApi, 'mkdir' | 'readFile' | 'readFileBytes' | 'writeFile' | 'deleteFile'>
   /** Null without a vault. */
   folder(): string | null
 }
@@ -49,8 +49,8 @@ export function createUnfinishedRecordings({ files, folder }: Given) {
         const id = name.slice(0, -ABOUT.length)
         if (!name.endsWith(ABOUT) || recorders.get(id)?.alive) continue
         try {
-          const about = JSON.parse(await readFile(`${place}/${name}`, 'utf8'))
-          const audioBytes = await readFile(`${place}/${id}${SOUND}`)
+          const about = JSON.parse(await files.readFile(`${place}/${name}`))
+          const audioBytes = await files.readFileBytes(`${place}/${id}${SOUND}`)
           found.push(voiceRecordingPieceSchema.parse({ ...about, recordingId: id, audioBytes }))
         } catch (error) {
           console.error('[Voice] Could not read an interrupted recording:', name, error)

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
@@ -70,4 +70,23 @@ test('a save that was interrupted after its note goes on with that note', async 
   expect(await notes.recover()).toBe(1)
   expect([readdirSync(noteAt('')), readFileSync(noteAt(name), 'utf8')]).toEqual([[name], text])
   expect(index.getAudioRecordingsForNote(noteAt(name))).toHaveLength(1)
+})
+
+test('a memo that was interrupted in a folder outside the vault comes back within it', async () => {
+  const outside = tempFolder()
+  const notes = createNotes()
+  vi.spyOn(index, 'getNote').mockImplementationOnce(() => {
+    throw new Error('interrupted')
+  })
+  await expect(notes.save(recording)).rejects.toThrow('interrupted')
+  const [name = ''] = readdirSync(noteAt(''))
+  rmSync(noteAt(''), { recursive: true })
+  // Somebody else may have made this vault, with a link to where the system looks for programs.
+  symlinkSync(outside, noteAt(''))
+  expect(await notes.recover()).toBe(1)
+  expect(readdirSync(outside)).toEqual([])
+  expect(index.getAudioRecordingsForNote(join(vault, name))).toHaveLength(1)
+  // A folder that the user has linked gets new memos.
+  await notes.save({ ...recording, recordedAt: recording.recordedAt + 1000 })
+  expect(readdirSync(outside)).toEqual(['2026-03-01 093001 voice.md'])
 })

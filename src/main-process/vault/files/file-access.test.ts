@@ -15,7 +15,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { FileWorkSession } from '#shared/files/index.ts'
@@ -95,6 +95,15 @@ describe('saving', () => {
     expect(readdirSync(at('vault')).filter((name) => name.startsWith('.'))).toEqual([])
   })
 
+  test('nothing is written to where a link leads nowhere yet, but new files go to a linked folder', async () => {
+    const dead = at('vault', 'dangling')
+    for (const writing of [files.writeFile(dead, 'x'), files.copyFile(at('vault', 'a.md'), dead)])
+      await expect(writing).rejects.toThrow(`This link leads nowhere: ${dead}`)
+    expect(readdirSync(at('vault')).sort()).toEqual(['Folder', 'a.md', 'dangling', 'link.md', 'way-out'])
+    await files.writeFile(at('vault', 'way-out', 'new.md'), 'new')
+    expect(readFileSync(at('outside', 'new.md'), 'utf8')).toBe('new')
+  })
+
   test('a process killed while it saves leaves the old or the new text', { timeout: 60_000 }, async () => {
     const note = at('vault', 'a.md')
     const whole = (letter: string) => letter.repeat(400_000)
@@ -139,6 +148,15 @@ describe('the plain file system', () => {
     ])
     expect(await files.exists(at('vault', 'dangling'))).toBe(false)
     expect(await files.isSameFile(at('vault', 'a.md'), at('vault', 'link.md'))).toBe(false)
+  })
+
+  test('reads files of the system, but none without an end', async () => {
+    expect(await files.readFile('/proc/self/comm')).toMatch(/\S\n$/)
+    for (const endless of ['/dev/zero', '/proc/self/pagemap']) {
+      const link = at('vault', basename(endless))
+      symlinkSync(endless, link)
+      await expect(files.readFile(link)).rejects.toThrow(`Not a regular file: ${link}`)
+    }
   })
 
   test('deletes a link to a folder and not the folder', async () => {

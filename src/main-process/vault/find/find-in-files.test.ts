@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -107,10 +107,11 @@ test('finds text in every encoding', async () => {
   expect((await find({ query: 'n-M', caseSensitive: true, filePaths })).totalFiles).toBe(1)
 })
 
-test('finds the right notes among many, short and long, and passes over a pipe', async () => {
-  const pipe = join(base, 'vault', 'pipe.md')
+test('finds the right notes among many, short and long, and passes over pipes and devices', async () => {
+  const [pipe, device] = [join(base, 'vault', 'pipe.md'), join(base, 'vault', 'device.md')]
   execFileSync('mkfifo', [pipe])
-  const filePaths = [pipe]
+  symlinkSync('/dev/zero', device)
+  const filePaths = [pipe, device]
   const expected: string[] = []
   for (const [at, length] of [0, 5, 70_000, 3, 300_000, 0, 262_144, 9, 190_000, 2].entries()) {
     // The word begins at the end of one note and goes on in the next, which is no match.

@@ -73,7 +73,7 @@ async function readHeld(path: string): Promise<NoteText | null> {
 
 /**
  * Other programs take no locks. If one of them creates the file just before the write, it stays, and this throws
- * EEXIST. A link that leads nowhere gets its file where it leads, as in any editor.
+ * EEXIST. If there is a link that leads nowhere, the error says so.
  */
 async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
   const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
