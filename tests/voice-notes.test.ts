@@ -20,7 +20,7 @@ const service = createServer((request, response) => {
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => void service.listen(0, '127.0.0.1', resolve))
-  vi.stubEnv('OPENAI_BASE_URL', `http://127.0.0.1:${(service.address() as AddressInfo).port}`)
+  vi.stubEnv('YORV_OPENAI_BASE_URL', `http://127.0.0.1:${(service.address() as AddressInfo).port}`)
   const folder = tempFolder()
   const browser = join(folder, 'browser')
   const heard = join(folder, 'heard.wav')

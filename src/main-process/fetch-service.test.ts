@@ -29,7 +29,8 @@ beforeAll(async () => {
     serviceHeard(request.url)
     response.writeHead(307, { location: stranger }).end()
   })
-  for (const name of ['OPENAI_BASE_URL', 'ANTHROPIC_BASE_URL', 'GOOGLE_GEMINI_BASE_URL']) vi.stubEnv(name, service)
+  for (const name of ['YORV_OPENAI_BASE_URL', 'YORV_ANTHROPIC_BASE_URL', 'YORV_GEMINI_BASE_URL'])
+    vi.stubEnv(name, service)
 })
 beforeEach(() => {
   vi.clearAllMocks()

@@ -49,9 +49,9 @@ export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
     /** The server from which models for this computer are downloaded. */
     modelHub: given('YORV_MODEL_HUB_URL') ?? 'https://huggingface.co',
 
-    /** The vendors' own client libraries read the same variables. */
-    openAI: given('OPENAI_BASE_URL') ?? 'https://api.openai.com/v1',
-    gemini: given('GOOGLE_GEMINI_BASE_URL') ?? 'https://generativelanguage.googleapis.com',
+    openAI: given('YORV_OPENAI_BASE_URL') ?? 'https://api.openai.com/v1',
+    anthropic: given('YORV_ANTHROPIC_BASE_URL') ?? 'https://api.anthropic.com',
+    gemini: given('YORV_GEMINI_BASE_URL') ?? 'https://generativelanguage.googleapis.com',
 
     google: {
       clientId: given('YORV_GOOGLE_CLIENT_ID'),

@@ -342,7 +342,7 @@ test('a local model gets the pieces that fit best, also from the middle of a lon
 test('a service that is down is left alone for half a minute', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  vi.stubEnv('OPENAI_BASE_URL', `${mock.url}/v1`)
+  vi.stubEnv('YORV_OPENAI_BASE_URL', `${mock.url}/v1`)
   config = { ...config, provider: 'openai', apiKey: 'secret', model: 'gpt-4o' }
   save('Beans.md', 'beans')
   mock.onMessage(/beans/, { error: { message: 'Down' }, status: 503 })

@@ -1,6 +1,7 @@
 import type Anthropic from '@anthropic-ai/sdk'
-import { fetchService } from '../../fetch-service.ts'
+import { serviceAddresses } from '../../service-addresses.ts'
 import { describeErrorClasses, toAnswerEnd, type CutReason } from './ai-error.ts'
+import { fetchWithOnly } from './fetch-with-only.ts'
 import { fromVendorToolName, toVendorToolName } from './tool-names.ts'
 import type { AIConfig, AnswerEnd, ChatTurn, ProviderAdapter } from './types.ts'
 
@@ -10,7 +11,13 @@ const MAX_OUTPUT_TOKENS = 16_000
 async function createClient({ apiKey }: AIConfig): Promise<Anthropic> {
   const { default: Client, APIConnectionError, UnprocessableEntityError } = await import('@anthropic-ai/sdk')
   describeErrorClasses({ network: [APIConnectionError], parse: [UnprocessableEntityError] })
-  return new Client({ apiKey, maxRetries: 0, fetch: fetchService })
+  return new Client({
+    apiKey,
+    baseURL: serviceAddresses().anthropic,
+    maxRetries: 0,
+    logLevel: 'warn',
+    fetch: fetchWithOnly({ 'x-api-key': apiKey }),
+  })
 }
 
 const request = ({ model }: AIConfig, system: string, turns: ChatTurn[]) => ({

@@ -1,13 +1,18 @@
 import type { GenerateContentParameters, GenerateContentResponse, GoogleGenAI, Schema } from '@google/genai'
-import { fetchService } from '../../fetch-service.ts'
+import { serviceAddresses } from '../../service-addresses.ts'
 import { toAnswerEnd, type CutReason } from './ai-error.ts'
+import { fetchWithOnly } from './fetch-with-only.ts'
 import { hasInputs } from './tool-names.ts'
 import type { AIConfig, AIToolDefinition, AnswerEnd, ChatTurn, ProviderAdapter } from './types.ts'
 
 async function createClient({ apiKey }: AIConfig): Promise<GoogleGenAI> {
   const { GoogleGenAI: Client } = await import('@google/genai')
-  // A variable of the environment could send the user's notes to another service.
-  return new Client({ apiKey, vertexai: false, httpOptions: { fetch: fetchService } })
+  return new Client({
+    apiKey,
+    // Otherwise a variable of the environment decides.
+    vertexai: false,
+    httpOptions: { baseUrl: serviceAddresses().gemini, fetch: fetchWithOnly({ 'x-goog-api-key': apiKey }) },
+  })
 }
 
 const contents = (turns: ChatTurn[]) =>

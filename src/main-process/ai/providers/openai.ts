@@ -1,13 +1,20 @@
 import type OpenAI from 'openai'
-import { fetchService } from '../../fetch-service.ts'
+import { serviceAddresses } from '../../service-addresses.ts'
 import { describeErrorClasses, toAnswerEnd, type CutReason } from './ai-error.ts'
+import { fetchWithOnly } from './fetch-with-only.ts'
 import { fromVendorToolName, hasInputs, toVendorToolName } from './tool-names.ts'
 import type { AIConfig, AnswerEnd, ChatTurn, ProviderAdapter } from './types.ts'
 
 async function createClient({ apiKey }: AIConfig): Promise<OpenAI> {
   const { default: Client, APIConnectionError, UnprocessableEntityError } = await import('openai')
   describeErrorClasses({ network: [APIConnectionError], parse: [UnprocessableEntityError] })
-  return new Client({ apiKey, maxRetries: 0, fetch: fetchService })
+  return new Client({
+    apiKey,
+    baseURL: serviceAddresses().openAI,
+    maxRetries: 0,
+    logLevel: 'warn',
+    fetch: fetchWithOnly({ authorization: `Bearer ${apiKey}` }),
+  })
 }
 
 const messages = (systemPrompt: string, turns: ChatTurn[]) => [

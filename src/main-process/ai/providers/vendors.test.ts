@@ -17,14 +17,12 @@ import {
 const mock = new LLMock({ port: 0 })
 const fetched = vi.spyOn(globalThis, 'fetch')
 
-beforeAll(async () => {
-  await mock.start()
-  vi.stubEnv('OPENAI_BASE_URL', `${mock.url}/v1`)
-  vi.stubEnv('ANTHROPIC_BASE_URL', mock.url)
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', mock.url)
-})
+beforeAll(() => mock.start())
 afterAll(() => mock.stop())
 beforeEach(() => {
+  vi.stubEnv('YORV_OPENAI_BASE_URL', `${mock.url}/v1`)
+  vi.stubEnv('YORV_ANTHROPIC_BASE_URL', mock.url)
+  vi.stubEnv('YORV_GEMINI_BASE_URL', mock.url)
   mock.reset()
   fetched.mockClear()
 })
@@ -134,6 +132,30 @@ test.each(providers)('failures of %s get their type, and are not repeated by its
   expect(types).toEqual(['auth', 'rate_limit', 'network', 'network'])
   expect(mock.getRequests()).toHaveLength(4)
 })
+
+test.each<[AIProvider, string, Record<string, string>]>([
+  ['openai', 'https://api.openai.com/v1/', { authorization: 'Bearer secret' }],
+  ['anthropic', 'https://api.anthropic.com/v1/', { 'x-api-key': 'secret', 'anthropic-version': expect.any(String) }],
+  ['gemini', 'https://generativelanguage.googleapis.com/v1beta/', { 'x-goog-api-key': 'secret' }],
+])(
+  '%s gets its requests at its own address, with nothing that was set for other tools',
+  async (provider, address, headers) => {
+    vi.unstubAllEnvs()
+    for (const tool of ['OPENAI', 'ANTHROPIC', 'GOOGLE_GEMINI']) {
+      vi.stubEnv(`${tool}_BASE_URL`, 'https://proxy.invalid')
+      vi.stubEnv(`${tool}_CUSTOM_HEADERS`, 'Authorization: Bearer other\nX-Api-Key: other\nX-Team: other')
+    }
+    vi.stubEnv('OPENAI_ORG_ID', 'other')
+    fetched.mockResolvedValueOnce(new Response('', { status: 400 }))
+    await byokChatCompletion(configFor(provider), '', ask('Hm')).catch(() => {})
+    const [url, request] = fetched.mock.lastCall!
+    expect(String(url).startsWith(address)).toBe(true)
+    expect(Object.fromEntries(new Headers(request!.headers))).toEqual({
+      'content-type': 'application/json',
+      ...headers,
+    })
+  },
+)
 
 test('Gemini tells of an answer that was blocked', async () => {
   const blocked = [
