@@ -37,8 +37,6 @@ export function serviceAddresses(environment: NodeJS.ProcessEnv = process.env) {
   })
 
   return {
-    /** Names the makers to public services. */
-    website: given('WEBSITE_URL'),
     /** The makers' own. Without an address, which is the normal case, nothing is sent and nothing is asked. */
     crashReports: given('YORV_CRASH_REPORTS_URL'),
     telemetry: given('YORV_TELEMETRY_URL'),

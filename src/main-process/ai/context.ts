@@ -1,11 +1,12 @@
 import type { Desktop } from '#desktop'
-import type { ChannelRegistry } from '../channels/index.ts'
+import type { ChannelRegistry, Pages } from '../channels/index.ts'
 import type { IndexDatabase } from '../database/index.ts'
 import type { Indexing } from '../indexing/index.ts'
 import type { GetSetting } from '../settings/index.ts'
 
 export interface Context {
   channels: ChannelRegistry
+  pages: Pages
   desktop: Desktop
   getSetting: GetSetting
   dataFolder: string

@@ -28,7 +28,7 @@ interface Given {
 
 /** Looks films, books and podcasts up in public catalogues, and fetches their covers. */
 export function registerCollectionsIpc({ channels, getVaultPath }: Given): void {
-  const { catalogues, website } = serviceAddresses()
+  const { catalogues } = serviceAddresses()
   const { isLookupHostAllowed, isCoverHostAllowed } = createHostRules(catalogues)
   const files = wrapWithPathLocks(createLocalFileSystem())
 
@@ -36,7 +36,7 @@ export function registerCollectionsIpc({ channels, getVaultPath }: Given): void 
   handleChecked(channels, 'collections-lookup', lookupCheck, async (_page, { provider, query }) => {
     try {
       const url = catalogueSearchUrl(catalogues, provider, query)
-      const answer = await guardedFetch(url, isLookupHostAllowed, website)
+      const answer = await guardedFetch(url, isLookupHostAllowed)
       if (answer.ok) return { results: mapCatalogueResults(provider, await answer.json(), catalogues.bookCovers) }
       await answer.body?.cancel()
       return { results: [], error: `Search failed (${answer.status})` }
@@ -52,7 +52,7 @@ export function registerCollectionsIpc({ channels, getVaultPath }: Given): void 
     const isCover = COVER_EXTENSIONS.includes(extname(path).toLowerCase())
     if (!vault || !isCover || !isPathInside(path, vault) || !isCoverHostAllowed(new URL(url))) return INVALID
     try {
-      const cover = await readCover(await guardedFetch(url, isCoverHostAllowed, website))
+      const cover = await readCover(await guardedFetch(url, isCoverHostAllowed))
       if (!cover) return UNAVAILABLE
       await files.writeFileBytes(path, cover)
       return { success: true }

@@ -1,3 +1,4 @@
+import { PRODUCT_LINKS } from '#shared/product-links.ts'
 import { fetchService } from '../fetch-service.ts'
 import type { ServiceAddresses } from '../service-addresses.ts'
 
@@ -25,10 +26,11 @@ export function createHostRules(catalogues: ServiceAddresses['catalogues']) {
 }
 
 /** The final answer. Every redirect must pass the rule like the first address. */
-export async function guardedFetch(address: string, isAllowed: HostRule, website?: string): Promise<Response> {
+export async function guardedFetch(address: string, isAllowed: HostRule): Promise<Response> {
   const slow = new AbortController()
   const timer = setTimeout(() => slow.abort(new Error('Timed out')), CATALOGUE_TIMEOUT_MS)
   const signal = AbortSignal.any([slow.signal, AbortSignal.timeout(BODY_TIMEOUT_MS)])
+  const { website } = PRODUCT_LINKS
   const headers = {
     Accept: 'application/json, image/*',
     'User-Agent': website ? `Yorv (${website})` : 'Yorv',

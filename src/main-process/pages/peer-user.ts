@@ -26,3 +26,21 @@ export async function peerUser({ remoteAddress = '', remotePort, localPort }: So
   }
   return null
 }
+
+/** The ports of a connection's two ends, its state, and the user and the number of its socket. */
+const ROW = /:(\w{4}) \w+:(\w{4}) (\w\w) \S+ \S+ \S+ +(\d+) +\d+ +(\d+)/g
+
+/**
+ * Returns the users of this machine whose programs may read what is sent through a connection that we have opened. There
+ * are none if it leads to another machine.
+ */
+export async function listeningUsers({ remotePort, localPort }: Socket): Promise<number[]> {
+  const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((list) => readFile(list, 'latin1').catch(() => ''))
+  const rows = (await Promise.all(lists)).flatMap((list) => [...list.matchAll(ROW)])
+  const [theirs, ours] = [hexPort(remotePort), hexPort(localPort)]
+  const ends = rows.filter(([, port, peer]) => port === theirs && peer === ours)
+  // Until a program has accepted the connection, its end has no socket, and seems to belong to root.
+  const isAccepted = ends.every(([, , , , , socket]) => socket !== '0')
+  const holders = isAccepted ? ends : rows.filter(([, port, , state]) => port === theirs && state === '0A')
+  return holders.map(([, , , , user]) => Number(user))
+}

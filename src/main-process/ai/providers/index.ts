@@ -13,6 +13,7 @@ export { createAIChatClient } from './chat-client.ts'
 export { assertBreakerAllows, breakerKey, recordBreakerFailure, recordBreakerSuccess } from './circuit-breaker.ts'
 export { endWhenSilent } from './end-when-silent.ts'
 export { parseModelJson } from './model-json.ts'
+export { askAboutOtherUsers } from './other-users.ts'
 export {
   estimateTokens,
   isLocalModel,

@@ -2,6 +2,7 @@ import { request as requestHttp, type IncomingMessage } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { ReadableStream as NodeStream } from 'node:stream/web'
 import { limitResponse } from '#shared/limit-response.ts'
+import { refuseOtherUsers } from './other-users.ts'
 
 /** Finds out that the server's machine is gone, where no answer could ever come. */
 const KEEP_ALIVE = 30_000
@@ -12,7 +13,7 @@ const KEEP_ALIVE = 30_000
  */
 export const postPatiently = (url: string, body: object, signal?: AbortSignal): Promise<Response> =>
   new Promise((resolve, reject) => {
-    const send = url.startsWith('https:') ? requestHttps : requestHttp
+    const [send, connected] = url.startsWith('https:') ? [requestHttps, 'secureConnect'] : [requestHttp, 'connect']
     const headers = { 'Content-Type': 'application/json' }
     const request = send(url, { method: 'POST', headers, agent: false, signal })
     request.setSocketKeepAlive(true, KEEP_ALIVE)
@@ -23,5 +24,12 @@ export const postPatiently = (url: string, body: object, signal?: AbortSignal): 
       message.on('error', () => {})
       resolve(limitResponse(new Response(NodeStream.from(message) as ReadableStream, { status: message.statusCode })))
     })
-    request.end(JSON.stringify(body))
+    request.on('socket', (socket) => {
+      socket.once(connected, () => {
+        refuseOtherUsers(socket).then(
+          () => request.end(JSON.stringify(body)),
+          (error) => request.destroy(error),
+        )
+      })
+    })
   })

@@ -1,8 +1,9 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
+  askAboutOtherUsers,
   byokChatCompletion,
   byokChatStream,
   createAIChatClient,
@@ -131,4 +132,22 @@ test('a request that is ended leaves the server free, and is no failure', async 
     expect(await outcome).toEqual(new CutAnswerError('ended'))
     await expect.poll(() => closed.mock.calls.length).toBe(time + 1)
   }
+})
+
+test('another user who listens in place of the server gets nothing unless our user agrees', async () => {
+  answer = (response) => response.end(`${piece('Yes')}${LAST}`)
+  const may = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  askAboutOtherUsers(may)
+  // From now on, this process accepts connections as another user than the one for whom it runs.
+  const ourUser = process.getuid!()
+  const otherUser = ourUser || 4242
+  vi.spyOn(process, 'getuid').mockReturnValue(otherUser + 1)
+  process.seteuid!(otherUser)
+  onTestFinished(() => process.seteuid!(ourUser))
+
+  expect(await ask()).toEqual({ text: '', end: expect.stringContaining('so nothing was sent') })
+  expect(bodies).toEqual([])
+  expect(await ask()).toMatchObject({ text: 'Yes' })
+  expect(await ask()).toMatchObject({ text: 'Yes' })
+  expect(may).toHaveBeenCalledTimes(2)
 })

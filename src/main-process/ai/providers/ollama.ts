@@ -73,7 +73,7 @@ async function send(
   const text = messages.map(({ content }) => content).join('\n')
   const body = { model, messages, stream: true, ...more, ...contextFor(text, more.format === 'json') }
   const response = await postPatiently(`${addressOf(ollamaUrl)}/api/chat`, body, signal).catch((cause: unknown) => {
-    throw new OllamaError(UNREACHABLE, { cause })
+    throw cause instanceof OllamaError ? cause : new OllamaError(UNREACHABLE, { cause })
   })
   if (!response.ok || !response.body) throw await readRefusal(response)
   return response.body

@@ -139,9 +139,9 @@ test.each<[string, ClientOptions | undefined]>([
 })
 
 /** Sends headers that `fetch` would not. */
-const statusOf = (path: string, headers: Record<string, string>) =>
+const statusOf = (path: string, headers: Record<string, string>, localAddress?: string) =>
   new Promise<number | undefined>((resolve, reject) =>
-    request({ port: port, path, method: 'POST', headers, agent: false }, (response) => {
+    request({ port: port, path, method: 'POST', headers, localAddress, agent: false }, (response) => {
       response.resume()
       resolve(response.statusCode)
     })
@@ -161,6 +161,9 @@ test('nobody gets in without the token, from another host or from a web page', a
   expect(await statusOf('/mcp', { ...json, host: 'evil.example' })).toBe(403)
   expect(await statusOf('/mcp', { ...json, origin: 'http://evil.example' })).toBe(403)
   expect(await statusOf('/mcp?x=1', json)).toBe(400)
+  // The token may have been given to another user who listened at the port before. From another address of this
+  // machine, nobody can say who asks.
+  expect(await statusOf('/mcp?x=1', json, '127.0.0.2')).toBe(403)
 
   server.regenerateToken()
   expect(await statusOf('/mcp', json)).toBe(401)
