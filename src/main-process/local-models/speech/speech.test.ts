@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -53,6 +53,8 @@ test('a recording becomes text, and leaves nothing behind', { timeout: 120_000 }
     [transcribeLocally({ wavBytes: long }), stopTranscriptions],
   ] as const) {
     await expect.poll(() => readdirSync(temporary), { timeout: 30_000 }).not.toEqual([])
+    // Other users of the machine see the temporary folder, too.
+    for (const name of readdirSync(temporary)) expect(statSync(join(temporary, name)).mode & 0o077).toBe(0)
     await end()
     expect(await run).toEqual({ success: false, error: 'interrupted' })
   }
