@@ -97,8 +97,12 @@ describe('saving', () => {
 
   test('nothing is written to where a link leads nowhere yet, but new files go to a linked folder', async () => {
     const dead = at('vault', 'dangling')
-    for (const writing of [files.writeFile(dead, 'x'), files.copyFile(at('vault', 'a.md'), dead)])
-      await expect(writing).rejects.toThrow(`This link leads nowhere: ${dead}`)
+    for (const write of [
+      () => files.writeFile(dead, 'x'),
+      () => files.writeFile(join(dead, 'New', 'b.md'), 'x'),
+      () => files.copyFile(at('vault', 'a.md'), dead),
+    ])
+      await expect(write()).rejects.toThrow('This link leads nowhere: dangling')
     expect(readdirSync(at('vault')).sort()).toEqual(['Folder', 'a.md', 'dangling', 'link.md', 'way-out'])
     await files.writeFile(at('vault', 'way-out', 'new.md'), 'new')
     expect(readFileSync(at('outside', 'new.md'), 'utf8')).toBe('new')

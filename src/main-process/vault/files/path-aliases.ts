@@ -1,8 +1,10 @@
 import { readlinkSync, realpathSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '#shared/result.ts'
 
 const MOST_LINKS = 16
+
+export const deadLink = (path: string) => new Error(`This link leads nowhere: ${basename(path)}`)
 
 function linkTarget(path: string): string | null {
   try {
