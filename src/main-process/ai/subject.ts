@@ -13,7 +13,7 @@ export function createAISubject(context: Context & Pick<AskBrainGiven, 'tools' |
     if (!page) return false
     const button = await askInPage(page, {
       title: 'Another user answers in place of Ollama',
-      message: `At the address of Ollama, a program of the user "${user}" answers. It would get your questions and notes.`,
+      message: `A program of the user "${user}" answers at Ollama's address. It would get your questions and notes.`,
       buttons: ['Cancel', 'Send anyway'],
       isDangerous: true,
     })
