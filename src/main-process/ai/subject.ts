@@ -1,8 +1,8 @@
+import { askInPage } from '../shell/questions.ts'
 import { registerAskBrainIpc, type AskBrainGiven } from './ask-brain/index.ts'
 import { registerAiIpc } from './channels.ts'
 import { createAIUsage, createGetAIConfig } from './configuration/index.ts'
 import type { Context } from './context.ts'
-import { askInPage } from '../shell/questions.ts'
 import { createEndableRequests } from './endable-requests.ts'
 import { askAboutOtherUsers } from './providers/index.ts'
 
