@@ -90,3 +90,28 @@ test('a memo that was interrupted in a folder outside the vault comes back withi
   await notes.save({ ...recording, recordedAt: recording.recordedAt + 1000 })
   expect(readdirSync(outside)).toEqual(['2026-03-01 093001 voice.md'])
 })
+
+test('no file outside the vault is taken for a recording', async () => {
+  const secret = join(tempFolder(), 'secret')
+  writeFileSync(secret, 'secret')
+  const notes = createNotes()
+  const { notePath, audioFilePath, recordingId } = await notes.save(recording)
+  index.deleteAudioRecording(recordingId)
+  expect(await notes.adopt(notePath)).toBe(true)
+  index.deleteAudioRecording(index.getAudioRecordingsForNote(notePath)[0]!.id)
+  rmSync(audioFilePath)
+  symlinkSync(secret, audioFilePath)
+  expect(await notes.adopt(notePath)).toBe(false)
+
+  vi.spyOn(index, 'getNote').mockImplementationOnce(() => {
+    throw new Error('interrupted')
+  })
+  const later = { ...recording, recordedAt: recording.recordedAt + 1000 }
+  await expect(notes.save(later)).rejects.toThrow('interrupted')
+  const folder = join(vault, 'attachments/audio')
+  for (const name of readdirSync(folder)) {
+    rmSync(join(folder, name))
+    symlinkSync(secret, join(folder, name))
+  }
+  expect(await notes.recover()).toBe(0)
+})

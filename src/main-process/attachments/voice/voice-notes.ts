@@ -190,16 +190,24 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
     )
   }
 
+  /**
+   * Notes and journals may have come with somebody else's vault. Through its links, any file could be sent to a service
+   * as a recording, and a note written anywhere.
+   */
+  async function leadsOut(path: string): Promise<boolean> {
+    const [vault, place] = await realPaths([getVaultPath()!, path])
+    return !isPathInside(place![1], vault![1])
+  }
+
   async function readJournal(path: string): Promise<Metadata | null> {
     const journal: unknown = JSON.parse(await files.readFile(path))
     if (!isVoiceSaveJournal(journal)) return null
     const { metadata } = journal
     assertInsideVault(metadata.audioFilePath)
     assertInsideVault(metadata.notePath)
-    const [[vault, realVault] = [], [, realNote] = []] = await realPaths([getVaultPath()!, metadata.notePath])
-    if (isPathInside(realNote!, realVault)) return metadata
-    // The journal may have come with somebody else's vault, whose links could have a note written anywhere.
-    const notePath = `${forwardSlashPath(vault!)}/${pathBaseName(metadata.notePath)}`
+    if (await leadsOut(metadata.audioFilePath)) return null
+    if (!(await leadsOut(metadata.notePath))) return metadata
+    const notePath = `${forwardSlashPath(getVaultPath()!)}/${pathBaseName(metadata.notePath)}`
     return { ...metadata, notePath, recording: { ...metadata.recording, note_path: notePath } }
   }
 
@@ -281,7 +289,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
       const audio = `${forwardSlashPath(vault)}/${meta.audioPath.replace(/^\/+/, '')}`
       assertInsideVault(audio)
       const status = statSync(audio, { throwIfNoEntry: false })
-      if (!status?.isFile()) return false
+      if (!status?.isFile() || (await leadsOut(audio))) return false
       const id = recoveredRecordingId(notePath, audio)
       return inTurn(() => {
         if (index.getAudioRecordingsForNote(notePath).length > 0) return false
