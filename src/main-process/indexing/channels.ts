@@ -1,11 +1,13 @@
-import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { handleChecked } from '../channels/index.ts'
 import { getTransactionScope } from '../database/index.ts'
+import { createLocalFileSystem } from '../vault/files/index.ts'
 import type { Context } from './context.ts'
 import { followTaskSettings } from './follow-task-settings.ts'
 import type { Indexing } from './indexing.ts'
+
+const files = createLocalFileSystem()
 
 const LONGEST_TITLE = 4096
 /** This many letters of a note show what it is about. */
@@ -87,7 +89,7 @@ export function registerIndexingHandlers({
     if (!isSemantic()) return []
     try {
       assertInsideVault(path)
-      const vector = await indexing.embedText((await readFile(path, 'utf8')).slice(0, ENOUGH_TO_COMPARE))
+      const vector = await indexing.embedText((await files.readFile(path)).slice(0, ENOUGH_TO_COMPARE))
       const similar = await indexing.reader.findSimilar(vector, count + 1)
       return similar
         .filter(({ notePath }) => notePath !== path)

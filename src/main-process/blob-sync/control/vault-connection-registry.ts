@@ -1,8 +1,9 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { checkBindingPathConflict } from '#shared/paths/index.ts'
 import type { BindingEndpoint, BindVaultResult } from '#shared/sync/service/index.ts'
 import type { Scope } from '../../database/types.ts'
+import { createLocalFileSystem } from '../../vault/files/index.ts'
 import { isValidBindingEndpoint } from '../binding-identity.ts'
 import { readPreference, writePreference } from '../stored-list.ts'
 import {
@@ -89,6 +90,7 @@ export const vaultConnectionRegistry = {
   clearConnections: (db: Scope): Promise<unknown> => change(db, () => new Map()),
 }
 
+const files = createLocalFileSystem()
 const markerOf = (folder: string) => join(folder, VAULT_SYNC_MARKER_FILE)
 const ignoreMissing = (error: NodeJS.ErrnoException) => {
   if (error.code !== 'ENOENT') throw error
@@ -97,7 +99,7 @@ const ignoreMissing = (error: NodeJS.ErrnoException) => {
 
 /** Returns null if the folder has no marker, and throws if the marker can't be read. */
 const readMarker = async (folder: string): Promise<string | null> =>
-  (await readFile(markerOf(folder), 'utf8').catch(ignoreMissing))?.trim() || null
+  (await files.readFile(markerOf(folder)).catch(ignoreMissing))?.trim() || null
 
 export const vaultSyncMarker = {
   read: (folder: string): Promise<string | null> => readMarker(folder).catch(() => null),

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -92,8 +92,10 @@ test('daily notes are marked', async () => {
   mkdirSync(join(vault, 'Daily'))
   writeFileSync(join(vault, 'Daily/2024-05-01.md'), 'text')
   writeFileSync(join(vault, 'Daily/list.txt'), 'text')
+  symlinkSync('list.txt', join(vault, 'Daily/link.md'))
   expect(await migrate([], 'Daily').run()).toMatchObject({ filesTouched: 1 })
   expect(readFileSync(join(vault, 'Daily/2024-05-01.md'), 'utf8')).toBe('---\ntasks: auto\n---\n\ntext')
+  expect(readFileSync(join(vault, 'Daily/list.txt'), 'utf8')).toBe('text')
   expect(readdirSync(join(vault, '.yorv'))).toHaveLength(1)
 
   for (const [text, marked] of [

@@ -168,10 +168,12 @@ export async function runTasksV2Migration(deps: TasksV2MigrationDeps): Promise<M
   }
   if (dailyNotesFolder && existsSync(inVault(dailyNotesFolder))) {
     try {
-      for (const name of readdirSync(inVault(dailyNotesFolder))) {
-        if (!name.endsWith('.md')) continue
+      const folder = inVault(dailyNotesFolder)
+      for (const entry of readdirSync(folder, { withFileTypes: true })) {
+        const { name } = entry
+        // Links can lead to files that are no notes, or that never end.
+        if (!entry.isFile() || !name.endsWith('.md')) continue
         await keepTurnShort()
-        const folder = inVault(dailyNotesFolder)
         await withLockedFileAccess([join(folder, name)], () => markDailyNote(folder, name))
       }
     } catch (error) {

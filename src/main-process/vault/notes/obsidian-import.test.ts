@@ -90,11 +90,11 @@ test('copies nothing from a folder around the vault', async () => {
   expect(filesBelow(vault)).toEqual(['B/Plan.excalidraw.md', 'a.md'])
 })
 
-test('takes over what damaged settings still hold', () => {
+test('takes over what damaged settings still hold', async () => {
   put('source/.obsidian/app.json', '{')
   put(
     'source/.obsidian/hotkeys.json',
     '{"daily-notes":[{"modifiers":[],"key":"F5"}],"app:go-back":5,"app:go-forward":[]}',
   )
-  expect(readObsidianVaultSettings(source)).toEqual({ theme: null, hotkeys: { 'shortcuts.dailyNote': 'f5' } })
+  expect(await readObsidianVaultSettings(source)).toEqual({ theme: null, hotkeys: { 'shortcuts.dailyNote': 'f5' } })
 })

@@ -130,7 +130,7 @@ export async function importObsidianVault(
       })
     }
     if (options.importPreferences && isObsidianVault(source)) {
-      result.preferences = readObsidianVaultSettings(source)
+      result.preferences = await readObsidianVaultSettings(source)
       result.preferencesImported = true
     }
     report({ phase: 'complete', current: total, total })

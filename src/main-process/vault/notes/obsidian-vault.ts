@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, readFileSync, statSync, type Dirent } from 'node:fs'
+import { existsSync, readdirSync, statSync, type Dirent } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { ImportedPreferences } from '#shared/channels/import.ts'
-import { keepTurnShort } from '../files/index.ts'
+import { createLocalFileSystem, keepTurnShort } from '../files/index.ts'
 
 const SETTINGS_FOLDER = '.obsidian'
 const IMPORT_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.svg', '.webp', '.bmp']
@@ -54,20 +54,22 @@ export async function listFilesRecursive(folder: string, found: string[] = []): 
   return found
 }
 
-function readSettings(folder: string, name: string): Record<string, unknown> {
-  return JSON.parse(readFileSync(join(folder, SETTINGS_FOLDER, name), 'utf8'))
+const files = createLocalFileSystem()
+
+async function readSettings(folder: string, name: string): Promise<Record<string, unknown>> {
+  return JSON.parse(await files.readFile(join(folder, SETTINGS_FOLDER, name)))
 }
 
 /** Reads the parts of the theme and the hotkeys that Yorv can use. Missing or damaged files are ignored. */
-export function readObsidianVaultSettings(folder: string): ImportedPreferences {
+export async function readObsidianVaultSettings(folder: string): Promise<ImportedPreferences> {
   const preferences: ImportedPreferences = { theme: null, hotkeys: {} }
   try {
-    preferences.theme = readSettings(folder, 'app.json').theme === 'moonstone' ? 'light' : 'dark'
+    preferences.theme = (await readSettings(folder, 'app.json')).theme === 'moonstone' ? 'light' : 'dark'
   } catch {
     // In most vaults no theme was ever chosen.
   }
   try {
-    for (const [command, bindings] of Object.entries(readSettings(folder, 'hotkeys.json'))) {
+    for (const [command, bindings] of Object.entries(await readSettings(folder, 'hotkeys.json'))) {
       const setting = Object.hasOwn(OBSIDIAN_HOTKEY_MAP, command) && OBSIDIAN_HOTKEY_MAP[command]
       const [first] = setting ? (bindings as { modifiers: string[]; key: string }[]) : []
       if (!setting || !first) continue
