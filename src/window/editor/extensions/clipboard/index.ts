@@ -6,4 +6,5 @@ export {
   readPage,
   type ClipboardOptions,
 } from './clipboard.ts'
+export { beginDrag, dropDragged } from './dragged-text.ts'
 export { htmlToMarkdown } from './html-to-markdown.ts'

@@ -9,7 +9,7 @@ import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts
 import { isModClick } from '../links-and-menus/pointer.ts'
 import { markPairsField } from '../setup/mark-pairs.ts'
 import { isLivePreviewHeld, setLivePreviewHold } from '../live-preview/index.ts'
-import { dragCellText, placeDropInCell } from './cell-drag.ts'
+import { dragCellText, dropInCell } from './cell-drag.ts'
 import { closeCell, isEdited, openCell, readCell, selectInCell, selectionInCell } from './cell-text.ts'
 import { findCell, type CellPlace } from './find-cell.ts'
 import { findTableAt } from './find-tables.ts'
@@ -375,16 +375,17 @@ export function editCells(container: HTMLElement, view: EditorView) {
     if (!container.contains(relatedTarget as Node | null)) gridOf(container).align()
   })
   listen('beforeinput', (cell, event) => {
-    if (view.state.readOnly || editor.travelBy(cell, event.inputType)) event.preventDefault()
+    const isRefused = view.state.readOnly || event.inputType === 'deleteByDrag'
+    if (isRefused || editor.travelBy(cell, event.inputType)) event.preventDefault()
   })
   listen('input', (cell) => editor.commit(cell))
   listen('paste', (cell, event) => {
     event.preventDefault()
     if (event.clipboardData && !view.state.readOnly) editor.paste(cell, event.clipboardData)
   })
-  listen('dragstart', (cell, event) => dragCellText(cell, event, view.state))
+  listen('dragstart', (cell, event) => dragCellText(cell, event, view, tableStart(view, container)))
   listen('drop', (cell, event) => {
-    if (placeDropInCell(cell, event, view.state)) editor.paste(cell, event.dataTransfer!)
+    if (dropInCell(cell, event, view, tableStart(view, container))) editor.paste(cell, event.dataTransfer!)
   })
   listen('keydown', (cell, event) => {
     if (!event.isComposing && !view.state.readOnly && editor.key(cell, event)) event.preventDefault()

@@ -36,6 +36,16 @@ export function tableCellAtOffset(line: string, offset: number): { column: numbe
 
 export const tableColumnAtOffset = (line: string, offset: number): number => tableCellAtOffset(line, offset).column
 
+/** Returns where the text of a cell begins in a row, or null if the row has fewer cells. */
+export function tableCellStart(line: string, column: number): number | null {
+  const cells = line.split(separator)
+  const index = column + (line.trimStart().startsWith('|') ? 1 : 0)
+  const cell = cells[index]
+  if (cell === undefined || (index === cells.length - 1 && !cell.trim())) return null
+  const start = cells.slice(0, index).reduce((length, one) => length + one.length + 1, 0)
+  return start + (cell.trim() ? cell.search(/\S/) : Math.min(1, cell.length))
+}
+
 export const parseTableAlignments = (separatorLine: string): TableAlignment[] =>
   splitTableRow(separatorLine).map((cell) => {
     if (cell.endsWith(':')) return cell.startsWith(':') ? 'center' : 'right'
@@ -64,12 +74,14 @@ export function padded<Item>(items: Item[], length: number, empty: Item): Item[]
   return items
 }
 
-/** Returns a text as Markdown for a cell. */
-export const normalizeTableCell = (text: string): string =>
+/** Returns a text so that it can stand within a cell. */
+export const withinTableCell = (text: string): string =>
   text
     .replace(/\r\n?|\n/g, '<br>')
     .replace(/(?<!\\)(\\*)\|/g, (pipe, slashes: string) => (slashes.length % 2 ? pipe : `${slashes}\\|`))
-    .trim()
+
+/** Returns a text as Markdown for a cell. */
+export const normalizeTableCell = (text: string): string => withinTableCell(text).trim()
 
 export const formatTableRow = (cells: readonly string[]): string => `| ${cells.map(normalizeTableCell).join(' | ')} |`
 

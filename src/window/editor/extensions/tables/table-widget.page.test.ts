@@ -246,8 +246,9 @@ test('a word that an input method composes stays in its cell when another progra
   expect(await text()).toBe('| a | n | b |\n| - | - | - |\n| x | n | 日記 |')
 })
 
-test('text is dragged into a cell and out of it', async () => {
-  const { mouse } = bench.page
+test('text that is dragged into, within and out of cells moves in one step', async () => {
+  const { mouse, keyboard } = bench.page
+  const note = 'word\n\n|a|b|\n|:--|--:|\n| one two | 2 |\n\ny'
   const drag = async (from: { x: number; y: number }, to: { x: number; y: number }) => {
     await mouse.move(from.x, from.y)
     await mouse.down()
@@ -255,19 +256,45 @@ test('text is dragged into a cell and out of it', async () => {
     await mouse.move(to.x, to.y)
     await mouse.up()
   }
-  await open(`word\n\n${table}\n\ny`)
-  const [word, end] = await bench.run((view) => {
-    view.dispatch({ selection: { anchor: 0, head: 4 } })
-    const places = [view.coordsAtPos(1)!, view.coordsAtPos(view.state.doc.length)!]
-    return places.map(({ left, top }) => ({ x: left + 1, y: top + 5 }))
-  })
-  const box = (await cell(1, 0).boundingBox())!
-  const inCell = { x: box.x + 10, y: box.y + box.height / 2 }
-  await drag(word!, inCell)
-  await expect.poll(text).toMatch(/^word\n\n\|a\|b\|\n\|:--\|--:\|\n\| (?=.*word)(?=.*1).* \| 2 \|\n\ny$/)
-  await press('Control+a')
-  await drag(inCell, end!)
-  await expect.poll(text).toMatch(/\ny(?=.*word)(?=.*\*\*)[^\\]*$/)
+  /** Returns the middle of some words in the drawn text. */
+  const placeOf = (words: string) =>
+    bench.run((view, words) => {
+      const texts = document.createTreeWalker(view.contentDOM, NodeFilter.SHOW_TEXT)
+      while (!texts.nextNode()!.textContent!.includes(words));
+      const range = document.createRange()
+      const start = texts.currentNode.textContent!.indexOf(words)
+      range.setStart(texts.currentNode, start)
+      range.setEnd(texts.currentNode, start + words.length)
+      const { left, width, top, height } = range.getBoundingClientRect()
+      return { x: left + width / 2, y: top + height / 2, right: left + width }
+    }, words)
+  const endOf = async (words: string) => {
+    const { right, y } = await placeOf(words)
+    return { x: right - 1, y }
+  }
+  const selectOne = async () => {
+    await cell(1, 0).click()
+    await press('Home', 'Shift+ArrowRight', 'Shift+ArrowRight', 'Shift+ArrowRight')
+  }
+  const moves: [select: () => Promise<unknown>, dragged: string, to: string, result: string][] = [
+    [
+      () => bench.run((view) => view.dispatch({ selection: { anchor: 0, head: 4 } })),
+      'word',
+      'two',
+      note.replace('word', '').replace('two', 'twoword'),
+    ],
+    [() => cell(1, 0).click(), 'one two', 'y', note.replace('one two', '').replace('\ny', '\nyone two')],
+    [selectOne, 'one', '2', note.replace('one', '').replace('2', '2one')],
+    [selectOne, 'one', 'two', note.replace('one two', ' twoone')],
+  ]
+  for (const [select, dragged, to, result] of moves) {
+    await open(note, [...live, ['extensions/clipboard/index.ts', 'clipboardExtension', {}]])
+    await select()
+    await drag(await placeOf(dragged), await endOf(to))
+    await expect.poll(text).toBe(result)
+    await keyboard.press('Control+z')
+    await expect.poll(text).toBe(note)
+  }
 })
 
 test('buttons and menu change the table and leave the cursor in it', async () => {
