@@ -110,6 +110,12 @@ test.each([
 })
 
 test.each([
+  ['A class holds its data; where it lives (on the heap or not) is up to you.', 'text'],
+  ['You can select from these [three] options, and import the result.', 'text'],
+  ['const total = sum(prices)', 'code'],
+])('%j is captured as %s', (text, kind) => expect(classify(text)?.object.kind).toBe(kind))
+
+test.each([
   ['a short text', 'milk and bread'],
   ['a code by itself', '12345678'],
   ['a single word', 'correcthorsebatterystaplecorrect'],

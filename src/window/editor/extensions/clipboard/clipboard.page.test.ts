@@ -51,6 +51,14 @@ test.each([
       .join('\n') + '<p class=MsoListParagraph>f</p>',
     '- a\n    1. b\n    2. c\n- d\n\n3. **e**\n\nf',
   ],
+  [
+    `<p>Herons<a style='mso-footnote-id:ftn1' href="#_ftn1" name="_ftnref1"><span class=MsoFootnoteReference>[1]</span></a> fish.</p><div id=ftn1><p class=MsoFootnoteText><a href="#_ftnref1" name="_ftn1"><span>[1]</span></a> Grey ones.</p></div>`,
+    'Herons[^1] fish.\n\n[^1]: Grey ones.',
+  ],
+  [
+    '<p>Herons<sup><a href="#ftnt1">[1]</a></sup><a class="sdendnoteanc" href="#sdendnote1sym"><sup>i</sup></a></p><p><a href="#ftnt_ref1">[1]</a>&nbsp;Grey.</p><p><a href="#sdendnote1anc">i</a>Ibid.</p>',
+    'Herons[^1][^e1]\n\n[^1]: Grey.\n\n[^e1]: Ibid.',
+  ],
   ['<pre><code class="hl language-py">a\n\n\n```\n</code></pre>', '````py\na\n\n\n```\n````'],
   ['<code>a`b</code> <code>`</code>', '``a`b`` `` ` ``'],
   ['<table><tr><td align=right>a|b<td>c<tr><td>1<br>2</table>', '| a\\|b | c |\n| ---: | --- |\n| 1<br>2 |  |'],
@@ -165,6 +173,26 @@ test('dragged text moves as it is, and is copied with Ctrl', async () => {
   await drag()
   await keyboard.up('Control')
   expect(await bench.text()).toBe('**a** [[b|c]] and\nthen <**a** [[b|c]]>')
+})
+
+test('text that is dragged into another field stays in the note, too', async () => {
+  await bench.open('|one two\n\nx', editor)
+  const [from, to] = await bench.run((view) => {
+    view.dispatch({ selection: { anchor: 0, head: 7 } })
+    const field = document.body.appendChild(document.createElement('input'))
+    field.style.cssText = 'position: fixed; right: 0; bottom: 0; width: 200px'
+    return [view.coordsAtPos(3)!, field.getBoundingClientRect()]
+  })
+  const { mouse } = bench.page
+  await mouse.move(from!.left, from!.top + 5)
+  await mouse.down()
+  await mouse.move(from!.left + 5, from!.top + 5)
+  await mouse.move(to!.left + 9, to!.top + 9)
+  await mouse.up()
+  const field = bench.page.locator('body > input')
+  await expect.poll(() => field.inputValue()).toBe('one two')
+  expect(await bench.text()).toContain('one two')
+  await field.evaluate((element) => element.remove())
 })
 
 test('plain text is pasted into code, from code, with conversion off, and for a lone address', async () => {

@@ -1,6 +1,7 @@
 import { backticksAround } from '#shared/markdown/index.ts'
 import { emphasisWithin } from '../setup/emphasis-edges.ts'
 import { texOf, tidyFormulas } from './formulas.ts'
+import { footnoteMark, lowerFootnotes } from './office-footnotes.ts'
 import { makeOfficeLists } from './office-lists.ts'
 import { safeMarkdownUrl } from './safe-markdown-url.ts'
 
@@ -133,6 +134,8 @@ function convertImage(element: HTMLElement): string {
 }
 
 function convertLink(element: HTMLElement, marks: OpenMarks): string {
+  const footnote = footnoteMark(element)
+  if (footnote) return footnote
   const content = convertNodes(element, marks)
   const url = safeMarkdownUrl(element.getAttribute('href'))
   // A link can't contain paragraphs, so the cards of web pages stay plain text.
@@ -301,9 +304,11 @@ export function htmlToMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   tidyFormulas(body)
   makeOfficeLists(body)
+  lowerFootnotes(body)
   return convertNodes(body, [])
     .replace(/^[^\S\n]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
+    .replace(/^(\[\^e?\d+\]:) +/gm, '$1 ')
     .trim()
     .replaceAll(codeLine, '')
 }

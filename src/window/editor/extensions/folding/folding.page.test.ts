@@ -30,6 +30,19 @@ test.each([
   expect(await bench.text()).toBe(text)
 })
 
+test('a folded section that is selected in the whole is cut with its hidden text, and goes with it elsewhere', async () => {
+  await bench.open('# One|\nhidden\n# Two', whole)
+  await bench.page.keyboard.press('Control+Shift+BracketLeft')
+  await bench.page.locator('.cm-foldPlaceholder').waitFor()
+  await bench.page.locator('.cm-line').first().click({ clickCount: 3 })
+  await bench.page.keyboard.press('Control+x')
+  expect(await bench.text()).toBe('|\n# Two')
+  await bench.page.keyboard.press('Control+End')
+  await bench.page.keyboard.press('Enter')
+  await bench.page.keyboard.press('Control+v')
+  expect(await bench.text()).toBe('\n# Two\n# One\nhidden|')
+})
+
 test.each([
   ['Alt+ArrowUp', '- a\n- b|\n  - c\n- d', ['b'], '- b|\n  - c\n- a\n- d'],
   ['Alt+ArrowDown', '- a\n- b|\n  - c\n- d', ['b'], '- a\n- d\n- b|\n  - c'],

@@ -18,10 +18,11 @@ export const tripleClickLineSelection = EditorView.mouseSelectionStyle.of((view,
     get(event, extend, multiple) {
       const position = positionUnder(view, event)
       if (position === null) return before
-      const { doc } = view.state
+      // Behind a folded title, the position is in the text that is folded away.
+      const lineOf = (place: number) => view.state.doc.lineAt(view.lineBlockAt(place).from)
       const anchor = extend ? before.main.anchor : start
-      const first = doc.lineAt(anchor)
-      const last = doc.lineAt(position)
+      const first = lineOf(anchor)
+      const last = lineOf(position)
       const range =
         position >= anchor ? EditorSelection.range(first.from, last.to) : EditorSelection.range(first.to, last.from)
       return multiple ? before.addRange(range) : EditorSelection.create([range])
