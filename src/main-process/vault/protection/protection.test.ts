@@ -303,6 +303,9 @@ test('a note from the trash can be opened after its folder has lost or changed t
 
   await protectPath(files, { sourcePath: folder, password: changed })
   await writeFile(dora, trashed)
+  expect(await unlock(files, { ...target, password }, vault)).toMatchObject({ success: false })
+  // Whoever locks the folder has to enter the earlier password again.
+  createProtectionSessions(files, () => vault).forgetProtectedKeysUnder(vault)
   expect(await unlock(files, { ...target, password: changed }, vault)).toMatchObject({ stillLocked: [dora] })
   expect(await unlock(files, { ...target, password }, vault)).toMatchObject({ success: false })
   const opened = await unlock(files, { ...target, password: changed }, vault)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { testDevice } from '#tests/sync-engine/test-device.ts'
 
 const A = 'c0000000-0000-4000-8000-00000000000a'
@@ -187,4 +187,20 @@ test('while a conflict waits, a note that was on its way lies at its old place',
   device.write('/Old/Plan.md', 'Here.')
   expect(await device.sync()).toEqual(['review'])
   expect(device.notes()).toEqual({ '/Notes/Plan.md': TWO, '/Old/Plan.md': 'Here.' })
+})
+
+test('a run that another one replaces while it writes new notes places none of them', async () => {
+  const device = await deviceWithNote()
+  cases['several new notes']!.there(device)
+  const { journal } = device
+  const prepare = journal.prepareNewFiles.bind(journal)
+  vi.spyOn(journal, 'prepareNewFiles').mockImplementationOnce(async (...given) => {
+    const prepared = await prepare(...given)
+    await journal.beginRun()
+    return prepared
+  })
+  await expect(device.sync()).rejects.toThrow('stale-run')
+  expect(device.notes()).toEqual({ '/Notes/Plan.md': TWO })
+  await device.sync()
+  expect(device.notes()).toEqual(cases['several new notes']!.notes)
 })

@@ -4,6 +4,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -585,6 +586,22 @@ test('a note locked while another device renames its folder keeps its keys, and 
   }
   await Promise.all([a.runtime.close(), b.runtime.close()])
 }, 60_000)
+
+test('the keys of a deleted folder stay on other devices until its locked notes are gone', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, protectedFiles('Private', 'Plan', 'key', '2026-01-01'), newVault('Protected'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  rmSync(join(a.folder, 'Private'), { recursive: true })
+  const found: string[][] = []
+  for (let pass = 0; pass < 2; pass++) {
+    for (const { lease } of [a, b]) await lease.sync(true, () => {})
+    found.push(Object.keys(read(b.folder)))
+  }
+  expect(found).toEqual([['Private/folder.yorv-keys'], []])
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
 
 /** Protects a folder on a device, as its main process does. */
 function protectionOf({ folder }: { folder: string }) {
