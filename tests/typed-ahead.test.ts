@@ -1,3 +1,4 @@
+import { basename, dirname } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
@@ -14,7 +15,9 @@ async function whileLoading(steps: () => Promise<void>, files: string | RegExp =
   release()
 }
 
-test('what is typed right after the keys that open something stands in it, and not in the note behind', async () => {
+// The numbered rules are those of `typed-ahead.ts`.
+
+test('rule 1: what is typed right after the keys that open something stands in it, and not in the note behind', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n' } })
   const { page } = yorv
   await yorv.openNote('Alpha', 'first')
@@ -254,7 +257,7 @@ test('a note of a template takes what is typed at once, and a name that is refus
   await page.getByText('"Untitled" keeps its name.').waitFor()
 })
 
-test('accents, composed text and bold that are typed while a note gets its name stand in it', async () => {
+test('rule 4: accents, composed text and bold that are typed while a note gets its name stand in it', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv
   await yorv.openNote('Alpha', 'first')
@@ -361,7 +364,31 @@ test('what is typed right after a click in the tree or in a list stands in that 
   await yorv.untilSaved('Beta.md', 'crane stork ibis second\n')
 })
 
-test('what is typed for a locked note does not end in the field that had the focus', async () => {
+test('rule 2: what is typed for a folder that can be no vault does not end in the open note', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  // It holds the user's home.
+  const above = dirname(yorv.folder)
+  const { page } = yorv
+  await yorv.query("INSERT OR REPLACE INTO preferences VALUES ('recentVaults', ?) RETURNING key", [
+    JSON.stringify([yorv.vault, above]),
+  ])
+  await page.reload()
+  await yorv.openNote('Alpha', 'first')
+  await yorv.type('crane ')
+  await yorv.whileStalled(async () => {
+    await page.getByRole('button', { name: /^Switch vault/ }).click()
+    await page.getByRole('menuitem', { name: basename(above), exact: true }).click()
+    await yorv.type('heron ')
+  }, 'runtime:can-be-vault')
+  await page.getByText('This folder holds more than notes').waitFor()
+  await page.locator('body:focus, body:not(:has(:focus))').waitFor()
+  await page.locator('.cm-content').click()
+  await yorv.type('ibis')
+  await yorv.until('the note', async () => (await yorv.read('Alpha.md')).includes('ibis'))
+  expect(await yorv.read('Alpha.md')).not.toContain('heron')
+})
+
+test('rule 2: what is typed for a locked note does not end in the field that had the focus', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Diary.md': 'second\n' } })
   const { page } = yorv
   await yorv.row('Diary').waitFor()

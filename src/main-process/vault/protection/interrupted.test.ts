@@ -67,7 +67,9 @@ async function killedAfter(changes: number, work: (files: ChangingFiles) => Prom
   return Promise.race([running.then(() => true), killed.then(() => Promise.allSettled(begun)).then(() => false)])
 }
 
-test.each(['Private', 'Private/A.md'])('after a kill at any moment, %s is protected or as it was', async (name) => {
+// The numbered rules are those of `protectPath`.
+
+test.each(['Private', 'Private/A.md'])('rule 4: after any kill, %s is protected or as it was', async (name) => {
   const outcomes = new Set<boolean>()
   for (let changes = 0, isDone = false; !isDone; changes++) {
     begin()
@@ -124,7 +126,7 @@ test('what others add to a protected folder is sealed when it is unlocked, but f
   expect(tree()).toMatchObject({ ...notes, 'Private/deep/New.md': 'new' })
 })
 
-test('what comes while a folder is being sealed is sealed, too, and no interrupted save stays', async () => {
+test('rule 2: what comes while a folder is being sealed is sealed, too, and no interrupted save stays', async () => {
   begin()
   write('Private/deep/.1.yorv-save', 'half a note')
   let added = 0

@@ -48,7 +48,9 @@ const whileAdding = (times: number): ChangingFiles => ({
 const open = () =>
   Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), 'utf8')]))
 
-test.each(['folder', 'note'])('when a %s can’t be protected, its notes keep old and later lines', async (kind) => {
+// The numbered rules are those of `protectPath`.
+
+test.each(['folder', 'note'])('rule 3: if a %s can’t be protected, its notes keep all lines', async (kind) => {
   const sourcePath = kind === 'folder' ? folder : log
   const refused = await protectPath(whileAdding(Infinity), { sourcePath, password })
   expect(refused).toMatchObject({ success: false })
@@ -78,7 +80,7 @@ test.each([
   expect(open()).toEqual({ 'Log.md': expected, 'Other.md': 'other' })
 })
 
-test('a note to which a program keeps writing stays open, and its name is told', async () => {
+test('rule 1: a note to which a program keeps writing stays open, and its name is told', async () => {
   const program = openSync(log, 'a')
   try {
     const refused = await protectPath(files, { sourcePath: folder, password })

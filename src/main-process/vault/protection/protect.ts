@@ -265,7 +265,14 @@ async function undo(files: ChangingFiles, key: Uint8Array, { from, to }: PathMov
   }
 }
 
-/** Seals a file or a whole folder under a new key, and deletes what could be read before. */
+/**
+ * Seals a file or a whole folder under a new key, and deletes what could be read before.
+ *
+ * 1. No file is deleted whose last words are not sealed.
+ * 2. What others write or add meanwhile is sealed, too.
+ * 3. If anything fails, all is as before. A sealed file that can't be opened again stays, and so do its keys.
+ * 4. What is about to happen is noted first, so that the next start can finish or undo it.
+ */
 export async function protectPath(
   files: ChangingFiles,
   { sourcePath, password, recoveryQuestions }: ProtectRequest,

@@ -108,7 +108,9 @@ test('a link is not sealed, since its note would stay readable', async () => {
   expect(await tree()).toEqual(['Diary.md', 'link.md'])
 })
 
-test('what is saved while a folder is being sealed is sealed, too', async () => {
+// The numbered rules are those of `protectPath`.
+
+test('rule 2: what is saved while a folder is being sealed is sealed, too', async () => {
   const note = await write('Private/Plan.md', 'old')
   await write('Private/deep/Other.md', 'other')
   let saved = false
@@ -191,7 +193,7 @@ test('the watcher never finds a file gone whose pins and attachments have not mo
   expect(rows).toEqual(before)
 })
 
-test('when a plaintext cannot be deleted, everything is as before', async () => {
+test('rule 3: when a plaintext cannot be deleted, everything is as before', async () => {
   await write('Private/A.md', 'a')
   await write('Private/B.md', 'b')
   const before = await tree()

@@ -2,6 +2,17 @@ import { useEffect } from 'react'
 import { isCommandPress, isModifier, shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { doDefault, takesText } from './key-defaults.ts'
 
+/*
+ * Keys that are typed before what they are for is there:
+ *
+ * 1. They wait until everything has opened and all loading views are drawn, and then count in their order.
+ * 2. If nothing opens, they end in no text.
+ * 3. While only one field waits, other fields and the window's shortcuts work on.
+ * 4. Input methods can't be held: their words begin on an empty page, or end before the focus moves.
+ * 5. No wait lasts forever, but the time during which a screen covers the window doesn't count.
+ * 6. If the user clicks elsewhere before typing anything, what opens leaves the focus there.
+ */
+
 /** After this time the window takes keys again, even if what they wait for never opens. */
 const LONGEST_WAIT = 15_000
 

@@ -3,7 +3,9 @@ import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()
 
-test('a double click counts once, except in a text and for steps', async () => {
+// The numbered rules are those of `second-press.ts`.
+
+test('rules 1 and 2: a double click counts once, except in a text and for steps', async () => {
   await bench.show('core/ui/parts/second-press.fixture.tsx')
   const { page } = bench
   const selected = () => page.evaluate(() => getSelection()!.toString().trim())
@@ -23,7 +25,7 @@ test('a double click counts once, except in a text and for steps', async () => {
   expect(await selected()).toBe('Word')
 })
 
-test('a space or Enter among typed words presses no button', async () => {
+test('rule 5: a space or Enter among typed words presses no button', async () => {
   await bench.show('core/ui/parts/second-press.fixture.tsx')
   const { page } = bench
   const create = page.getByRole('button', { name: 'Create' })
@@ -42,7 +44,7 @@ test.each([
   ['of any length', [1, 2, 3, 1, 2, 3, 1], 110, 0, 1],
   ['of an unsteady hand', [1, 1, 1], 110, 3, 1],
   ['with half a second between them', [1, 1, 1, 1], 500, 0, 4],
-])('quick presses %s', async (_name, numbers, gap, slip, counted) => {
+])('rule 1: quick presses %s', async (_name, numbers, gap, slip, counted) => {
   await bench.show('core/ui/parts/second-press.fixture.tsx')
   const { page } = bench
   const create = page.getByRole('button', { name: 'Create' })

@@ -1,5 +1,15 @@
 import { isCommandPress, isModifier, shortcutKeyOf, signOf } from '#shared/shortcut-key.ts'
 
+/*
+ * A press that was not meant as one of its own does nothing:
+ *
+ * 1. The second press of a double click counts only in a text, and for what has `data-repeats`.
+ * 2. It never hits what has taken the place of what was pressed first.
+ * 3. A shortcut that is pressed twice quickly counts as held.
+ * 4. A held key doesn't reach what its first press has opened, or what lay below.
+ * 5. A space or Enter among typed words presses no button.
+ */
+
 /** What a press sets off. A text answers to a double click in its own way, as does a link that is being written. */
 const CONTROLS = [
   'button, a, summary, label, input:is([type="checkbox"], [type="radio"])',

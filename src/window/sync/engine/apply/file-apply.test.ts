@@ -136,7 +136,9 @@ test.each(Object.entries(cases))('receiving %s', async (_name, { here, there, ou
   expect(device.notes()).toEqual(notes)
 })
 
-test('stopped before any write, a device goes on where it was and has lost no text', async () => {
+// The numbered rules are those of `VaultPublisher`.
+
+test('rules 1 and 2: stopped before any write, a device goes on where it was and has lost no text', async () => {
   for (const [name, { here, there, notes }] of Object.entries(cases)) {
     for (let steps = 1, wasStopped = true; wasStopped; steps += 1) {
       const device = await deviceWithNote()
@@ -171,7 +173,7 @@ test.each<[string, (device: Device) => string | undefined]>([
     (device) => (device.everyText().includes('There.') ? '/Notes/Plan.md' : undefined),
   ],
   ['it was just moved aside, by a program that had opened it before', keptPath],
-])('what is written to a note while %s is kept for the user to choose', async (_moment, pathOf) => {
+])('rule 3: what is written to a note while %s is kept for the user to choose', async (_moment, pathOf) => {
   const device = await deviceStoppedWhen((stopped) => pathOf(stopped) !== undefined, '/Notes/Plan.md', 'There.')
   device.write(pathOf(device)!, 'Here.')
   expect(await device.sync()).toEqual(['review'])
@@ -182,7 +184,7 @@ test.each<[string, (device: Device) => string | undefined]>([
   expect(texts.toSorted()).toEqual(['Here.', 'There.'])
 })
 
-test('while a conflict waits, a note that was on its way lies at its old place', async () => {
+test('rule 4: while a conflict waits, a note that was on its way lies at its old place', async () => {
   const device = await deviceStoppedWhen((stopped) => Object.keys(stopped.notes()).length === 0, '/Old/Plan.md', TWO)
   device.write('/Old/Plan.md', 'Here.')
   expect(await device.sync()).toEqual(['review'])

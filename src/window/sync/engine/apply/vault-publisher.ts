@@ -60,8 +60,14 @@ class Obstacle {
 }
 
 /**
- * Moves new contents into place, one rename at a time. At every moment a file is at its path or in quarantine, and what
- * has been done already is passed over: a publication that was cut off goes on when it is called again.
+ * Moves new contents into place, one rename at a time.
+ *
+ * 1. At every moment, the old file is at its path or in quarantine.
+ * 2. A publication that was cut off goes on when it is called again: what has been done already is passed over.
+ * 3. A file that is not what was expected ends it, also one that was written to just before it was moved away. The user
+ *    then decides.
+ * 4. Until the user has decided, the old files lie at their paths again.
+ * 5. Nothing more is moved once `stillCurrent` says no.
  */
 export class VaultPublisher {
   readonly #files: VaultFiles
