@@ -8,12 +8,14 @@ const root = dirname(import.meta.dirname)
 const packages = {
   native: /^(better-sqlite3|sqlite-vec|koffi|ws|x11|pngjs|hunspell-asm|onnxruntime-node|@napi-rs|@jellybrick)(\/|$)/,
   react: /^(react|react-dom|react-i18next|lucide-react|zustand)(\/|$)/,
-  codemirror: /^@(codemirror|lezer|replit)\//,
+  codemirror: /^@(codemirror\/|replit\/|lezer\/highlight$)/,
+  /** It knows nothing of editors. */
+  parser: /^@lezer\/(common|markdown)$/,
 }
 
 /** What each folder may import besides itself. A new folder needs a line here first. */
 const allowed = {
-  'src/shared': [],
+  'src/shared': ['parser'],
   'src/bridge': ['src/shared'],
   'src/desktop': ['src/shared', 'native'],
   'src/main-process': ['src/shared', 'src/desktop', 'native'],
@@ -28,6 +30,7 @@ const allowed = {
     'src/window/workers',
     'react',
     'codemirror',
+    'parser',
   ],
   'src/window/sync': [
     'src/shared',

@@ -28,6 +28,12 @@ test.each([
     `&lt;!-- backgroundImage: url(${evil}) -->\n\nx`,
   ],
   ['what follows code', `\`\`\`\n${'x'}\n\`\`\`\n![a](${evil})`, `\`\`\`\nx\n\`\`\`\n[a](${evil})`],
+  ['a line in code of several lines', `a \`b\n![](${evil})\nc\` d`, `a \`b\n[](${evil})\nc\` d`],
+  ['a line in the title of a link', `[a](b "\n![c](${evil})\n")`, `[a](b "\n[c](${evil})\n")`],
+  ['a line in an instruction', `<?\n![c](${evil})\n?>`, `<?\n[c](${evil})\n?>`],
+  ['code in which a comment ends', `%% a \`%% ![c](${evil})\``, `%% a \`%% [c](${evil})\``],
+  ['code behind a backtick in a link', `[[a\`]] \`![c](${evil})\``, `[[a\`]] \`[c](${evil})\``],
+  ['a tag that only browsers know', `<img src=${evil} "x>`, `&lt;img src=${evil} "x>`],
   ['code that a list ends', `- x\n  \`\`\`\n![a](${evil})`, `- x\n  \`\`\`\n[a](${evil})`],
 ])('%s loads nothing', async (_name, text, expected) => {
   expect(await linkForeignEmbeds(text)).toBe(expected)
@@ -43,6 +49,10 @@ test.each([
   expect(await linkForeignEmbeds(text)).toBe(text)
 })
 
+test('what is code stays, even if the same stands outside of it', async () => {
+  expect(await linkForeignEmbeds(`![a](${evil}) \`![a](${evil})\``)).toBe(`[a](${evil}) \`![a](${evil})\``)
+})
+
 test('pictures that the given text showed stay, but not those that it kept in code', async () => {
   const given = `![a](${evil}) ![x][b] <img src="https://c.example/1">\n\n\`![](https://c.example/2)\``
   const text = `![b](${evil}) ![x][b] ![](https://c.example/1) ![c](https://c.example/2)`
@@ -55,6 +65,6 @@ test('a text that ends the code in which it will stand is read so', async () => 
   expect(await linkForeignEmbeds(text, `${before}y`, before)).toBe(text.replace('![a', '[a'))
 })
 
-test('a text that nobody can read in time shows no picture either', async () => {
+test('a picture in thousands of quotes loads nothing either', async () => {
   expect(await linkForeignEmbeds(`${'>'.repeat(20_000)} ![a](${evil})`)).not.toContain('![')
 })

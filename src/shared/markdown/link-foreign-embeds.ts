@@ -6,13 +6,20 @@ async function linkEmbeds(text: string, before: string, isMeant: (address: strin
     let safe = text
     // What is left of one may make another.
     for (let pass = 0; pass < 5; pass++) {
-      const found = foreignEmbeds(before + safe).filter(({ address }) => isMeant(address))
+      const whole = before + safe
+      const found = foreignEmbeds(whole).filter(({ address }) => isMeant(address))
       if (!found.length) return safe
-      if (!found.every(({ raw }) => safe.includes(raw))) break
-      for (const { raw, link } of found) safe = safe.replaceAll(raw, () => link)
+      let at = before.length
+      let linked = ''
+      for (const { from, to, link } of found) {
+        if (from < at) continue
+        linked += whole.slice(at, from) + link
+        at = to
+      }
+      safe = linked + whole.slice(at)
     }
   } catch (error) {
-    // Quotes in thousands of quotes can't be read.
+    // The patterns can't read tags of many megabytes.
     if (!(error instanceof RangeError)) throw error
   }
   return withoutAnyEmbed(text)

@@ -1,5 +1,5 @@
 import { parser } from '@lezer/markdown'
-import { unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'
+import { unescapeMarkdownPunctuation, withoutAngleBrackets } from '#shared/markdown/grammar/index.ts'
 
 export interface ImageSizeAlt {
   alt: string

@@ -12,10 +12,10 @@ export {
   sharedDocumentParser,
   syntaxTreeField,
 } from './document-parse.ts'
-export { escapeHtmlAttribute, escapeHtmlText, unescapeMarkdownPunctuation, withoutAngleBrackets } from './escapes.ts'
+export { escapeHtmlAttribute, escapeHtmlText } from './escapes.ts'
 export { frontMatterEnd } from './front-matter.ts'
 export { parseImageSizeAlt, parseStandaloneImage, type ImageSizeAlt, type StandaloneImage } from './images.ts'
-export { collectLinkReferences, linkReferenceOf, normalizeLinkLabel, type LinkReference } from './link-references.ts'
+export { collectLinkReferences, linkReferenceOf, type LinkReference } from './link-references.ts'
 export { markdownDialectParser } from './parser.ts'
 export {
   childNamed,
@@ -27,4 +27,9 @@ export {
   type TextRange,
 } from './syntax-nodes.ts'
 export { unitAfter, unitAt, unitsAround } from './text-units.ts'
-export { wikiLinkHighlightExtension } from './wikilinks-and-highlights.ts'
+export {
+  normalizeLinkLabel,
+  unescapeMarkdownPunctuation,
+  wikiLinkHighlightExtension,
+  withoutAngleBrackets,
+} from '#shared/markdown/grammar/index.ts'

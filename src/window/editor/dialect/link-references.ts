@@ -1,9 +1,6 @@
 import type { Tree } from '@lezer/common'
-import { withoutAngleBrackets } from './escapes.ts'
+import { normalizeLinkLabel, withoutAngleBrackets } from '#shared/markdown/grammar/index.ts'
 import { childNamed, type PlainSyntaxNode } from './syntax-nodes.ts'
-
-export const normalizeLinkLabel = (label: string) =>
-  label.replace(/^\[/, '').replace(/\]$/, '').trim().replace(/\s+/g, ' ').toLowerCase()
 
 export interface LinkReference {
   /** Normalised. */

@@ -1,12 +1,9 @@
 import { markdownLanguage } from '@codemirror/lang-markdown'
 import type { MarkdownParser } from '@lezer/markdown'
-import { boundedWork } from './bounded-work.ts'
-import { wikiLinkHighlightExtension } from './wikilinks-and-highlights.ts'
+import { noteGrammar } from '#shared/markdown/grammar/index.ts'
 
-/** The common kind with tables, tasks and what else the notes' Markdown knows; what it doesn't know is left out. */
+/** The grammar of notes, with what the editor's language needs; what notes don't have is left out. */
 export const markdownDialectParser = (markdownLanguage.parser as MarkdownParser).configure([
   { remove: ['Subscript', 'Superscript', 'Emoji'] },
-  wikiLinkHighlightExtension,
-  // Last, so that it comes before all others.
-  boundedWork,
+  ...noteGrammar,
 ])

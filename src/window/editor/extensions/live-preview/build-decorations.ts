@@ -8,6 +8,7 @@ import {
 } from '../code-blocks/code-lines.ts'
 import { decorateSetextHeadingLine, isUnderlineBegun } from '../headings/headings.ts'
 import { decorateInlineSyntax } from '../inline/decorate-inline-syntax.ts'
+import { ImageWidget } from '../inline/image-widget.ts'
 import { analyzeInlineSpans } from '../inline/inline-analysis.ts'
 import { linkResolver } from '../links-and-menus/link-resolver.ts'
 import { lineDecorators } from './line-decorators.ts'
@@ -22,6 +23,7 @@ import {
   type LineContext,
   type PendingDecoration,
 } from './index.ts'
+import { isPositionInCode } from '../setup/code-position.ts'
 import { sortDecorations, type SortedDecorations } from './sort-decorations.ts'
 import { findTablesIn } from '../tables/find-tables.ts'
 
@@ -179,7 +181,10 @@ export function buildLivePreviewDecorations(view: EditorView, within?: TextRange
   const tables = windows
     .flatMap(({ from, to }) => findTablesIn(doc, tree, from, to))
     .filter(({ from, to }) => !isInSpan(from, to))
-  const drawn = withoutOverfull(decorations, doc)
+  const drawn = withoutOverfull(decorations, doc).filter(
+    // Comments and footnotes may end in the middle of code. Nothing that stands in code may load anything.
+    ({ from, decoration }) => !(decoration.spec.widget instanceof ImageWidget && isPositionInCode(view, from, 1)),
+  )
   if (!tables.length) return sortDecorations(drawn)
   const isInTable = ({ from, to }: PendingDecoration) =>
     from < to && tables.some((table) => from < table.to && to > table.from)

@@ -17,9 +17,9 @@ function nodeAround(names: readonly string[], { doc }: EditorState, position: nu
 export const isWithin = (names: readonly string[], state: EditorState, position: number, side: -1 | 1) =>
   nodeAround(names, state, position, side) !== null
 
-/** Whether the text before a position is code. Code within a line of prose counts, too. */
-export const isPositionInCode = ({ state }: { state: EditorState }, position: number) =>
-  isWithin(all, state, position, -1)
+/** Whether the text before (-1) or after (1) a position is code. Code within a line of prose counts, too. */
+export const isPositionInCode = ({ state }: { state: EditorState }, position: number, side: -1 | 1 = -1) =>
+  isWithin(all, state, position, side)
 
 export const isCursorInCode = (view: { state: EditorState }) => isPositionInCode(view, view.state.selection.main.head)
 
