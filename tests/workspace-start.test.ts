@@ -63,6 +63,11 @@ test('what hangs the window is not opened by the next start, and no tab is lost'
   await yorv.launch()
   await yorv.page.getByText('Yorv had stopped responding').waitFor()
   await yorv.press('Enter')
+  // Nor by the one after it, even if the user changes nothing.
+  await yorv.untilSessionHolds('"activeTabId":null')
+  await yorv.kill()
+  await yorv.launch()
+  await tabs().waitFor()
   expect(await yorv.page.locator('.cm-content').count()).toBe(0)
   await tabs().click()
   await yorv.untilWritingIn('One')

@@ -1,5 +1,12 @@
 import { localTextStorage } from '#core/platform/index.ts'
-import { appStore, parseWorkspaceSession, uiStore, vaultTree, workspaceSessionWriter } from '#core/workspace/index.ts'
+import {
+  appStore,
+  areTabsWaiting,
+  parseWorkspaceSession,
+  uiStore,
+  vaultTree,
+  workspaceSessionWriter,
+} from '#core/workspace/index.ts'
 import { FileIndex, type VaultFile } from '#core/note-files/file-index.ts'
 
 /** Under this key first-look.js finds the width of the sidebar, too. */
@@ -94,4 +101,6 @@ export function keepWorkspace(): void {
   uiStore.subscribe(soon)
   vaultTree.subscribe(soon)
   addEventListener('pagehide', write)
+  // What is kept would open the tab that made the window hang.
+  if (areTabsWaiting) write()
 }
