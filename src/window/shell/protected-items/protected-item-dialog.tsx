@@ -142,6 +142,10 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
             />
             <fieldset aria-describedby={warningId}>
               <legend>Recovery questions</legend>
+              <p id={warningId} className="hint">
+                You can leave the answers empty. Then nobody can open this {isDirectory ? 'folder' : 'file'} if you
+                forget the password. Otherwise, whoever knows or guesses both answers can open it without the password.
+              </p>
               {input.questions.map(({ question, answer }, at) => (
                 <div key={at}>
                   <TextField
@@ -157,10 +161,6 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
                   />
                 </div>
               ))}
-              <p id={warningId} className="hint">
-                Whoever can answer both questions can open this {isDirectory ? 'folder' : 'file'} without the password,
-                so choose answers that nobody else knows.
-              </p>
             </fieldset>
           </>
         )}

@@ -41,8 +41,10 @@ export function findMissing({ mode, note }: ProtectedItemTarget, input: Protecte
   if (mode === 'protect') {
     if ([...password].length < SHORTEST_PASSWORD) return `The password needs ${SHORTEST_PASSWORD} characters or more`
     if (password !== confirmation) return 'The passwords differ'
+    // A single answer would open the item by itself, and is easier to guess than two.
     const areAnswered = questions.every(({ question, answer }) => isFilled(question) && isFilled(answer))
-    return areAnswered ? null : 'Answer the recovery questions'
+    const areLeftOut = !questions.some(({ answer }) => isFilled(answer))
+    return areAnswered || areLeftOut ? null : 'Answer both recovery questions, or neither'
   }
   if (method === 'password' && !password) return 'Enter the password'
   if (method === 'recovery' && !(answers.length > 0 && answers.every(isFilled))) return 'Answer the recovery questions'
