@@ -1,0 +1,83 @@
+import type { Frame } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const greedyPage = `<!doctype html><input autofocus><script>
+let tries = 0
+setInterval(() => { tries++; focus(); document.querySelector('input').focus() }, 20)
+</script>`
+
+const noKey = '00'.repeat(32)
+const lockedPdf = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[]/Count 0>>endobj
+3 0 obj<</Filter/Standard/V 1/R 2/P -4/O<${noKey}>/U<${noKey}>>>endobj
+trailer<</Root 1 0 R/Encrypt 3 0 R/ID[<00><00>]>>`
+
+const triesOften = 'tries > 5'
+const asks = `!!document.querySelector('pdf-viewer')?.shadowRoot.querySelector('viewer-password-dialog, viewer-error-dialog')`
+
+/** Waits until something is true in a frame. The driver's own way would count as a click there. */
+const untilTrueIn = (address: string, condition: string) =>
+  yorv.until(`${condition} in ${address}`, async () => {
+    const isShown = (frame: Frame) => frame.url().startsWith(address)
+    const session = await yorv.page.context().newCDPSession(yorv.page.frames().find(isShown)!)
+    const { result } = await session.send('Runtime.evaluate', { expression: condition })
+    await session.detach()
+    return result.value === true
+  })
+
+test('pages and documents in a note or on a board leave the keyboard to the user', async () => {
+  const card = {
+    id: 'pen',
+    type: 'link',
+    x: 400,
+    y: 100,
+    width: 240,
+    height: 160,
+    ref: { url: 'https://codepen.io/b' },
+  }
+  const board = { type: 'yorv-brainstorm', version: 1, nodes: [card], edges: [], viewport: { x: 0, y: 0, zoom: 1 } }
+  const frames = {
+    Pen: ['<iframe src="https://codepen.io/a"></iframe>', 'https://codepen.io/a', triesOften],
+    Locked: ['![[locked.pdf]]', 'chrome-extension:', asks],
+    Damaged: ['![[damaged.pdf]]', 'chrome-extension:', asks],
+  } as const
+  yorv = await Driver.start({
+    notes: {
+      ...Object.fromEntries(Object.entries(frames).map(([name, [embed]]) => [`${name}.md`, `${name}\n\n${embed}\n`])),
+      'locked.pdf': lockedPdf,
+      'damaged.pdf': '%PDF-1.4',
+      'Harbour.brain': JSON.stringify(board),
+    },
+  })
+  const { page } = yorv
+  await page
+    .context()
+    .route('https://codepen.io/**', (route) => route.fulfill({ contentType: 'text/html', body: greedyPage }))
+
+  for (const [name, [embed, address, condition]] of Object.entries(frames)) {
+    await yorv.openNote(name, name)
+    await yorv.press('Control+Home', 'End')
+    await untilTrueIn(address, condition)
+    await yorv.type(' and a heron')
+    await yorv.untilSaved(`${name}.md`, `${name} and a heron\n\n${embed}\n`)
+  }
+
+  await yorv.row('Harbour.brain').click()
+  await page.getByRole('button', { name: 'Text card', exact: true }).click()
+  const text = page.getByRole('textbox', { name: 'Text card' })
+  await text.click()
+  await untilTrueIn('https://codepen.io/b', triesOften)
+  await yorv.type('A heron')
+  expect(await text.textContent()).toBe('A heron')
+
+  await yorv.openNote('Pen', 'Pen')
+  const field = page.frameLocator('.cm-content iframe').locator('input')
+  await field.click()
+  await yorv.type('For the page')
+  await expect.poll(() => field.inputValue()).toBe('For the page')
+})
