@@ -1,5 +1,6 @@
 import type { SyntaxNode } from '@lezer/common'
 import { noteParser, normalizeLinkLabel, unescapeMarkdownPunctuation, withoutAngleBrackets } from './grammar/index.ts'
+import { readFrontMatterLines } from './read-front-matter.ts'
 
 interface TextRange {
   from: number
@@ -51,6 +52,16 @@ const foreignComments = (html: string, offset: number): ForeignEmbed[] =>
       const from = offset + index
       return { from, to: from + raw.length, address: raw, link: raw.replace('<', '&lt;') }
     })
+
+/** Slides take styles from the front matter, which load by functions such as "url(". */
+function foreignStyles(text: string): ForeignEmbed[] {
+  const style = readFrontMatterLines(text).get('style') ?? ''
+  const start = text.indexOf(style)
+  // The "(" may be written as an escape of YAML, and the address over several lines.
+  return marksIn(style.replace(/\s/g, ' '), /(?<=[\w-])(?:\(|\\(?:x|u00|U000000)28)/g)
+    .filter(({ follows }) => /\/\/|\\/.test(follows))
+    .map(({ from, follows }) => ({ from: start + from, to: start + from, address: follows, link: ' ' }))
+}
 
 const pictureMark = /(?<!!)!+(?=\[)/g
 const openTag = /<(?=[a-z][\w:-]*[\s/])/gi
@@ -124,10 +135,11 @@ function marksIn(text: string, mark: RegExp) {
 /** Everything outside of code that is loaded from another host as soon as the text is shown. */
 export function foreignEmbeds(text: string): ForeignEmbed[] {
   const { code, html, autolinks, definitions, pictures } = readNodes(text)
-  const found = html.flatMap(({ from, to }) => {
+  const found = foreignStyles(text)
+  for (const { from, to } of html) {
     const part = text.slice(from, to)
-    return [...foreignComments(part, from), ...foreignTags(part, from)]
-  })
+    found.push(...foreignComments(part, from), ...foreignTags(part, from))
+  }
   const textOf = ({ from, to }: TextRange) => text.slice(from, to)
   const urlOf = (node: SyntaxNode) => {
     const url = node.getChild('URL')

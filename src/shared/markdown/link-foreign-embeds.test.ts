@@ -27,6 +27,16 @@ test.each([
     `<!-- backgroundImage: url(${evil}) -->\n\nx`,
     `&lt;!-- backgroundImage: url(${evil}) -->\n\nx`,
   ],
+  [
+    'a style for slides',
+    `---\nstyle: "p { background: url(${evil}) }"\n---\n`,
+    `---\nstyle: "p { background: url (${evil}) }"\n---\n`,
+  ],
+  [
+    'a hidden style',
+    `---\nstyle: "p { background: url\\x28\n\n${evil}) }"\n---\n`,
+    `---\nstyle: "p { background: url \\x28\n\n${evil}) }"\n---\n`,
+  ],
   ['what follows code', `\`\`\`\n${'x'}\n\`\`\`\n![a](${evil})`, `\`\`\`\nx\n\`\`\`\n[a](${evil})`],
   ['a line in code of several lines', `a \`b\n![](${evil})\nc\` d`, `a \`b\n[](${evil})\nc\` d`],
   ['a line in the title of a link', `[a](b "\n![c](${evil})\n")`, `[a](b "\n[c](${evil})\n")`],
@@ -44,6 +54,7 @@ test.each([
   '![boat](Images/boat.png) ![[boat.png|300]] ![](yorv-asset://vault/boat.png)',
   `\`![](${evil})\`\n\n\`\`\`html\n<img src="${evil}">\n\`\`\`\n\n- x\n  \`\`\`md\n  ![](${evil})\n  \`\`\`\n`,
   `<span style="color: rgb(1, 2, 3)">red</span> <a href="${evil}">x</a><br>\n<${evil}>`,
+  `---\nsource: ${evil}\ntitle: f(${evil})\n---\nText`,
   '- [ ] one\n- [x] two[^1]\n\n[^1]: https://a.example\n',
 ])('%j stays', async (text) => {
   expect(await linkForeignEmbeds(text)).toBe(text)
