@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { firstOccurrence } from './repeat-text.ts'
+import { firstOccurrence, nextTaskRecurrence } from './repeat-text.ts'
 
 // A Sunday.
 test.each([
@@ -10,3 +10,15 @@ test.each([
   ['every month on the 1st', '2027-01-01'],
   ['every now and then', null],
 ])('%j begins on %s', (rule, date) => expect(firstOccurrence(rule, '2026-12-27')).toBe(date))
+
+test.each([
+  ['every day until January 10', '2027-01-08', '2027-01-09'],
+  ['every day until January 10', '2027-01-09', '2027-01-10'],
+  ['every day until January 10', '2027-01-10', null],
+  // Its year is the one after the task's day, whenever it is done.
+  ['every week until January 10', '2026-12-29', '2027-01-05'],
+  ['every day until January 10, 2027', '2027-01-10', null],
+  ['every day until 2027-01-10', '2027-01-09', '2027-01-10'],
+])('after %j, planned for %s, comes %s', (rule, due, next) =>
+  expect(nextTaskRecurrence(rule, { start: null, scheduled: null, due }, due)?.due ?? null).toBe(next),
+)

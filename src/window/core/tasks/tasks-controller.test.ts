@@ -257,6 +257,10 @@ test('late tasks get today as their due date, others are planned for it', async 
     ['task_moved_to_today', { source: 'rail', count: 2 }],
     ['planner_task_scheduled', { method: 'drag', timed: true, moved_day: false }],
   ])
+  // The words may change between the press of the mouse and its release.
+  await tasks.mutate(infos[0]!.task.id, { text: '10:00 Late, but soon' })
+  await tasks.schedule(infos[0]!, { date: '2025-03-01', time: { start: 660, end: null } }, 'drag')
+  expect(note('a.md')).toContain('- [ ] 11:00 Late, but soon 📅 2025-03-05\n')
 })
 
 test('several tasks change in one write of each note, also when one note fails, and nothing else does', async () => {

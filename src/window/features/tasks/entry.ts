@@ -3,10 +3,12 @@ import { registerCommands } from '#core/registry/commands.ts'
 import { closeOverlay, openOverlay, overlays } from '#core/registry/overlays.ts'
 import { mainViews, rightBarPanels, windowPages } from '#core/registry/views.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
+import type { NoteDatePickerProps } from './pickers/note-date-picker.tsx'
 
 declare module '#core/registry/overlays.ts' {
   interface Overlays {
     'task-capture': { initialText?: string; captureSource?: string }
+    'note-date': Omit<NoteDatePickerProps, 'onClose'>
   }
 }
 declare module '#core/registry/window-events.ts' {
@@ -42,6 +44,7 @@ overlays.add({
     return view
   },
 })
+overlays.add({ id: 'note-date', load: () => import('./pickers/note-date-picker.tsx') })
 windowPages.add({ id: 'task-quick-capture', load: () => import('./capture/task-quick-capture-window.tsx') })
 
 function capture() {

@@ -206,7 +206,12 @@ test('a task of another note moves to where it is asked for', async () => {
   expect(await shown()).toEqual(['◐ pay urgent'])
   await choose('pay')
   expect(await bench.text()).toBe('- [x] known @task:Ab3dE5f7\n\t- [/] pay|')
-  await expect.poll(() => bench.page.evaluate(() => window.completion.files.get('/v/source.md'))).toBe('- [>] pay')
+  const source = () => bench.page.evaluate(() => window.completion.files.get('/v/source.md'))
+  await expect.poll(source).toBe('- [>] pay')
+  await bench.page.keyboard.press('Control+z')
+  await expect.poll(source).toBe('- [/] pay')
+  await bench.page.keyboard.press('Control+y')
+  await expect.poll(source).toBe('- [>] pay')
 
   await type('|', '{{task:', { tasks, saves: false })
   await choose('pay')

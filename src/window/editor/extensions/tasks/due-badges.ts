@@ -8,12 +8,13 @@ import {
   type LegacyToken,
   type TaskPriority,
 } from '#shared/markdown/index.ts'
+import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
 import { TASK_DATE_VALUE } from '#shared/markdown/task-line.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { isLivePreviewHeld, mapHeld, PlainWidget, releasesLivePreviewHold, TextWidget } from '../live-preview/index.ts'
 import { isInCodeBlock } from '../setup/code-position.ts'
 import { formatDueBadgeLabel } from './due-badge-label.ts'
-import { canEditTasks } from './edit-task-line.ts'
+import { applyTaskLineEdit, canEditTasks } from './edit-task-line.ts'
 import { filledDueDate } from './filled-due-date.ts'
 import { openDatePicker } from './open-date-picker.ts'
 import './tasks.css'
@@ -73,7 +74,7 @@ export class DueBadgeWidget extends PlainWidget {
     badge.addEventListener('mousedown', (event) => event.preventDefault())
     badge.addEventListener('click', (event) => {
       // A picker that can't be opened clicks its input.
-      if (event.target !== input && canEditTasks(view)) openBadgePicker(input)
+      if (event.target !== input && canEditTasks(view)) openBadgePicker(view, badge, input)
     })
     input.addEventListener('change', () => {
       if (!input.value || !canEditTasks(view)) return
@@ -91,8 +92,27 @@ export class DueBadgeWidget extends PlainWidget {
   }
 }
 
-const openBadgePicker = (input: HTMLInputElement) =>
-  openDatePicker(input, (error) => console.warn('[taskMarkerHide] showPicker not supported', error))
+/** Opens Yorv's own calendar first, since the browser's would take all keys, also those of whoever only writes on. */
+function openBadgePicker(view: EditorView, badge: HTMLElement, input: HTMLInputElement): void {
+  const openBrowserPicker = () =>
+    openDatePicker(input, (error) => console.warn('[taskMarkerHide] showPicker not supported', error))
+  if (!hasOverlay('note-date')) return openBrowserPicker()
+  openOverlay('note-date', {
+    anchor: badge,
+    value: input.value,
+    onOtherDay: openBrowserPicker,
+    onChange(date) {
+      if (date === null) return void applyTaskLineEdit(view, view.posAtDOM(badge), { type: 'due', dueDate: null })
+      input.value = date
+      input.dispatchEvent(new Event('change'))
+    },
+    onWrite() {
+      const { to } = view.state.doc.lineAt(view.posAtDOM(badge))
+      view.focus()
+      view.dispatch({ selection: { anchor: to } })
+    },
+  })
+}
 
 export class PriorityBadgeWidget extends TextWidget {
   readonly level: Level

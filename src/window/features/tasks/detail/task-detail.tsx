@@ -115,9 +115,10 @@ function Dates({ created, done, cancelled }: TaskFields) {
 interface TaskPanelProps extends TaskDetailProps {
   info: TaskInfo
   isGone: boolean
+  onRename(title: string): void
 }
 
-function TaskPanel({ info, isGone, onClose, onGoToSource }: TaskPanelProps) {
+function TaskPanel({ info, isGone, onRename, onClose, onGoToSource }: TaskPanelProps) {
   const { task, fields } = info
   const [globalFilter] = useSetting('tasks.globalFilter')
   const [isAsking, setAsking] = useState(false)
@@ -126,7 +127,9 @@ function TaskPanel({ info, isGone, onClose, onGoToSource }: TaskPanelProps) {
     const text = renamedDescription(info, joined ?? typed, globalFilter.trim())
     if (joined === null && text !== null)
       uiController.showToast(`This task had just been renamed to "${info.title}"`, 'warning')
-    return text !== null && change(info, { text })
+    if (text === null) return false
+    onRename(typed)
+    return change(info, { text })
   })
   const isShown = !isGone || title.value !== info.title
   const isWarned = useRef(false)
@@ -230,12 +233,30 @@ function TaskPanel({ info, isGone, onClose, onGoToSource }: TaskPanelProps) {
   )
 }
 
+const wordsOf = (title: string) => title.toLowerCase().split(/\s+/)
+
+/**
+ * Whether another program has put a new task in the place of an old one, so that it has its id. A corrected title shares
+ * most words with the old one.
+ */
+function isOtherTask(old: string, title: string): boolean {
+  const [before, after] = [wordsOf(old), wordsOf(title)]
+  const shared = before.filter((word) => after.includes(word)).length
+  return shared * 2 <= Math.min(before.length, after.length)
+}
+
 /**
  * One task, field by field. Every change is written to its line. If another program deletes the task while its title is
- * being typed, the typed words stay.
+ * being typed, or puts another one in its place, the typed words stay.
  */
-export function TaskDetail({ info, ...props }: TaskDetailProps) {
-  const [last, setLast] = useState(info)
+export function TaskDetail({ info: found, ...props }: TaskDetailProps) {
+  const [last, setLast] = useState(found)
+  const [renamed, setRenamed] = useState<string | null>(null)
+  const isOther = (title: string) => found !== undefined && isOtherTask(title, found.title)
+  const info = last && isOther(last.title) && (renamed === null || isOther(renamed)) ? undefined : found
   if (info && info !== last) setLast(info)
-  return last && <TaskPanel {...props} key={last.task.id} info={last} isGone={!info} />
+  if (!last) return null
+  // Without an id, nothing that is still clicked can change the other task.
+  const shown = info ? last : { ...last, task: { ...last.task, id: '' } }
+  return <TaskPanel {...props} key={last.task.id} info={shown} isGone={!info} onRename={setRenamed} />
 }

@@ -11,6 +11,8 @@ export interface TaskDatePickerProps {
   /** Days with tasks. */
   highlightDates?: ReadonlySet<string>
   onChange(date: string | null): void
+  /** Offers days beyond this month. */
+  onOtherDay?(): void
   /** The element that opened it. */
   anchor: HTMLElement
   /** Aligns its end with that of the anchor. */
@@ -21,7 +23,15 @@ export interface TaskDatePickerProps {
 const monthOfYear = dateFormat({ month: 'long', year: 'numeric' })
 const fullDay = dateFormat({ dateStyle: 'full' })
 
-export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd, onClose }: TaskDatePickerProps) {
+export function TaskDatePicker({
+  value,
+  highlightDates,
+  onChange,
+  onOtherDay,
+  anchor,
+  atEnd,
+  onClose,
+}: TaskDatePickerProps) {
   const [today] = useState(todayDateString)
   const [quick] = useState(() => quickDays())
   const monthName = monthOfYear(parseLocalDate(today))
@@ -70,6 +80,18 @@ export function TaskDatePicker({ value, highlightDates, onChange, anchor, atEnd,
           ),
         )}
       </div>
+      {onOtherDay && (
+        <button
+          type="button"
+          className="menu-item"
+          onClick={() => {
+            onOtherDay()
+            onClose()
+          }}
+        >
+          Another day...
+        </button>
+      )}
       <button type="button" className="menu-item" onClick={() => choose(null)}>
         Someday · Inbox
         <span className="hint">no date</span>

@@ -88,6 +88,9 @@ test.each([
   ['on the 24th of every December', 'Go', 'every year', '2025-12-24'],
   ['every month on 15 pages', 'Go on 15 pages', 'every month', '2025-03-04'],
   ['every year on 24.12.', 'Go on 24.12.', 'every year', null],
+  ['every day until January 10 with Bo', 'Go with Bo', 'every day until January 10 2026', '2025-03-04'],
+  ['every week until 10 April 2026, !high', 'Go', 'every week until April 10 2026', '2025-03-04'],
+  ['every day for 5 times', 'Go for 5 times', 'every day', '2025-03-04'],
   ['every month from March to May', 'Go from March to May', 'every month', '2025-03-04'],
 ])('"Go %s" begins on the right day', (typed, text, recurrence, due) =>
   expect(readDraft({ text: `Go ${typed}` })).toMatchObject({ text, recurrence, due }),
