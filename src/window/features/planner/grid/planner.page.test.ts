@@ -226,14 +226,16 @@ test('the week is printed on one page', async () => {
   const printed: string[] = []
   const printNote = async (html: string) => (printed.push(html), { success: true as const })
   const hours = Array.from({ length: 23 }, (_, at) => `${at}:00-${at + 1}:30`)
-  const note = `## Schedule\n${hours.map((time) => `- [ ] ${time} <b>Meet</b> ${'the harbour master '.repeat(9)}\n`).join('')}`
+  const note = `## Schedule\n${hours.map((time) => `- [ ] ${time} <b>Meet</b> ${'the harbour master '.repeat(9)}\n`).join('')}\n## Tasks\n- [ ] 09:00 Call the bank\n`
   await showPlanner({ [WEDNESDAY]: note }, { answers: { ...answers, printNote } })
   const { page } = bench
   await page.getByRole('button', { name: /^Book club/ }).waitFor()
+  await page.getByText('Call the bank').first().waitFor()
   await page.getByRole('button', { name: 'Print this week' }).click()
   await expect.poll(() => printed).toHaveLength(1)
   await page.setContent(printed[0]!)
   expect(await page.getByText('<b>Meet</b>').count()).toBe(23)
+  expect(await page.getByText('Call the bank').count()).toBe(1)
   const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   expect(pdf.match(/\/Type\s*\/Page\b/g)).toHaveLength(1)
 })
