@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { parseTaskLine } from '#shared/markdown/index.ts'
 import { firstOccurrence, nextTaskRecurrence } from './repeat-text.ts'
 
 // A Sunday.
@@ -20,5 +21,5 @@ test.each([
   ['every day until January 10, 2027', '2027-01-10', null],
   ['every day until 2027-01-10', '2027-01-09', '2027-01-10'],
 ])('after %j, planned for %s, comes %s', (rule, due, next) =>
-  expect(nextTaskRecurrence(rule, { start: null, scheduled: null, due }, due)?.due ?? null).toBe(next),
+  expect(nextTaskRecurrence(rule, parseTaskLine(`- [ ] Run 📅 ${due}`)!.fields, due)?.due ?? null).toBe(next),
 )
