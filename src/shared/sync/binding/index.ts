@@ -34,9 +34,9 @@ export {
 export { mapStorageError, SECURE_STORAGE_TEXT } from './storage-error.ts'
 export {
   bindingConflict,
+  isMovedRoot,
   isServerOrigin,
   rootsOverlap,
-  isSameFolder,
   sameSyncRoot,
   validateBinding,
   validateSyncRoot,

@@ -136,7 +136,7 @@ test('work on a binding ends with the account and with its folder', async () => 
   await expect(registry.prepare(binding, vault, { ...root, identity: 'other' })).rejects.toThrow('root-changed')
   await registry.catalogue.allocate(binding, root)
   await expect(registry.openJournal(binding.bindingId)).rejects.toThrow('binding-not-ready')
-  expect((await registry.recover(binding.bindingId)).state).toBe('ready')
+  expect((await registry.recover(binding.bindingId, vault)).state).toBe('ready')
   expect((await registry.prepare(binding, vault)).state).toBe('ready')
 
   const handle = await registry.openJournal(binding.bindingId)
@@ -152,7 +152,7 @@ test('work on a binding ends with the account and with its folder', async () => 
   await registry.retire(binding.bindingId)
   expect(await registry.catalogue.list()).toEqual([])
   await registry.close()
-  await expect(registry.recover(binding.bindingId)).rejects.toThrow('owner-closed')
+  await expect(registry.recover(binding.bindingId, vault)).rejects.toThrow('owner-closed')
 })
 
 test('a folder that was moved can be connected again, and another one only when the first has gone', async () => {
@@ -175,5 +175,5 @@ test('a folder that was moved can be connected again, and another one only when 
   await connect('Copy')
   const bound = (await registry.catalogue.list()).map(({ root }) => root.canonicalPath)
   expect(bound).toEqual([join(vault, 'Copy')])
-  await expect(registry.recover(binding.bindingId)).rejects.toThrow('binding-not-found')
+  await expect(registry.recover(binding.bindingId, vault)).rejects.toThrow('binding-not-found')
 })

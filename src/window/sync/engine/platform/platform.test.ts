@@ -2,7 +2,13 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createLockedFileApi, inspectSyncRoot } from '#main/vault/files/index.ts'
-import { ACCOUNT_GATE_SCHEMA, REGISTRY_JOURNAL_ID, sameSyncRoot, type SyncBinding } from '#shared/sync/binding/index.ts'
+import {
+  ACCOUNT_GATE_SCHEMA,
+  REGISTRY_JOURNAL_ID,
+  isMovedRoot,
+  sameSyncRoot,
+  type SyncBinding,
+} from '#shared/sync/binding/index.ts'
 import { startFoundationHost } from '#tests/sync-engine/foundation-bridge.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createFoundationPlatform } from './create-platform.ts'
@@ -93,6 +99,17 @@ test.each([
 ])('whether it is the same folder: %s', (_case, before, now, expected) => {
   const root = (numbers: string) => ({ canonicalPath: '/media/notes', identity: `desktop:${numbers}` })
   expect(sameSyncRoot(root(before), root(now))).toBe(expected)
+})
+
+test.each([
+  ['a renamed folder', '/media/notes', '7:300:99', true],
+  ['another folder', '/media/notes', '7:301:99', false],
+  ['the same place', '/media/diary', '7:300:99', false],
+  ['a folder that may have taken the number of a deleted one', '/media/notes', '7:300:0', false],
+])('whether a folder has moved here: %s', (_case, canonicalPath, numbers, expected) => {
+  const identity = `desktop:${numbers}`
+  const now = { canonicalPath: '/media/diary', identity: identity.replace('7:', '8:') }
+  expect(isMovedRoot({ canonicalPath, identity: identity.replace('301', '302') }, now)).toBe(expected)
 })
 
 test('a folder stays connected when its disk has got another number, which is noted', async () => {
