@@ -20,7 +20,7 @@ const takeBoth = (view: ReviewView): ReviewChoice => ({
 
 interface Case {
   path?: string
-  here: (device: Device, path: string) => void
+  here: (device: Device, path: string) => unknown
   there: (device: Device, path: string) => void
   choose: (view: ReviewView) => ReviewChoice
   /** The number in the name of a copy is left out. */
@@ -86,6 +86,20 @@ const cases: Record<string, Case> = {
     replacedBy: 'locked',
     moved: [['/Plan.md', '/Plan (kept copy).md']],
   },
+  'a note that was renamed here while another device locked it': {
+    here: (device, path) => {
+      device.files.delete(path)
+      return device.create('/Trip.md', 'Here.', A)
+    },
+    there: (device, path) => {
+      device.publish(B, `${path}.yorv-lock`, 'Locked.')
+      device.publish(A, path, null)
+    },
+    choose: (view) => take(view.localVersionId!),
+    notes: { '/Plan.md.yorv-lock': 'Locked.', '/Trip (kept copy).md': 'Here.' },
+    replacedBy: 'locked',
+    moved: [['/Trip.md', '/Trip (kept copy).md']],
+  },
   'what was written in a locked note while another device unlocked it': {
     path: '/Plan.md.yorv-lock',
     here: (device, path) => device.write(path, 'Here.'),
@@ -115,7 +129,7 @@ async function deviceWithConflict({ path = '/Plan.md', here, there }: Pick<Case,
   const device = await testDevice()
   device.publish(A, path, 'Old.')
   await device.sync()
-  here(device, path)
+  await here(device, path)
   there(device, path)
   expect((await device.sync()).at(-1)).toBe('review')
   const view = await device.firstConflict()
