@@ -8,8 +8,8 @@ import { giveMemoryBack, writeFileAnewIfWanted } from '../database/index.ts'
 import type { Context } from './context.ts'
 import { assertPageScript, assertPageStatement } from './page-statements.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
-import { followMoveOnBoards, followMovesOnBoards } from './moved-on-boards.ts'
-import { moveNamedPaths } from './named-paths.ts'
+import { followMove } from './follow-move.ts'
+import { followMovesOnBoards } from './moved-on-boards.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
 import { registerNoteTexts } from './note-texts.ts'
@@ -20,10 +20,9 @@ import { registerVaultFileHandlers } from './vault-files/index.ts'
 /** Runs the SQL and the file operations that the window's data layer sends. */
 export function registerRuntimeBridge(context: Context) {
   // Interrupted renames have to be finished before any window reads the rows.
-  finishRenames(context.index, async (from, to) => {
-    await moveNamedPaths(context, from, to)
-    followMoveOnBoards(context, from, to)
-  }).catch((error) => console.error('[files] an interrupted rename could not be finished:', error))
+  finishRenames(context.index, (from, to) => followMove(context, from, to)).catch((error) =>
+    console.error('[files] an interrupted rename could not be finished:', error),
+  )
   registerNoteTexts(context)
   void followMovesOnBoards(context)
   registerTaskMutationHandler(context)

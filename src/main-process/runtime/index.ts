@@ -1,2 +1,3 @@
 export { registerRuntimeBridge } from './channels.ts'
+export { followMove } from './follow-move.ts'
 export { moveNamedPaths } from './named-paths.ts'

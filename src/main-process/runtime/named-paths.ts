@@ -67,7 +67,7 @@ export async function moveNamedPaths(context: NamedPathsContext, from: string, t
   const old = pathBelow(from, vault)
   const next = pathBelow(to, vault)
   if (!vault || old === null || next === null) return () => {}
-  const isFolder = statSync(to).isDirectory()
+  const isFolder = statSync(to, { throwIfNoEntry: false })?.isDirectory() ?? false
   const undo: Undo[] = []
   const takeBack = async () => {
     for (const step of undo.splice(0).toReversed()) await step()

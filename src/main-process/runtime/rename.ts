@@ -6,8 +6,8 @@ import type { FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
 import { moveKnownFolders } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
-import { followMoveOnBoards } from './moved-on-boards.ts'
-import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
+import { followMove } from './follow-move.ts'
+import type { NamedPathsContext } from './named-paths.ts'
 import { beginRename } from './unfinished-renames.ts'
 
 /** Once a path has settled, the watcher reports it within this time. */
@@ -57,17 +57,10 @@ export async function renameInVault(
     const move = async (moving: FileApi) => {
       const isFolder = async () => (await moving.stat(from)).isDirectory
       await withRenameIntent(getDb(), { vault: getVaultPath(), from, to, isFolder }, () => moveFiles(moving))
-      let takeBack: () => unknown = () => {}
       try {
-        takeBack = await moveNamedPaths(context, from, to)
-        await index.moveNotePaths(from, to)
+        await followMove(context, from, to, () => index.moveNotePaths(from, to))
       } catch (error) {
-        // Restore everything on failure.
-        try {
-          await takeBack()
-        } finally {
-          await moving.rename(to, from)
-        }
+        await moving.rename(to, from)
         throw error
       }
     }
@@ -79,7 +72,6 @@ export async function renameInVault(
     }
     moveKnownFolders(from, to)
     protection.moveProtectedKeys(from, to)
-    followMoveOnBoards(context, from, to)
     return { oldPath: from, newPath: to }
   } finally {
     watchOldPathAgain(context, from)

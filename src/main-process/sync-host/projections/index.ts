@@ -5,7 +5,7 @@ import type { Context } from '../context.ts'
 import { dispatchAppMoveCommand, openAppMoveJournal } from './app-move-journal.ts'
 import { dispatchAttachmentCommand, openAttachmentProjection } from './attachment-projection.ts'
 import { findConnection, withConnectedVault, type OpenRegistry } from './connected-vault.ts'
-import { dispatchNoteCommand, openNoteProjection } from './note-projection.ts'
+import { dispatchNoteCommand, type Followers, openNoteProjection } from './note-projection.ts'
 import {
   createCaptureProjection,
   dispatchRecordCommand,
@@ -15,11 +15,9 @@ import {
 import { renameWithAppMove } from './rename-with-app-move.ts'
 import { createSettingsProjection } from './settings-projection.ts'
 
-interface Given extends Pick<Context, 'channels' | 'index' | 'indexing' | 'getDb' | 'getVaultPath'> {
+interface Given extends Followers, Pick<Context, 'channels' | 'index' | 'indexing' | 'getDb' | 'getVaultPath'> {
   settings: Pick<SettingsStore, 'readSettingsFile' | 'writePortableSettings'>
   openRegistry: OpenRegistry
-  /** Changes what names a renamed folder by its path, such as settings. */
-  followFolder(from: string, to: string): Promise<unknown>
 }
 
 export interface SyncProjections {
@@ -41,13 +39,14 @@ export function createSyncProjections({
   getVaultPath,
   settings,
   openRegistry,
-  followFolder,
+  moveNamedPaths,
+  followMove,
 }: Given): SyncProjections {
   channels.handle('foundation:note:call', (_page, bindingId, canonicalRoot, command) =>
     withConnectedVault(getVaultPath, canonicalRoot, 'note-root-changed', async (appRoot) =>
       dispatchNoteCommand(
-        await openNoteProjection({ index, indexing }, bindingId, appRoot),
-        { appRoot, followFolder },
+        await openNoteProjection({ index, indexing, moveNamedPaths, followMove }, bindingId, appRoot),
+        appRoot,
         command,
       ),
     ),

@@ -1,4 +1,4 @@
-import { isVaultContentFile, normalizeSyncPath } from '#shared/paths/index.ts'
+import { isAtOrBelow, isVaultContentFile, normalizeSyncPath } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { NoteProjectionCommand, NoteTransition } from '#shared/sync/projections.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
@@ -51,7 +51,15 @@ function requireId(id: unknown): string {
   return isUuidV4(id) ? id : refuse('invalid-transition')
 }
 
-interface Given {
+/** What else names notes and folders by their paths. */
+export interface Followers {
+  /** In settings, collections and the order of boards, which don't travel. */
+  moveNamedPaths(from: string, to: string): Promise<unknown>
+  /** On boards, too. The device that has moved a single note has changed them already. */
+  followMove(from: string, to: string): Promise<void>
+}
+
+interface Given extends Followers {
   index: Pick<IndexDatabase, 'getDb' | 'moveNotePaths'>
   indexing: Pick<Indexing, 'purgeNotes'>
 }
@@ -60,7 +68,11 @@ interface Given {
  * Lets the index follow the notes that sync moves and deletes: what only the index knows of a note goes with it. A
  * transition is prepared before the file moves, which keeps the watcher from taking it for deleted, and committed after.
  */
-export async function openNoteProjection({ index, indexing }: Given, bindingId: string, appRoot: string) {
+export async function openNoteProjection(
+  { index, indexing, moveNamedPaths, followMove }: Given,
+  bindingId: string,
+  appRoot: string,
+) {
   if (!isUuidV4(bindingId) || !appRoot || appRoot.endsWith('/')) refuse('invalid-scope')
   const scope = getTransactionScope(index.getDb())
   await scope.execute(TABLE)
@@ -112,14 +124,15 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
       const to = target === null ? null : absolute(target)
       await scope.transaction(async (tx) => {
         const existing = await find(tx, id)
-        if (existing) {
+        // If the vault was moved since, this begins anew.
+        if (existing && isAtOrBelow(existing.source, appRoot)) {
           if (existing.source !== from || existing.target !== to) refuse('transition-changed')
           return
         }
         await tx.run(
           `DELETE FROM foundation_note_projection
-           WHERE binding_id=? AND source=? AND target IS ? AND state='prepared'`,
-          [bindingId, from, to],
+           WHERE binding_id=? AND (id=? OR source=? AND target IS ? AND state='prepared')`,
+          [...key, from, to],
         )
         await tx.run("INSERT INTO foundation_note_projection VALUES (?,?,?,?,'prepared',NULL)", [...key, from, to])
       })
@@ -136,7 +149,10 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
           [await archive(source, target), bindingId, id],
         )
         if (target === null) await indexing.purgeNotes([source])
-        else await index.moveNotePaths(source, target)
+        else {
+          await moveNamedPaths(source, target)
+          await index.moveNotePaths(source, target)
+        }
         await scope.transaction(async (tx) => {
           await tx.run(
             "UPDATE foundation_note_projection SET state='committed' WHERE binding_id=? AND id=? AND state='prepared'",
@@ -151,6 +167,8 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
       return { id, source: relative(source), target: target === null ? null : relative(target) }
     },
 
+    folderMoved: (source: string, target: string) => followMove(absolute(source), absolute(target)),
+
     async cancel(id: string): Promise<void> {
       await scope.run("DELETE FROM foundation_note_projection WHERE binding_id=? AND id=? AND state='prepared'", [
         bindingId,
@@ -162,7 +180,7 @@ export async function openNoteProjection({ index, indexing }: Given, bindingId: 
 
 export async function dispatchNoteCommand(
   notes: Awaited<ReturnType<typeof openNoteProjection>>,
-  { appRoot, followFolder }: { appRoot: string; followFolder(from: string, to: string): Promise<unknown> },
+  appRoot: string,
   command: NoteProjectionCommand,
 ) {
   switch (command?.kind) {
@@ -175,8 +193,7 @@ export async function dispatchNoteCommand(
     case 'cancel':
       return notes.cancel(command.id)
     case 'folder-moved':
-      await followFolder(appRoot + command.source, appRoot + command.target)
-      return
+      return notes.folderMoved(command.source, command.target)
     default:
       throw new Error('invalid-note-projection-command')
   }

@@ -21,6 +21,7 @@ let stored: Record<string, unknown>
 let openVault: string | null
 let connections: RegistryEntry[]
 let projections: SyncProjections
+let followed: string[]
 let call: <Answer = unknown>(name: 'note' | 'app-move' | 'record' | 'attachment', command: object) => Promise<Answer>
 
 beforeEach(async () => {
@@ -30,6 +31,10 @@ beforeEach(async () => {
   vault = join(folder, 'vault')
   symlinkSync(root, vault)
   openVault = vault
+  followed = []
+  const follow = (what: string) => async (from: string, to: string) => {
+    followed.push(`${what}: ${from.slice(vault.length)} -> ${to.slice(vault.length)}`)
+  }
   stored = { 'editor.fontSize': 16, 'appearance.theme': 'dark' }
   index = openIndexDatabase(':memory:')
   const connection = index.getDb()
@@ -55,6 +60,8 @@ beforeEach(async () => {
         stored = { ...stored, ...changes }
       },
     },
+    moveNamedPaths: follow('settings'),
+    followMove: follow('settings and boards'),
     openRegistry: async () => ({ catalogue: { list: async () => connections }, close: async () => {} }),
   } as unknown as Parameters<typeof createSyncProjections>[0])
   call = (async (name: string, command: object) =>
@@ -86,6 +93,8 @@ test('what the index knows of a note follows it when sync moves it, and goes whe
   )
   for (const _again of [1, 2])
     expect(await call('note', { kind: 'commit', id: uuid(1) })).toEqual({ change, appRoot: vault })
+  await call('note', { kind: 'folder-moved', source: '/Old', target: '/New' })
+  expect(followed).toEqual(['settings: /a.md -> /New/a.md', 'settings and boards: /Old -> /New'])
   await call('note', { kind: 'prepare', change: { id: uuid(2), source: '/b.md', target: null } })
   await call('note', { kind: 'commit', id: uuid(2) })
   expect([indexed(), await call('note', { kind: 'paths' })]).toEqual([['/New/a.mdidle'], ['/New/a.md']])
@@ -100,6 +109,16 @@ test('what the index knows of a note follows it when sync moves it, and goes whe
   ])
   expect(archived.join()).not.toContain('summary of')
   await expect(call('note', { kind: 'commit', id: uuid(3) })).rejects.toThrow('transition-missing')
+})
+
+test('a move that was interrupted before the vault itself was moved can be finished', async () => {
+  const change = { id: uuid(1), source: '/a.md', target: '/New/a.md' }
+  await call('note', { kind: 'prepare', change })
+  openVault = vault = root
+  addNote('a.md')
+  await call('note', { kind: 'prepare', change })
+  expect(await call('note', { kind: 'commit', id: uuid(1) })).toEqual({ change, appRoot: root })
+  expect(indexed()).toEqual(['/New/a.mdidle'])
 })
 
 test('nothing is told to sync of another vault than the one it means', async () => {
