@@ -6,6 +6,7 @@ import { type RunToken, SyncJournal } from '#sync/engine/journal/index.ts'
 import type { NotePort } from '#sync/engine/platform/index.ts'
 import { ENGINE_LIMITS, type SyncChange } from '#sync/engine/protocol/index.ts'
 import { Reconciler } from '#sync/engine/apply/reconciler.ts'
+import { RenamedFolders } from '#sync/engine/apply/renamed-folders.ts'
 import type { ReviewView } from '#sync/engine/apply/review-store.ts'
 import { memoryFiles } from './memory-files.ts'
 
@@ -64,6 +65,10 @@ export async function testDevice() {
       transport: { download: async ({ revision }) => contents.get(revision)!.ciphertext.slice() },
       withFiles: (job) => job(memoryFiles(ROOT, files, effect)),
       openNotes: () => port,
+      folders: new RenamedFolders(),
+      rename: async () => {
+        throw new Error('no program')
+      },
     })
     return { journal, reconciler }
   }

@@ -35,7 +35,7 @@ const isWhole = (text: string) =>
   text.endsWith('\n') && text.split('\n').every((line) => line === '' || line.startsWith('# ') || LINE.test(line))
 
 /** Disconnects only the service, since the page needs the network for the program itself. */
-async function setPageOnline({ page }: Driver, isOnline: boolean): Promise<void> {
+export async function setPageOnline({ page }: Driver, isOnline: boolean): Promise<void> {
   await (isOnline ? page.unroute(SERVICE) : page.route(SERVICE, (route) => route.abort('internetdisconnected')))
 }
 

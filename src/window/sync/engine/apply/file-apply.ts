@@ -202,6 +202,8 @@ export class FileApply {
     const isDiverged = hasDiverged(item, incoming)
     const isDeleted = item.current.kind === 'delete'
     if (keepsLocal(item, incoming, decision) || (isDeleted && isDiverged)) return
+    // The password was removed everywhere, and now there is a new one.
+    if (isDeleted && !(await this.#files.needsKeys(decision.targetPath))) return
     const { itemId, base, current } = item
     const local = this.#versions.open(itemId, await this.#journal.lastContent(run, itemId))
     const remote = this.#versions.open(itemId, incoming)!

@@ -1,4 +1,4 @@
-import { pathIdentityKey } from '#shared/paths/index.ts'
+import { pathIdentityKey, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
 import { inParallel } from '../in-parallel.ts'
 import type { NewFile, NewFilePlace, RunToken, SyncJournal } from '../journal/index.ts'
@@ -36,7 +36,7 @@ export class NewFilesApply {
 
   /**
    * Returns the first of the files that don't depend on each other. A file depends on another one if they share a path,
-   * or if they spell a folder differently.
+   * if they spell a folder differently, or if one is the keys of the other's folder.
    */
   select(files: readonly NewFile[]): NewFile[] {
     /** The spelling of each folder by its key. Files have null. */
@@ -49,6 +49,7 @@ export class NewFilesApply {
       for (let folder = folderOf(path); folder; folder = folderOf(folder)) {
         const key = pathIdentityKey(folder)
         isApart &&= !spellings.has(key) || spellings.get(key) === folder
+        isApart &&= !spellings.has(`${key}/${PROTECTED_FOLDER_MANIFEST_NAME}`)
         spellings.set(key, folder)
       }
       bytes += change.ciphertextBytes

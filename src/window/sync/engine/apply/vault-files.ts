@@ -1,6 +1,7 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
+import { filesLockedBelow, toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
 import { FOUNDATION_FILE_LIMITS } from '#shared/sync/binding/index.ts'
+import { syncPathClass } from '#shared/sync/tree/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
 
 /** Identifies a content by its size and hash. */
@@ -82,6 +83,28 @@ export class VaultFiles {
     if ((await this.localSpelling(path)) !== path) throw new FoundationFileApplyError('unsupported-entry')
     const { folder } = splitPath(path)
     if (folder) await this.#at(path, () => this.#files.mkdir(this.absolute(folder)))
+  }
+
+  /** Returns all files below a folder that sync would send. */
+  async contentIn(folder: string): Promise<string[]> {
+    const found: string[] = []
+    const entries = await this.#files.readdir(this.absolute(folder)).catch(() => [])
+    for (const { name, isDirectory, isSymbolicLink } of entries) {
+      const path = `${folder}/${name}`
+      if (isSymbolicLink || syncPathClass(path) !== 'content') continue
+      if (isDirectory) found.push(...(await this.contentIn(path)))
+      else found.push(path)
+    }
+    return found
+  }
+
+  /** Whether a locked file in the folder of these keys can only be read with them. */
+  async needsKeys(keysPath: string): Promise<boolean> {
+    const files = new Map((await this.contentIn(splitPath(keysPath).folder)).map((path) => [path, true]))
+    for (const path of filesLockedBelow(keysPath, files)) {
+      if (await this.#files.needsFolderKeys!(this.absolute(path))) return true
+    }
+    return false
   }
 
   /** Removes a folder if it is empty, and returns whether it is gone. */

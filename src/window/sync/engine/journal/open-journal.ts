@@ -91,6 +91,5 @@ export async function openJournal(
     staging: createCaptureStaging(db),
     currentRun: undefined,
     postponed: [],
-    folderKeys: new Set(),
   }
 }

@@ -57,6 +57,30 @@ export class FolderKeys {
     this.#options = options
   }
 
+  /** Returns the items of the keys that wait to be sent or applied. */
+  async underway(run: RunToken): Promise<Set<string>> {
+    const files = await this.#filesUnderway(run)
+    return new Set(files.filter(({ path }) => isProtectionManifestPath(path)).map(({ itemId }) => itemId))
+  }
+
+  /** While the keys of a folder have to wait, so does the rest of it, which nobody could read. Returns its items. */
+  async waitingWith(run: RunToken, postponed: readonly string[]): Promise<string[]> {
+    if (postponed.length === 0) return []
+    const files = await this.#filesUnderway(run)
+    const keys = files.filter(({ path, itemId }) => isProtectionManifestPath(path) && postponed.includes(itemId))
+    const folders = keys.map(({ path }) => pathDirName(path))
+    return files.filter(({ path }) => folders.some((folder) => isBelow(path, folder))).map(({ itemId }) => itemId)
+  }
+
+  async #filesUnderway(run: RunToken): Promise<{ itemId: string; path: string }[]> {
+    const { journal, codec } = this.#options
+    const { scope } = journal.binding
+    return (await journal.filesUnderway(run)).map(({ itemId, metadataCiphertext }) => ({
+      itemId,
+      path: pathIdentityKey(codec.describe({ scope, itemId }, metadataCiphertext).path),
+    }))
+  }
+
   /**
    * Returns the keys with the paths from which they have moved, if a locked file there still needs them. Returns null while
    * that file may just be following them.

@@ -54,6 +54,7 @@ export function createSyncWork(options: SyncWorkOptions) {
     observe,
     rejoin: (run) => checkpoints.receive(run),
     pathOf,
+    folderKeys,
   })
 
   const maxFileBytes = Math.min(SYNC_TREE_LIMITS.maxFileBytes, journal.limits.maxCiphertextBytes - ENVELOPE_OVERHEAD)

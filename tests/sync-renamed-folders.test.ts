@@ -1,0 +1,92 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { dateFromToday } from '../src/shared/paths/date-keys.ts'
+import type { Driver } from './driver.ts'
+import { type Devices, startDevices } from './sync-service/devices.ts'
+import { notesOf, setPageOnline } from './sync-service/random-run.ts'
+import { startPair, untilArrived } from './sync-service/sync-steps.ts'
+
+let devices: Devices
+afterEach(() => devices?.close())
+
+/** The row's name also says whether the folder is open. */
+const folderRow = ({ page }: Driver, name: string) => page.getByRole('treeitem', { name: new RegExp(`^${name}`) })
+
+async function renameFolder(yorv: Driver, from: string, to: string): Promise<void> {
+  await folderRow(yorv, from).click({ button: 'right' })
+  await yorv.page.getByRole('menuitem', { name: 'Rename' }).click()
+  await yorv.press('Control+a')
+  await yorv.type(to)
+  await yorv.press('Enter')
+  await folderRow(yorv, to).waitFor()
+}
+
+async function unlock(yorv: Driver, folder: string): Promise<void> {
+  const password = yorv.page.getByLabel('Password', { exact: true })
+  // The tree learns a moment later that another device has protected the folder.
+  await yorv.until('the question for the password', async () => {
+    await folderRow(yorv, folder).click()
+    await password.waitFor({ timeout: 1000 })
+    return true
+  })
+  await password.fill('correct horse')
+  await yorv.press('Enter')
+}
+
+test('the diary goes on in its folder when another device has renamed it', async () => {
+  devices = await startDevices()
+  const days = [-3, -2, -1].map((day) => `${dateFromToday(day)}.md`)
+  const [a, b] = await startPair(devices, Object.fromEntries(days.map((day) => [`Daily Notes - Yorv/${day}`, day])))
+  for (const device of [a, b]) await device.press('Escape')
+  await setPageOnline(b, false)
+  await renameFolder(a, 'Daily Notes', 'Diary')
+  const today = `${dateFromToday(0)}.md`
+  await b.press('Control+d')
+  await b.until("today's note", async () => existsSync(join(b.vault, 'Daily Notes - Yorv', today)))
+  await b.page.locator('.cm-content:focus').waitFor()
+  await b.type('Rain ')
+  await setPageOnline(b, true)
+  await untilArrived([a, b], 'the new name', async () => {
+    await b.type('again ')
+    return existsSync(join(b.vault, 'Diary', today))
+  })
+  await b.type('and sun')
+  await untilArrived([a, b], 'the words', async () => /Rain (?:again )+and sun/.test(await a.read(`Diary/${today}`)))
+  for (const device of [a, b]) {
+    await device.press('Control+d')
+    await device.untilWritingIn('and sun')
+    expect([...notesOf(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
+    expect(readdirSync(device.vault).toSorted()).toEqual(['.yorv', 'Diary'])
+  }
+})
+
+test('whoever writes in a protected folder goes on while another device renames it', async () => {
+  devices = await startDevices()
+  const names = Array.from({ length: 12 }, (_, index) => `Note ${index}`)
+  const [a, b] = await startPair(devices, Object.fromEntries(names.map((name) => [`Private/${name}.md`, name])))
+  for (const device of [a, b]) await device.press('Escape')
+  await a.protect(folderRow(a, 'Private'))
+  // Sync has packed its first backup before.
+  await a.page.getByRole('button', { name: 'OK', exact: true }).click()
+  await untilArrived([a, b], 'the protected folder', async () => {
+    const files = readdirSync(join(b.vault, 'Private'))
+    return files.length === names.length + 1 && files.every((name) => /yorv-(?:lock|keys)$/.test(name))
+  })
+  await unlock(b, 'Private')
+  await b.openNote('Note 3', 'Note 3')
+  await b.press('Control+End')
+  await renameFolder(a, 'Private', 'Secret')
+  let count = 0
+  await untilArrived([a, b], 'the new name', async () => {
+    await b.type(` w${++count}`)
+    return existsSync(join(b.vault, 'Secret'))
+  })
+  for (const end = count + 20; count < end;) await b.type(` w${++count}`)
+  const words = Array.from({ length: count }, (_, index) => `w${index + 1}`).join(' ')
+  await b.untilWritingIn(words)
+  await unlock(a, 'Secret')
+  await a.openNote('Note 3', 'Note 3')
+  await untilArrived([a, b], 'the words', async () => (await a.page.locator('.cm-content').innerText()).includes(words))
+  for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
+})
