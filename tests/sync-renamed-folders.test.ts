@@ -1,11 +1,19 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { dateFromToday } from '../src/shared/paths/date-keys.ts'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { notesOf, setPageOnline } from './sync-service/random-run.ts'
-import { startPair, untilArrived } from './sync-service/sync-steps.ts'
+import {
+  connect,
+  openSettings,
+  setVaultPassword,
+  signUp,
+  startPair,
+  untilArrived,
+  untilSynced,
+} from './sync-service/sync-steps.ts'
 
 let devices: Devices
 afterEach(() => devices?.close())
@@ -89,4 +97,27 @@ test('whoever writes in a protected folder goes on while another device renames 
   await a.openNote('Note 3', 'Note 3')
   await untilArrived([a, b], 'the words', async () => (await a.page.locator('.cm-content').innerText()).includes(words))
   for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
+})
+
+test('a vault whose folder was moved stays connected, and its renamed notes keep their new names', async () => {
+  devices = await startDevices()
+  const yorv = await devices.start({ notes: { 'Plan.md': 'heron', 'Tea.md': 'green' } })
+  await signUp(yorv, devices.service)
+  await setVaultPassword(yorv)
+  await connect(yorv)
+  await untilSynced(yorv)
+  await yorv.quit()
+  const moved = join(yorv.folder, 'moved')
+  renameSync(yorv.vault, moved)
+  renameSync(join(moved, 'Plan.md'), join(moved, 'Trip.md'))
+  await yorv.launch()
+  await yorv.willChoose(moved)
+  await yorv.page.getByRole('button', { name: 'Choose another folder' }).click()
+  await yorv.openNote('Trip', 'heron')
+  await yorv.type('on')
+  await openSettings(yorv, 'Sync')
+  await untilSynced(yorv)
+  expect(readdirSync(moved).toSorted()).toEqual(['.yorv', 'Tea.md', 'Trip.md'])
+  const later = devices.service.requests().filter(({ endpoint }) => endpoint === 'publish')
+  expect(later.filter(({ body }) => body.includes('"kind":"delete"'))).toEqual([])
 })
