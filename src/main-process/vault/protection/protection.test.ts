@@ -316,6 +316,25 @@ test('a note from the trash can be opened after its folder has lost or changed t
     expect(Buffer.from(await readDecrypted(files, opened.dek, dora)).toString()).toBe('Secret/Dora.md')
 })
 
+test('a locked note that is apart from the keys of its folder opens with the password, and keeps the key', async () => {
+  for (const folder of ['Other', 'Secret']) {
+    await write(`${folder}/Dora.md`, folder)
+    await protectPath(files, { sourcePath: join(vault, folder), password: `the ${folder} horse` })
+  }
+  await write('Broken/folder.yorv-keys', 'no keys')
+  const stray = join(vault, 'New name/Dora.md.yorv-lock')
+  await files.mkdir(join(vault, 'New name'))
+  await files.rename(join(vault, 'Secret/Dora.md.yorv-lock'), stray)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const open = (secret: string) => unlock(files, { targetPath: stray, password: `the ${secret} horse` }, vault)
+  // It opens another folder, but not this note.
+  expect(await open('Other')).toMatchObject({ success: false, error: PROTECTED_OPEN_FAILED_MESSAGE })
+  const opened = await open('Secret')
+  if (opened.success) expect(Buffer.from(await readDecrypted(files, opened.dek, stray)).toString()).toBe('Secret')
+  await files.deleteFile(join(vault, 'Secret'))
+  expect(await open('Secret')).toMatchObject({ success: true, kind: 'file' })
+})
+
 test('a note that the folder’s keys don’t open keeps the password from being removed, and nothing is changed', async () => {
   const folder = join(vault, 'Secret')
   const target = { targetPath: folder, password }

@@ -58,15 +58,15 @@ export class FolderMoves {
   /** Returns the folder's old and new path if the change moves its keys, which this device has left in their place. */
   async #moveOfKeys(run: RunToken, change: SyncChange): Promise<{ from: string; to: string } | null> {
     const { journal, codec } = this.#options
-    const item = change.kind === 'put' ? await journal.item(run, change.itemId) : null
-    if (change.kind !== 'put' || item?.current.kind !== 'put') return null
-    const identity = { scope: journal.binding.scope, itemId: item.itemId }
-    const pathOf = ({ metadataCiphertext }: { metadataCiphertext: string }) =>
-      codec.describe(identity, metadataCiphertext).path
-    const [source, target] = [pathOf(item.current), pathOf(change)]
-    if (!isProtectionManifestPath(source) || !isProtectionManifestPath(target)) return null
+    const identity = { scope: journal.binding.scope, itemId: change.itemId }
+    const pathOf = (version: { metadataCiphertext: string }) =>
+      codec.describe(identity, version.metadataCiphertext).path
+    if (change.kind !== 'put' || !isProtectionManifestPath(pathOf(change))) return null
+    const item = await journal.item(run, change.itemId)
+    if (item?.current.kind !== 'put') return null
+    const source = pathOf(item.current)
     const isMovedHere = item.base?.kind === 'put' && pathIdentityKey(pathOf(item.base)) !== pathIdentityKey(source)
-    const [from, to] = [folderOf(source), folderOf(target)]
+    const [from, to] = [folderOf(source), folderOf(pathOf(change))]
     const [old, next] = [pathIdentityKey(from), pathIdentityKey(to)]
     return isMovedHere || !from || !to || isAtOrBelow(old, next) || isAtOrBelow(next, old) ? null : { from, to }
   }
@@ -79,17 +79,18 @@ export class FolderMoves {
     const { folders, withFiles, notes } = this.#options
     await this.#bringBack()
     const done: RenamedFolder[] = []
-    for (const folder of folders.takeLeft()) if (await this.#takeAlong(run, folder)) done.push(folder)
-    if (done.length === 0) return
-    await withFiles(async (files) => {
-      for (const { from } of done.toReversed()) await files.removeEmptyFolder(from)
-    })
+    for (const folder of folders.left()) if (await this.#takeAlong(run, folder)) done.push(folder)
+    if (done.length > 0) {
+      await withFiles(async (files) => {
+        for (const { from } of done.toReversed()) await files.removeEmptyFolder(from)
+      })
+    }
     for (const folder of done) {
       const { from, to } = folder
       const isIncluded = done.some((above) => above !== folder && pathAfterMove(from, above.from, above.to) === to)
       if (!isIncluded) await notes()?.folderMoved(from, to)
-      folders.forget(folder)
     }
+    folders.settled(done)
   }
 
   /** Other devices may have sent new files for a folder before they knew that it was renamed here. */
@@ -107,9 +108,10 @@ export class FolderMoves {
   /** Returns whether the folder holds nothing any more that other devices have in it. */
   async #takeAlong(run: RunToken, { from, to, files }: RenamedFolder): Promise<boolean> {
     const { withFiles } = this.#options
-    const left = await withFiles((vault) => vault.contentIn(from))
-    if (left.length === 0) return true
-    if (files < FEWEST_FILES) return false
+    // A folder that can't be read now may still hold them.
+    const left = await withFiles((vault) => vault.contentIn(from)).catch(() => null)
+    if (left?.length === 0) return true
+    if (!left || files < FEWEST_FILES) return false
     for (const path of left) if (await this.#isPublished(run, path)) return false
     await this.#moveAll(left, from, to)
     return true

@@ -76,18 +76,18 @@ export class RenamedFolders {
   }
 
   /**
-   * Call this when all received files are in place. Returns the folders that files have left since the last call, each
-   * before those in it. More files of a large folder may still come later.
+   * Call this when all received files are in place. Returns the folders that files have left since the last call of
+   * `settled`, each before those in it.
    */
-  takeLeft(): RenamedFolder[] {
+  left(): RenamedFolder[] {
     this.#isNew.clear()
     if (!this.#isDue) return []
-    this.#isDue = false
     return [...this.#renamed.values()].toSorted((one, other) => one.from.length - other.from.length)
   }
 
-  /** Call this once all files of the folder have moved. */
-  forget({ from }: RenamedFolder): void {
-    this.#renamed.delete(from)
+  /** Call this with the folders whose files have all moved. More files of the others may still come later. */
+  settled(folders: readonly RenamedFolder[]): void {
+    for (const { from } of folders) this.#renamed.delete(from)
+    this.#isDue = false
   }
 }

@@ -88,8 +88,8 @@ export class VaultFiles {
   /** Returns all files below a folder that sync would send. */
   async contentIn(folder: string): Promise<string[]> {
     const found: string[] = []
-    const entries = await this.#files.readdir(this.absolute(folder)).catch(() => [])
-    for (const { name, isDirectory, isSymbolicLink } of entries) {
+    if (!(await this.exists(folder))) return found
+    for (const { name, isDirectory, isSymbolicLink } of await this.#files.readdir(this.absolute(folder))) {
       const path = `${folder}/${name}`
       if (isSymbolicLink || syncPathClass(path) !== 'content') continue
       if (isDirectory) found.push(...(await this.contentIn(path)))
@@ -100,11 +100,16 @@ export class VaultFiles {
 
   /** Whether a locked file in the folder of these keys can only be read with them. */
   async needsKeys(keysPath: string): Promise<boolean> {
-    const files = new Map((await this.contentIn(splitPath(keysPath).folder)).map((path) => [path, true]))
-    for (const path of filesLockedBelow(keysPath, files)) {
-      if (await this.#files.needsFolderKeys!(this.absolute(path))) return true
+    try {
+      const files = new Map((await this.contentIn(splitPath(keysPath).folder)).map((path) => [path, true]))
+      for (const path of filesLockedBelow(keysPath, files)) {
+        if (await this.#files.needsFolderKeys!(this.absolute(path))) return true
+      }
+      return false
+    } catch {
+      // What can't be read now may need them.
+      return true
     }
-    return false
   }
 
   /** Removes a folder if it is empty, and returns whether it is gone. */
