@@ -45,10 +45,18 @@ async function unlock(yorv: Driver, folder: string): Promise<void> {
 test('the diary goes on in its folder when another device has renamed it', async () => {
   devices = await startDevices()
   const days = [-3, -2, -1].map((day) => `${dateFromToday(day)}.md`)
-  const [a, b] = await startPair(devices, Object.fromEntries(days.map((day) => [`Daily Notes - Yorv/${day}`, day])))
+  const board = (folder: string) => {
+    const card = { id: 'day', type: 'note', title: 'A day', x: 0, y: 0, width: 260, height: 170 }
+    const nodes = [{ ...card, ref: { vaultPath: `/${folder}/${days[0]}` } }]
+    return JSON.stringify({ type: 'yorv-brainstorm', version: 1, nodes, edges: [] })
+  }
+  const notes = Object.fromEntries(days.map((day) => [`Daily Notes - Yorv/${day}`, day]))
+  const [a, b] = await startPair(devices, { ...notes, 'Map.brain': board('Daily Notes - Yorv') })
   for (const device of [a, b]) await device.press('Escape')
   await setPageOnline(b, false)
   await renameFolder(a, 'Daily Notes', 'Diary')
+  // Only this device knows that the board names the folder.
+  await b.write('Own.brain', board('Daily Notes - Yorv'))
   const today = `${dateFromToday(0)}.md`
   await b.press('Control+d')
   await b.until("today's note", async () => existsSync(join(b.vault, 'Daily Notes - Yorv', today)))
@@ -65,7 +73,17 @@ test('the diary goes on in its folder when another device has renamed it', async
     await device.press('Control+d')
     await device.untilWritingIn('and sun')
     expect([...notesOf(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
-    expect(readdirSync(device.vault).toSorted()).toEqual(['.yorv', 'Diary'])
+    expect(readdirSync(device.vault).toSorted()).toEqual(['.yorv', 'Diary', 'Map.brain', 'Own.brain'])
+  }
+  for (const name of ['Map.brain', 'Own.brain']) {
+    await untilArrived([a, b], `the new name on ${name}`, async () => {
+      const texts = await Promise.all([a.read(name), b.read(name)])
+      return texts.every((text) => text === board('Diary'))
+    })
+  }
+  for (const device of [a, b]) {
+    await openSettings(device, 'Sync')
+    await untilSynced(device)
   }
 })
 
