@@ -2,6 +2,7 @@ export type { ApplyIntent, ObservationLocation, ReviewReason } from './apply-int
 
 export { type StagedEntry, type StageHandle } from './capture-staging.ts'
 export type { FileHead } from './file-heads.ts'
+export type { FileUnderway } from './files-underway.ts'
 export type { ItemState } from './item-state.ts'
 export type { RunToken } from './journal-context.ts'
 export { FoundationJournalError } from './journal-error.ts'

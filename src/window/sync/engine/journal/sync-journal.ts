@@ -16,7 +16,7 @@ import { capture, captureDuringRun, lastContent, pastMetadata, stagedCapture } f
 import { receiveCheckpoint } from './checkpoints.ts'
 import { assertRun, beginRun, setPaused } from './control.ts'
 import { fileHeads } from './file-heads.ts'
-import { filesUnderway } from './files-underway.ts'
+import { filesToApply, filesToSend } from './files-underway.ts'
 import { fileApplyScope, item } from './item-state.ts'
 import { isPathTaken, itemFingerprints } from './item-fingerprints.ts'
 import type { StageHandle } from './capture-staging.ts'
@@ -111,7 +111,8 @@ function functionsOf(journal: JournalContext) {
     item: of(item),
     itemFingerprints: of(itemFingerprints),
     fileHeads: of(fileHeads),
-    filesUnderway: of(filesUnderway),
+    filesToSend: of(filesToSend),
+    filesToApply: of(filesToApply),
     fileApplyScope: of(fileApplyScope),
     observation: of(observation),
     captureObservation: of(captureObservation),

@@ -11,7 +11,7 @@ import {
 } from '#shared/paths/index.ts'
 import { readListed, type TreeEntry, type TreeListing } from '#shared/sync/tree/index.ts'
 import type { FileCodec } from '../codecs/index.ts'
-import type { RunToken, SyncJournal } from '../journal/index.ts'
+import type { FileUnderway, RunToken, SyncJournal } from '../journal/index.ts'
 import { type KnownFile, openLast } from './known-paths.ts'
 
 const MOST_OUTGOING = 100
@@ -50,6 +50,9 @@ export class FolderKeys {
   readonly #independent = new Set<string>()
   /** The paths at which the keys were before, by item and generation. */
   readonly #earlierPaths = new Map<string, string[]>()
+  readonly #keysToSend = new Set<string>()
+  /** The last file to send that was looked at. */
+  #lastToSend = 0
   /** What was received of the cloud vault's history, and since when no more has come. */
   #received = { revision: -1, since: 0 }
 
@@ -57,28 +60,28 @@ export class FolderKeys {
     this.#options = options
   }
 
-  /** Returns the items of the keys that wait to be sent or applied. */
-  async underway(run: RunToken): Promise<Set<string>> {
-    const files = await this.#filesUnderway(run)
-    return new Set(files.filter(({ path }) => isProtectionManifestPath(path)).map(({ itemId }) => itemId))
+  /** Returns items that are keys, among them all that wait to be sent. */
+  async toSend(run: RunToken): Promise<ReadonlySet<string>> {
+    // The first upload can take hundreds of passes, and each would look at all files that are left.
+    const files = await this.#options.journal.filesToSend(run, this.#lastToSend)
+    for (const file of files) if (isProtectionManifestPath(this.#pathOf(file))) this.#keysToSend.add(file.itemId)
+    this.#lastToSend = files.at(-1)?.number ?? this.#lastToSend
+    return this.#keysToSend
   }
 
   /** While the keys of a folder have to wait, so does the rest of it, which nobody could read. Returns its items. */
   async waitingWith(run: RunToken, postponed: readonly string[]): Promise<string[]> {
-    if (postponed.length === 0) return []
-    const files = await this.#filesUnderway(run)
+    const { journal } = this.#options
+    const underway = [...(await journal.filesToSend(run)), ...(await journal.filesToApply(run))]
+    const files = underway.map((file) => ({ itemId: file.itemId, path: this.#pathOf(file) }))
     const keys = files.filter(({ path, itemId }) => isProtectionManifestPath(path) && postponed.includes(itemId))
     const folders = keys.map(({ path }) => pathDirName(path))
     return files.filter(({ path }) => folders.some((folder) => isBelow(path, folder))).map(({ itemId }) => itemId)
   }
 
-  async #filesUnderway(run: RunToken): Promise<{ itemId: string; path: string }[]> {
+  #pathOf({ itemId, metadataCiphertext }: FileUnderway): string {
     const { journal, codec } = this.#options
-    const { scope } = journal.binding
-    return (await journal.filesUnderway(run)).map(({ itemId, metadataCiphertext }) => ({
-      itemId,
-      path: pathIdentityKey(codec.describe({ scope, itemId }, metadataCiphertext).path),
-    }))
+    return pathIdentityKey(codec.describe({ scope: journal.binding.scope, itemId }, metadataCiphertext).path)
   }
 
   /**

@@ -1,3 +1,4 @@
+import { isProtectionManifestPath } from '#shared/paths/index.ts'
 import { FoundationHttpError } from '../protocol/index.ts'
 import { TRANSFER_UNDERWAY } from './patient-remote.ts'
 
@@ -35,8 +36,8 @@ interface Postponed extends WaitingFile {
 /** Items that a failure or a long transfer keeps waiting while all others go on. */
 export class PostponedItems {
   readonly #failed = new Map<string, Postponed>()
-  /** In the order of their coming. */
-  readonly #queued = new Set<string>()
+  /** Their paths, in the order of their coming. */
+  readonly #queued = new Map<string, string | null>()
 
   /** Whether the failure may concern this item alone. */
   static concernsItem(error: unknown): error is FoundationHttpError & { itemId: string } {
@@ -46,7 +47,7 @@ export class PostponedItems {
 
   add({ itemId, code }: FoundationHttpError & { itemId: string }, path: string | null): void {
     if (code === TRANSFER_UNDERWAY) {
-      this.#queued.add(itemId)
+      this.#queued.set(itemId, path)
       return
     }
     const failures = (this.#failed.get(itemId)?.failures ?? 0) + 1
@@ -67,19 +68,25 @@ export class PostponedItems {
     return this.ids().length > 0
   }
 
+  /** Whether the keys of a protected folder are among the items. */
+  get hasFolderKeys(): boolean {
+    const paths = [...Array.from(this.#failed.values(), ({ path }) => path), ...this.#queued.values()]
+    return paths.some((path) => path !== null && isProtectionManifestPath(path))
+  }
+
   retryAll(): void {
     for (const item of this.#failed.values()) item.until = 0
   }
 
   /** Lets those go that may try again. */
   release(isLineFree: boolean): void {
-    if (isLineFree) for (const itemId of [...this.#queued].slice(0, TRIED_AT_ONCE)) this.#queued.delete(itemId)
+    if (isLineFree) for (const itemId of [...this.#queued.keys()].slice(0, TRIED_AT_ONCE)) this.#queued.delete(itemId)
   }
 
   /** Returns the ids of the items that are waiting now. */
   ids(now = Date.now()): string[] {
     const failed = [...this.#failed].filter(([, { until }]) => until > now).map(([itemId]) => itemId)
-    return [...new Set([...failed, ...this.#queued])]
+    return [...new Set([...failed, ...this.#queued.keys()])]
   }
 
   /** The one to tell the user of. */

@@ -45,7 +45,7 @@ export interface SyncRunnerOptions {
   rejoin(run: RunToken): Promise<void>
   /** Returns the path of the item's file, or null if the item is no file. */
   pathOf(run: RunToken, itemId: string): Promise<string | null>
-  folderKeys: Pick<FolderKeys, 'underway' | 'waitingWith'>
+  folderKeys: Pick<FolderKeys, 'toSend' | 'waitingWith'>
 }
 
 const isHttpError = (error: unknown, code: string) => error instanceof FoundationHttpError && error.code === code
@@ -222,7 +222,8 @@ class SyncPass {
   async #postpone(): Promise<void> {
     const { journal, folderKeys } = this.#options
     const ids = this.#postponed.ids()
-    this.#waiting = new Set([...ids, ...(await folderKeys.waitingWith(this.#run, ids))])
+    const others = this.#postponed.hasFolderKeys ? await folderKeys.waitingWith(this.#run, ids) : []
+    this.#waiting = new Set([...ids, ...others])
     journal.postpone([...this.#waiting])
   }
 
@@ -319,7 +320,7 @@ class SyncPass {
     const budget = SYNC_CYCLE_LIMITS.publications - this.#attempted.size
     if (budget <= 0) return
     const { journal, folderKeys } = this.#options
-    const keys = await folderKeys.underway(this.#run)
+    const keys = await folderKeys.toSend(this.#run)
     const outgoing = await journal.outgoing(this.#run, budget, pendingOnly, keys)
     const due = outgoing.filter((itemId) => !this.#attempted.has(itemId))
     // What is sent together arrives in any order, and no locked file may arrive before the keys of its folder.
