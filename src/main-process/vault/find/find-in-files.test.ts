@@ -91,6 +91,9 @@ test.each([
   ['القهوه', 'القهوة', 'القَهوه'],
   ['مستشفى', 'مستشفي', 'مُستشفى'],
   ['שלום', 'שָׁלוֹם', 'שלום'],
+  ['עד 30.12', 'עד \u200f30.12', 'עד\u200e 30.12'],
+  ['کتابها', 'کتاب\u200cها', 'كتابها'],
+  ['علی', 'علي', 'على'],
 ])('finds %s in %s and %s', async (query, one, other) => {
   const western = Buffer.from(one, 'latin1')
   const filePaths = [note('one.md', `x ${one} y`), note('two.md', `x ${other} y`), note('none.md', 'x caf y')]

@@ -158,6 +158,20 @@ describe('typing', () => {
     expect(lines).toEqual([null, null, null, 'ltr', 'rtl', 'rtl', 'ltr', 'rtl'])
   })
 
+  test('until its first letter, a note has the direction of the editor', async () => {
+    await bench.open('|\n1', editor)
+    await bench.run(async (view) => {
+      view.contentDOM.style.direction = 'rtl'
+      await new Promise<void>((read) => view.requestMeasure({ read: () => read() }))
+    })
+    await bench.page.keyboard.type('1')
+    const directions = () =>
+      bench.run((view) => [...view.contentDOM.children].map((line) => line.getAttribute('dir')).join())
+    await expect.poll(directions).toBe('rtl,rtl')
+    await bench.page.keyboard.type('ab')
+    expect(await directions()).toBe('ltr,ltr')
+  })
+
   test.each(['- [ ] להתקשר לרופא 📅 2026-12-30', 'פגישה עם Anna Berlin', 'Meeting with אנה כהן', 'الاجتماع 15:30'])(
     'the end of %j is behind the words that were typed last',
     async (line) => {

@@ -325,6 +325,23 @@ test('buttons and menu change the table and leave the cursor in it', async () =>
   expect(await bench.text()).toBe('x\n\n|\n\ny')
 })
 
+test('"left" and "right" are what the eye sees, also in a Hebrew table', async () => {
+  await open('x\n\n|שם|עיר|\n|-|-|\n|אנה|חיפה|')
+  const choose = async (item: string) => {
+    await cell(0, 0).click({ button: 'right' })
+    await bench.page.getByRole('menuitem', { name: item, exact: true }).click()
+  }
+  await choose('Insert column left')
+  expect(await text()).toContain('| שם |  | עיר |')
+  await choose('Move column left')
+  expect(await text()).toContain('|  | שם | עיר |')
+  await choose('Align left')
+  const title = (await cell(0, 0).evaluate((element) => getComputedStyle(element).textAlign)) as string
+  expect(title).toBe('left')
+  const [add, last] = [bench.page.getByRole('button', { name: 'Add column' }), cell(0, 2)]
+  expect((await add.boundingBox())!.x).toBeLessThan((await last.boundingBox())!.x)
+})
+
 test('the menu of a cell opens and is used by key', async () => {
   await open(`x\n\n${table}\n\ny`)
   await cell(1, 1).click()
