@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { displayName } from '../note-files/note-titles.ts'
-import { holdKeysFor, leaveField } from '../registry/typed-ahead.ts'
+import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, type Opened } from '../registry/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
 import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'
@@ -66,7 +66,8 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
-  holdKeysFor(tabId !== null && isText(path) ? untilFocusIsTaken() : undefined)
+  if (tabId !== null && isText(path)) holdKeysWhile(untilFocusIsTaken())
+  else holdKeysUntilDrawn()
 }
 
 /** Whether the file is shown as a text in which the user can write. */
@@ -102,23 +103,26 @@ export function openFor(
   else writeIn(path, { goesOn: purpose === 'write' })
 }
 
-/** What is typed while a new note is made is its name. If it can't be made, no other text gets it. */
-export function nameWhenMade(making: Promise<{ success: boolean }>): void {
-  holdKeysFor(making.then(({ success }) => (success ? untilNameIsAsked() : leaveField()), leaveField))
+/** What is typed while a new note is made is its name. */
+export function nameWhenMade(making: Promise<Opened>): void {
+  holdKeysFor(making.then((made) => untilNameIsAsked().then(() => made)))
 }
 
-/** What is typed while a note is looked for goes on in it. If it can't be opened, no other text gets it. */
+/** What is typed while a note is looked for goes on in it. */
 export function writeWhenFound(finding: Promise<{ success: true; path: string } | { success: false }>): void {
   holdKeysFor(
-    finding.then((found) => (found.success ? writeIn(found.path, { goesOn: true }) : leaveField()), leaveField),
+    finding.then((found) => {
+      if (found.success) writeIn(found.path, { goesOn: true })
+      return found
+    }),
   )
 }
 
 /** Ends once a new note shows the field for its name, which stands in the head of the note. Zen mode hides that. */
-export function untilNameIsAsked(): Promise<void> | undefined {
+export async function untilNameIsAsked(): Promise<void> {
   const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newlyCreatedNotePath
   if (isAsked()) return
-  return new Promise((resolve) => {
+  await new Promise<void>((resolve) => {
     const remove = editorPanelsStore.subscribe(() => {
       if (!isAsked()) return
       remove()

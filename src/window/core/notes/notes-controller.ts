@@ -18,7 +18,7 @@ import { displayName } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
-import { holdKeysFor, leaveField } from '../registry/typed-ahead.ts'
+import { holdKeysFor, holdKeysWhile } from '../registry/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -222,14 +222,14 @@ function createNotesController(options: NotesControllerOptions) {
     showWhileComing(path, making)
     addNew(path, options)
     showNew(path, options)
-    holdKeysFor(untilNameIsAsked())
+    holdKeysWhile(untilNameIsAsked())
     const result = await making
     if (!result.path) {
       dropRecords([path])
       for (const { id } of tabsBelow(path)) state().closeTab(id)
       if (shown) state().setActiveTab(shown)
       // The note that is shown again must not get what is still being typed.
-      holdKeysFor(new Promise((resolve) => setTimeout(resolve)).then(leaveField))
+      holdKeysFor(new Promise((resolve) => setTimeout(resolve, 0, false)))
     } else if (result.path !== path) {
       controller.renameInStore([{ from: path, to: result.path }])
       // The window doesn't know yet what has the expected path.

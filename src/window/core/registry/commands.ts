@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ShortcutId } from '#shared/settings/index.ts'
-import { holdKeysFor } from './typed-ahead.ts'
+import { holdKeysUntilDrawn } from './typed-ahead.ts'
 import type { WindowEventName, WindowEvents } from './window-events.ts'
 
 export type CommandCategory = 'file' | 'navigation' | 'view' | 'panel' | 'edit' | 'ai'
@@ -51,16 +51,14 @@ export interface Command {
   menu?: CommandMenuEntry
   /** Checked each time, for conditions such as an open note or a selection. */
   isAvailable?(): boolean
-  /**
-   * Holds the next keys until `run` has ended, since the editor would write them into the open note. Only for commands
-   * that open something without asking the user first.
-   */
-  holdsKeys?: boolean
   /** Each of several quick presses of its shortcut is meant, as for a button with `data-repeats`. */
   repeats?: boolean
   /** What it opens is there for a moment, and the user then goes on where they were: the open dialogs stay below it. */
   leadsBack?: boolean
-  /** Load code that only the command needs with `import()`, so that the first frame does not wait for it. */
+  /**
+   * Load code that only the command needs with `import()`, so that the first frame does not wait for it. If it opens
+   * something after a while, and without asking the user first, wrap it in `holdingKeys`.
+   */
   run(from: CommandSource): unknown
 }
 
@@ -82,7 +80,7 @@ export const commandForShortcut = (id: ShortcutId): Command | undefined => offer
 /** Keys that are typed at once are for what it opens. */
 export function startCommand(command: Command, from: CommandSource): unknown {
   const result = command.run(from)
-  holdKeysFor(command.holdsKeys ? Promise.resolve(result) : undefined)
+  holdKeysUntilDrawn()
   return result
 }
 

@@ -70,7 +70,7 @@ export function useCoversWindow(): void {
   useViewLoads(true)
   useEffect(() => {
     coveredUntil = Infinity
-    holdKeysFor()
+    holdKeysUntilDrawn()
     return () => void (coveredUntil = Date.now())
   }, [])
 }
@@ -244,7 +244,10 @@ function stopComposing(event: Event) {
   forWindow.pushFirst(() => document.activeElement === document.body && leftText?.focus())
 }
 
-/** Takes the focus away: what is typed next was meant for something that could not be opened. */
+/**
+ * Takes the focus away. Fields are saved then, which a dialog that closes by itself must see to, and nothing gets what was
+ * typed for something that could not be opened.
+ */
 export function leaveField(): void {
   leftText = null
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
@@ -268,23 +271,38 @@ function listen() {
   addEventListener('compositionstart', stopComposing)
 }
 
-/**
- * Users press the keys of a command and type on at once, into what it opens. Keys and pastes are held until that is there
- * and all loading views are drawn. Otherwise they would end in what has the focus now.
- */
-export function holdKeysFor(opening: Promise<unknown> = Promise.resolve()): void {
-  if (forWindow) return forWindow.waitFor(opening)
+/** Holds keys and pastes until `work` has ended and all loading views are drawn. They go to what has the focus then. */
+export function holdKeysWhile(work: Promise<unknown>): void {
+  if (forWindow) return forWindow.waitFor(work)
   listen()
-  forWindow = new HeldKeys(null, opening)
+  forWindow = new HeldKeys(null, work)
   void forWindow.replay(() => (forWindow = null), untilTooLate())
+}
+
+/** For what opens at once. */
+export const holdKeysUntilDrawn = (): void => holdKeysWhile(Promise.resolve())
+
+/** Whether something has opened. */
+export type Opened = boolean | { success: boolean }
+
+/**
+ * Users press the keys of a command and type on at once, into what it opens. So what is typed is held until that is there.
+ * If it can't be opened, no text gets it, unless the user has clicked into another one since.
+ */
+export function holdKeysFor(opening: Promise<Opened>): void {
+  const isOpen = opening.then(
+    (opened) => (typeof opened === 'object' ? opened.success : opened),
+    () => false,
+  )
+  holdKeysWhile(isOpen.then((isThere) => isThere || isOpeningLeft() || leaveField()))
 }
 
 /** Calls `step` once all keys held for the window have been replayed. */
 export const afterHeldKeys = (step: () => void): void => (forWindow ? forWindow.push(step) : step())
 
-/** For functions that open something after a while: what is typed meanwhile is for it. */
+/** For functions that open something after a while. */
 export const holdingKeys =
-  <Given extends unknown[], Result>(open: (...given: Given) => Promise<Result>) =>
+  <Given extends unknown[], Result extends Opened>(open: (...given: Given) => Promise<Result>) =>
   (...given: Given): Promise<Result> => {
     const opening = open(...given)
     holdKeysFor(opening)
@@ -300,7 +318,7 @@ declare global {
 
 /** For a window that was just drawn: keys that were pressed before count once its first views are there. */
 export function takeEarlyKeys(): void {
-  holdKeysFor()
+  holdKeysUntilDrawn()
   for (const event of window.takeEarlyKeys?.() ?? []) forWindow?.take(event)
 }
 

@@ -5,7 +5,7 @@ import {
   type MenuRequest,
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
-import { holdKeysFor } from '../registry/typed-ahead.ts'
+import { holdKeysWhile } from '../registry/typed-ahead.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { askQuestion } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'
@@ -46,7 +46,7 @@ const entriesOf = (items: BridgeMenuItem[], request: Pick<MenuRequest, 'choose' 
       run() {
         const chosen = request.choose(item)
         // The command may open a text field, for example for a new name, into which the user types at once.
-        if (chosen) holdKeysFor(chosen)
+        if (chosen) holdKeysWhile(chosen)
       },
     }
   })

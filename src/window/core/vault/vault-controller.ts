@@ -16,7 +16,7 @@ import { bindPort } from '../platform/bind-port.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { switchVault, type SwitchVaultResult, type SwitchVaultSteps } from './switch-vault.ts'
 import { featureService } from '../registry/feature-services.ts'
-import { holdingKeys, leaveField } from '../registry/typed-ahead.ts'
+import { holdingKeys } from '../registry/typed-ahead.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { getVaultPort, vaultOperations, type VaultPort } from './vault-port.ts'
 import { VaultPreferencesService, type VaultPreferencesAccessor } from './vault-preferences-service.ts'
@@ -169,7 +169,6 @@ export function createVaultController(options: VaultControllerOptions = {}) {
       await finishFields()
       if (!(await operations.canBeVault(path))) {
         uiController.showToast(NO_VAULT, 'error')
-        leaveField()
         return { success: false, reason: 'refused' }
       }
       const oldVault = state().vaultPath
@@ -223,9 +222,7 @@ export function createVaultController(options: VaultControllerOptions = {}) {
           refreshBus.refresh(oldVault).catch((error) => console.error('[VaultController] Failed to scan vault:', error))
         },
       }
-      const result = await switchVault(path, steps, whileSaved)
-      if (!result.success) leaveField()
-      return result
+      return switchVault(path, steps, whileSaved)
     }),
 
     async openNewVault(): Promise<void> {

@@ -1,6 +1,5 @@
 import { linkName } from '#core/note-files/note-names.ts'
-import { notesController, untilNameIsAsked } from '#core/notes/index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { nameWhenMade, notesController } from '#core/notes/index.ts'
 import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { isBelow, isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
@@ -11,25 +10,31 @@ import type { MarkdownEditor } from './markdown-editor.ts'
 export type ExtractSource = 'context_menu' | 'shortcut' | 'selection_toolbar' | 'palette'
 
 /** Moves the selected text into a note of its own and leaves a link to it. What is typed next is the new note's name. */
-export function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
-  const extracting = extract(editor, source)
-  const { view } = editor
-  holdKeysFor(
-    extracting.then((isDone) => {
-      if (isDone) return untilNameIsAsked()
-      // The next key must not replace the selected text.
-      view.dispatch({ selection: { anchor: view.state.selection.main.to } })
-    }),
-  )
-  return extracting
-}
-
-async function extract(editor: MarkdownEditor, source: ExtractSource): Promise<boolean> {
+export function extractSelectionToNewNote(editor: MarkdownEditor, source: ExtractSource): void {
   const { view, path } = editor
-  const { vaultPath, unlockedProtectedRoots } = appStore.getState()
+  const { vaultPath } = appStore.getState()
   const { from, to } = view.state.selection.main
   const content = view.state.sliceDoc(from, to)
-  if (!vaultPath || !path || view.state.readOnly || !notesController.canAccessFiles() || !content.trim()) return false
+  // Who has selected nothing goes on writing.
+  if (!vaultPath || !path || view.state.readOnly || !notesController.canAccessFiles() || !content.trim()) return
+  nameWhenMade(extract(editor, { vaultPath, path, from, to, content }, source))
+}
+
+interface Selected {
+  vaultPath: string
+  path: string
+  from: number
+  to: number
+  content: string
+}
+
+async function extract(
+  editor: MarkdownEditor,
+  { vaultPath, path, from, to, content }: Selected,
+  source: ExtractSource,
+): Promise<boolean> {
+  const { view } = editor
+  const { unlockedProtectedRoots } = appStore.getState()
   const isProtected = isLockedFilePath(path)
   // In a protected folder the new note is encrypted, too.
   if (isProtected && !unlockedProtectedRoots.some((root) => isBelow(path, root))) {

@@ -1,5 +1,6 @@
 import { Workflow } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { dashboardLenses, fileViews } from '#core/registry/views.ts'
 import { isBoardPath, stripLockedSuffix } from '#shared/paths/index.ts'
 
@@ -24,9 +25,9 @@ registerCommand({
   icon: Workflow,
   keywords: ['mind map', 'mindmap', 'board', 'ideas'],
   category: 'file',
-  holdsKeys: true,
-  run: async (from) =>
+  run: holdingKeys(async (from) =>
     (await import('#core/new-items/index.ts')).newItemActions.openMindMap(
       from === 'palette' ? 'command_palette' : 'dashboard_tile',
     ),
+  ),
 })

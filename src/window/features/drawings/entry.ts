@@ -1,5 +1,6 @@
 import { PenTool } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor, fileViews } from '#core/registry/views.ts'
@@ -38,6 +39,5 @@ registerCommand({
   category: 'file',
   shortcut: 'shortcuts.canvas',
   menu: { label: 'Canvas', action: 'canvas' },
-  holdsKeys: true,
-  run: async () => (await import('#core/new-items/index.ts')).newItemActions.newDiagram(),
+  run: holdingKeys(async () => (await import('#core/new-items/index.ts')).newItemActions.newDiagram()),
 })

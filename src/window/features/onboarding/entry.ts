@@ -1,6 +1,7 @@
 import { CircleQuestionMark } from 'lucide-react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { registerCommand } from '#core/registry/commands.ts'
+import { holdingKeys } from '#core/registry/typed-ahead.ts'
 import { fileViewFor, tabPages, windowPages } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -18,8 +19,11 @@ registerCommand({
   icon: CircleQuestionMark,
   category: 'navigation',
   isAvailable: () => !isNativeMobile(),
-  holdsKeys: true,
-  run: async () => (await import('./guide/get-started-guide.ts')).getStartedGuide.open(),
+  run: holdingKeys(async () => {
+    const { getStartedGuide } = await import('./guide/get-started-guide.ts')
+    getStartedGuide.open()
+    return true
+  }),
 })
 
 registerWindowService(async () => (await import('./guide-tab.ts')).followGuideTab())

@@ -100,7 +100,9 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
 
   async function openNote() {
     dashboardController.promptDailyNoteOpened()
-    if (await draft.flush()) onOpenDailyNote()
+    const isSaved = await draft.flush()
+    if (isSaved) onOpenDailyNote()
+    return isSaved
   }
   return (
     <Card className={styles.prompt}>

@@ -79,6 +79,7 @@ function followOtherWindows() {
 const promote = holdingKeys(async (id: number) => {
   const path = await scratchpadController.promote(id)
   if (path) notesController.open(path, 'write', true, 'scratchpad')
+  return path !== null
 })
 
 /** Short texts for later, in a corner of the window. */

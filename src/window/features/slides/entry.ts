@@ -2,7 +2,7 @@ import { FileDown, Presentation as PresentationIcon } from 'lucide-react'
 import { flushSync } from 'react-dom'
 import { registerCommands } from '#core/registry/commands.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysUntilDrawn, holdKeysWhile } from '#core/registry/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 
@@ -31,7 +31,7 @@ registerWindowService(() =>
     if (!detail?.content) return
     // Rendered at once, so that the next keys wait for the slides. The editor would write them into the note.
     flushSync(() => openOverlay('presentation', { ...detail, source: detail.source || 'unknown' }))
-    holdKeysFor()
+    holdKeysUntilDrawn()
   }),
 )
 
@@ -43,9 +43,11 @@ registerCommands([
     icon: PresentationIcon,
     category: 'file',
     shortcut: 'shortcuts.presentNote',
-    holdsKeys: true,
-    run: async (from) =>
-      (await import('./present-note.ts')).presentCurrentNote(from === 'shortcut' ? 'shortcut' : 'palette'),
+    run(from) {
+      const source = from === 'shortcut' ? 'shortcut' : 'palette'
+      // Who has nothing to present yet goes on writing.
+      holdKeysWhile(import('./present-note.ts').then(({ presentCurrentNote }) => presentCurrentNote(source)))
+    },
   },
   {
     id: 'export-presentation-pdf',

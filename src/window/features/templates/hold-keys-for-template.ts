@@ -1,12 +1,12 @@
 import { openOverlays } from '#core/registry/overlays.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysWhile } from '#core/registry/typed-ahead.ts'
 
 /** What is typed while a template is being filled in is for the note, or for the next question of its scripts. */
 export function holdKeysForTemplate(filling: Promise<unknown>): void {
   let release = () => {}
   const follow = () => {
     release()
-    if (!openOverlays.getState()['template-prompts']) holdKeysFor(new Promise<void>((resolve) => (release = resolve)))
+    if (!openOverlays.getState()['template-prompts']) holdKeysWhile(new Promise<void>((resolve) => (release = resolve)))
   }
   const stop = openOverlays.subscribe(follow)
   follow()

@@ -1,7 +1,7 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
-import { afterHeldKeys, holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { afterHeldKeys, holdKeysWhile } from '#core/registry/typed-ahead.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Checkbox, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -85,7 +85,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
     try {
       const submission = submitProtectedItem(props, input, props, protectedFilesService, trackEvent)
       // What is typed next is for the item that opens.
-      if (mode !== 'protect') holdKeysFor(submission)
+      if (mode !== 'protect') holdKeysWhile(submission)
       fail(await submission)
     } catch (failure) {
       console.error('[protectedFiles] request failed:', failure)

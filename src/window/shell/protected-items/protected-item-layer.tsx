@@ -23,13 +23,14 @@ export function protectionOf(path: string): ProtectionState {
 }
 
 /** What is typed at once is for the dialog. */
-export const askForProtection = holdingKeys(async (mode: ProtectedItemMode, path: string): Promise<void> => {
+export const askForProtection = holdingKeys(async (mode: ProtectedItemMode, path: string): Promise<boolean> => {
   const info = mode === 'protect' ? null : await protectedFilesService.info(path)
   const isDirectory = info ? info.kind === 'folder' : (findNote(appStore.getState().notes, path)?.isDirectory ?? false)
   // A note in a protected folder has no password of its own.
   const root = info?.kind === 'folder' ? protectedFilesService.rootOf(path) : path
   const note = isLockedFilePath(path) && root !== forwardSlashPath(path) ? path : undefined
   useRequest.setState({ target: { mode, path: root, isDirectory, info, note } })
+  return true
 })
 
 /** A note in a protected folder is locked with its folder, and the user is told so. */

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { uiController, uiStore, useFocusedPath } from '#core/workspace/index.ts'
-import { afterHeldKeys, holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { afterHeldKeys, holdKeysUntilDrawn } from '#core/registry/typed-ahead.ts'
 import { rightBarPanels } from '#core/registry/views.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
@@ -98,7 +98,7 @@ export function RightBar({ isDrawer }: { isDrawer?: boolean }) {
   const openAt = (next = tab) => {
     setTab(next)
     toggle()
-    holdKeysFor()
+    holdKeysUntilDrawn()
     afterHeldKeys(writeInPanel)
   }
   const chooseTab = (next: RightBarTab) => {

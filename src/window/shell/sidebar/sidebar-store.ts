@@ -100,9 +100,9 @@ export function resetSidebar(): void {
 const FIELD_WAIT = 1000
 
 const untilFieldHasFocus = () =>
-  new Promise((resolve) => {
-    addEventListener('focusin', resolve, { once: true })
-    setTimeout(resolve, FIELD_WAIT)
+  new Promise<boolean>((resolve) => {
+    addEventListener('focusin', () => resolve(true), { once: true })
+    setTimeout(resolve, FIELD_WAIT, false)
   })
 
 /** Shows the entry in the tree, with a field for its name, which gets the keys that are pressed from now on. */

@@ -2,7 +2,7 @@ import { folderOfPath, mayDelete, notesController } from '#core/notes/index.ts'
 import { appStore, findNote, uiController, vaultTree } from '#core/workspace/index.ts'
 import { getRuntime } from '#core/context/index.ts'
 import { noteRecords } from '#core/note-files/index.ts'
-import { holdKeysFor, leaveField } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { isAtOrBelow, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import { createEmptyNote } from '../actions.ts'
 import { removeEntry, renameNote } from '../note-actions.ts'
@@ -55,7 +55,10 @@ async function makeFolder(parent: string): Promise<string | undefined> {
 
 /** Asks for the name of a new folder. What is typed before the field is there belongs to the name, too. */
 async function nameFolder(making: Promise<string | undefined>): Promise<void> {
-  const naming = making.then((path) => (path ? editName(path, true) : leaveField()))
+  const naming = making.then((path) => {
+    if (path) editName(path, true)
+    return path !== undefined
+  })
   holdKeysFor(naming)
   await naming
 }

@@ -16,7 +16,7 @@ import {
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView, keymap, runScopeHandlers, ViewPlugin, type Command, type ViewUpdate } from '@codemirror/view'
 import type { NoteNames } from '#core/note-files/note-names.ts'
-import { holdKeysFor, holdKeysIn } from '#core/registry/typed-ahead.ts'
+import { holdKeysIn, holdKeysWhile } from '#core/registry/typed-ahead.ts'
 import {
   embeddedTaskCompletionSource,
   TASK_EMBED,
@@ -98,7 +98,7 @@ const waitForList = (key: string, sources: (CompletionSource | undefined)[]): Co
       if (view.plugin(listWatch) === watch) runScopeHandlers(view, new KeyboardEvent('keydown', { key }), 'editor')
     }
     const chosen = new Promise<void>((resolve) => (watch.onListed = resolve)).then(choose)
-    holdKeysFor(chosen)
+    holdKeysWhile(chosen)
     holdKeysIn(view.contentDOM, chosen)
     return true
   }

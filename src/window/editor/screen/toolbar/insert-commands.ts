@@ -64,15 +64,19 @@ export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   if (editor.path === path) view.focus()
 }
 
-export const insertNewDrawing = holdingKeys(async (editor: MarkdownEditor): Promise<void> => {
+export const insertNewDrawing = holdingKeys(async (editor: MarkdownEditor): Promise<boolean> => {
   const { path, view } = editor
-  if (view.state.readOnly) return
+  if (view.state.readOnly) return false
   const made = await canvasController.create(path)
-  if (!made.success) return uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+  if (!made.success) {
+    uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
+    return false
+  }
   tellOfOpenFiles(path, made.filePath)
   if (editor.path === path) {
     insertBlock(view, `![[${pathBaseName(made.relativePath)}]]\n`)
     view.focus()
   }
   notesController.open(made.filePath, 'read', true, 'excalidraw')
+  return true
 })

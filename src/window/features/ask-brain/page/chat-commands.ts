@@ -15,17 +15,20 @@ function showNote({ success, path, error }: FileOperationResult, saved: string, 
   return true
 }
 
-export const saveChat = holdingKeys(async (chatId: string): Promise<void> => {
+export const saveChat = holdingKeys(async (chatId: string): Promise<boolean> => {
   const { vaultPath } = appStore.getState()
-  if (!vaultPath) return
+  if (!vaultPath) return false
   const result = await askBrainController.promoteChat(chatId, vaultPath)
-  if (showNote(result, 'Chat saved as note', 'Failed to save chat')) askBrainController.promoteChatTelemetry()
+  const isShown = showNote(result, 'Chat saved as note', 'Failed to save chat')
+  if (isShown) askBrainController.promoteChatTelemetry()
+  return isShown
 })
 
-export const saveAnswer = holdingKeys(async (answer: string): Promise<void> => {
+export const saveAnswer = holdingKeys(async (answer: string): Promise<boolean> => {
   const { vaultPath } = appStore.getState()
-  if (!vaultPath) return
+  if (!vaultPath) return false
   const result = await askBrainController.promoteMessage(answer, vaultPath)
-  if (showNote(result, 'Response saved as note', 'Failed to save response'))
-    askBrainController.promoteMessageTelemetry()
+  const isShown = showNote(result, 'Response saved as note', 'Failed to save response')
+  if (isShown) askBrainController.promoteMessageTelemetry()
+  return isShown
 })

@@ -6,7 +6,8 @@ import {
   type CollectionEntry,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
-import { Button, Icon, IconButton, leaveField, Modal, useDraft } from '#core/ui/index.ts'
+import { leaveField } from '#core/registry/typed-ahead.ts'
+import { Button, Icon, IconButton, Modal, useDraft } from '#core/ui/index.ts'
 import { CollectionCover } from '../parts/collection-cover.tsx'
 import { showErrorToast } from '../parts/show-error-toast.ts'
 import { CoverFinder } from './cover-finder.tsx'

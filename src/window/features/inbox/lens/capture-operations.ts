@@ -1,7 +1,7 @@
 import { brainstormController } from '#core/brainstorm/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { copyToClipboard, getShellPort, shellController } from '#core/platform/index.ts'
-import { holdingKeys } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/registry/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { confirmAction } from '#core/ui/index.ts'
@@ -106,11 +106,20 @@ async function remove(item: InboxCapture): Promise<string | null> {
   return 'Capture deleted'
 }
 
+/** For actions that open something. They throw if they can't. */
+const opening =
+  (run: Operation['run']): Operation['run'] =>
+  (...given) => {
+    const running = run(...given)
+    holdKeysFor(running.then(() => true))
+    return running
+  }
+
 /** What the actions of a capture do, by their ids. */
 export const captureOperations: Partial<Record<string, Operation>> = {
   make_task: { run: makeTask, failure: 'Could not create task' },
-  make_note: { run: holdingKeys(makeNote), failure: 'Could not create note' },
-  open_source: { run: holdingKeys(openSource), failure: 'Could not open source' },
+  make_note: { run: opening(makeNote), failure: 'Could not create note' },
+  open_source: { run: opening(openSource), failure: 'Could not open source' },
   copy: { run: copy, failure: 'Could not copy capture' },
   reveal_file: { run: revealFile, failure: 'Could not show the file' },
   add_to_brainstorm: { run: addToBrainstorm, failure: 'Could not add to Brainstorm' },

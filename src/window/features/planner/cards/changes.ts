@@ -18,28 +18,31 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
     latest.current = target
   }, [target])
 
-  /** For fields. Changes that come while another one is being written wait for it. */
-  function change(work: Change<Target>): Promise<void> {
+  /** For fields. Changes that come while another one is being written wait for it. Resolves to whether it was made. */
+  function change(work: Change<Target>): Promise<boolean> {
     return inTurn(async () => {
-      if (!latest.current) return
+      if (!latest.current) return false
       try {
         latest.current = (await onChanged(await work(latest.current))) as Target | null
+        return true
       } catch (error) {
         latest.current = null
         showPlannerError(error)
         await onChanged(null)
+        return false
       }
     })
   }
 
   /** For buttons. While a change is being written, further presses are ignored. */
-  async function act(work: Change<Target>): Promise<void> {
-    if (busy.current) return
+  async function act(work: Change<Target>): Promise<boolean> {
+    if (busy.current) return false
     busy.current = true
     setBusy(true)
-    await change(work)
+    const isMade = await change(work)
     busy.current = false
     setBusy(false)
+    return isMade
   }
 
   return { change, act, isBusy }

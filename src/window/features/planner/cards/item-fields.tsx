@@ -16,7 +16,7 @@ interface ItemTitleProps {
   title: string
   isDone: boolean
   isReadOnly: boolean
-  onChange(title: string): Promise<void>
+  onChange(title: string): Promise<unknown>
 }
 
 export function ItemTitle({ title, isDone, isReadOnly, onChange }: ItemTitleProps) {
@@ -50,7 +50,7 @@ interface ItemTimesProps {
   date: string | null
   range: Range
   isReadOnly: boolean
-  onChange(range: Range): Promise<void>
+  onChange(range: Range): Promise<unknown>
 }
 
 export function ItemTimes({ date, range, isReadOnly, onChange }: ItemTimesProps) {
@@ -85,7 +85,7 @@ interface ItemRepeatProps {
   series: readonly RecurringSeries[]
   link: BlockCalendarLink | null
   isBusy: boolean
-  onChange(rule: string | null): Promise<void>
+  onChange(rule: string | null): Promise<unknown>
   onUnlink(): void
   onEditSeries(seriesId: string, date: string): void
 }

@@ -31,14 +31,16 @@ export function PlannerEventCard({ event: item, types, timeFormat, onClose }: Pl
   const guests = attendees.filter(({ self }) => !self).length
 
   async function takeNotes() {
-    if (isOpening) return
+    if (isOpening) return false
     setOpening(true)
     try {
       await plannerController.takeEventNotes(item, types.some(({ id }) => id === MEETING) ? MEETING : null)
       onClose()
+      return true
     } catch (error) {
       showPlannerError(error)
       setOpening(false)
+      return false
     }
   }
 

@@ -8,7 +8,8 @@ import {
   type TaskChange,
   type TaskInfo,
 } from '#core/tasks/index.ts'
-import { Button, IconButton, leaveField, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
+import { leaveField } from '#core/registry/typed-ahead.ts'
+import { Button, IconButton, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
 import { joinTexts } from '#shared/notes/index.ts'
