@@ -1,4 +1,4 @@
-import { leaveMessage } from '#core/ui/parts/toast.tsx'
+import { leadBackFrom } from '#core/ui/parts/focus-trail.ts'
 import { activeTabIdOf, appStore, focusedPaneOf, focusedPath, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
@@ -30,10 +30,8 @@ const visited = new WeakSet<HTMLElement>()
 
 /** Moves the focus to a new message that has a button, such as "Undo", and from there back to where it was. */
 function visitMessage(): boolean {
-  if (document.activeElement?.closest('.messages')) {
-    leaveMessage()
-    return true
-  }
+  const messages = document.activeElement?.closest('.messages')
+  if (messages) return leadBackFrom(messages)
   const button = [...document.querySelectorAll<HTMLElement>('.messages .toast button')].find((one) => !visited.has(one))
   if (!button) return false
   visited.add(button)

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type CSSProperties } from 'react'
 import { uiController, uiStore } from '#core/workspace/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
+import { leadBackFrom } from '#core/ui/parts/focus-trail.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { CLOSED_COLUMN } from '../shell-store.ts'
 import { Toolbox } from '../toolbox/toolbox.tsx'
@@ -59,7 +60,6 @@ export function FloatingMenu() {
   const keys = useKeysOf('shortcuts.yorvMenu')
   const anchor = useRef<HTMLDivElement>(null)
   const menu = useRef<HTMLDivElement>(null)
-  const before = useRef<HTMLElement>(null)
 
   useEffect(
     () =>
@@ -82,7 +82,6 @@ export function FloatingMenu() {
   useEffect(() => {
     const entries = menu.current
     if (!isOpen || !entries) return
-    before.current = document.activeElement as HTMLElement | null
     // Under the pointer that opened it, a ring and a tooltip would mark an entry that nobody chose.
     const focusVisible = !anchor.current?.matches(':hover')
     entries.querySelector('button')?.focus({ preventScroll: true, focusVisible })
@@ -92,10 +91,8 @@ export function FloatingMenu() {
     addEventListener('keydown', (event) => event.key === 'Escape' && setOpen(false), { signal: stop.signal })
     return () => {
       stop.abort()
-      // Return the focus to the text, unless an entry has moved it.
-      const { activeElement } = document
-      if (activeElement === document.body || entries.contains(activeElement))
-        before.current?.focus({ preventScroll: true })
+      // The entries stay while the pointer is there.
+      if (entries.contains(document.activeElement)) leadBackFrom(entries)
     }
   }, [isOpen])
 

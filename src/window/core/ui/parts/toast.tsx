@@ -2,6 +2,7 @@ import { CircleCheck, CircleX, Info, TriangleAlert } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { create } from 'zustand'
 import { Button } from './button.tsx'
+import { leadBackFrom } from './focus-trail.ts'
 import { Icon } from './icon.tsx'
 import './toast.css'
 
@@ -43,12 +44,6 @@ export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   </div>
 )
 
-/** What had the focus before a message got it. */
-let origin: HTMLElement | null = null
-
-/** Moves the focus from a message back to where it was. */
-export const leaveMessage = (): void => origin?.focus({ preventScroll: true })
-
 /** Disappears after 3 s, or 8 s with an action. Hovering or focusing it stops the timer. */
 function TimedToast({ id, action, ...message }: Message) {
   const [held, setHeld] = useState(false)
@@ -61,7 +56,8 @@ function TimedToast({ id, action, ...message }: Message) {
   const act = action && {
     label: action.label,
     run() {
-      leaveMessage()
+      // The action may depend on where the user is.
+      leadBackFrom(document.querySelector('.messages'))
       drop(id)
       action.run()
     },
@@ -70,10 +66,7 @@ function TimedToast({ id, action, ...message }: Message) {
     <div
       onPointerEnter={() => setHeld(true)}
       onPointerLeave={() => setHeld(false)}
-      onFocus={({ relatedTarget }) => {
-        if (!relatedTarget?.closest('.messages')) origin = relatedTarget as HTMLElement | null
-        setHeld(true)
-      }}
+      onFocus={() => setHeld(true)}
       onBlur={() => setHeld(false)}
     >
       <Toast {...message} action={act} />
