@@ -87,6 +87,24 @@ test('words typed right after the keys that open a field stand there, and not in
   expect(await inField()).toBe('second')
 })
 
+test('Escape closes what was opened last, and a page without a text leaves no keys to the file tree', async () => {
+  const { page } = yorv
+  const scratchpad = page.getByRole('textbox', { name: 'Scratchpad' })
+  await yorv.press('Control+.')
+  await scratchpad.and(page.locator(':focus')).waitFor()
+  await yorv.press('Control+p')
+  await page.getByRole('combobox', { name: 'Command palette' }).waitFor()
+  await yorv.press('Escape')
+  await scratchpad.and(page.locator(':focus')).waitFor()
+  await yorv.press('Escape')
+  await yorv.untilWritingIn('second')
+
+  // The note was opened by a click in the tree, where Delete would ask to delete it.
+  await yorv.runCommand('Diary')
+  await page.getByRole('button', { name: 'Open Today' }).waitFor()
+  await page.locator('body:focus, body:not(:has(:focus))').waitFor()
+})
+
 test('a shortcut pressed twice does one thing, and nothing to what lies below', async () => {
   for (const [keys, label] of [
     ['Control+o', 'Search Notes'],

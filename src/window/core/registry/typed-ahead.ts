@@ -285,6 +285,11 @@ export const holdKeysUntilDrawn = (): void => holdKeysWhile(Promise.resolve())
 /** Whether something has opened. */
 export type Opened = boolean | { success: boolean }
 
+function leaveUnopened() {
+  // A button takes no words, and stays for another try.
+  if (!isOpeningLeft() && !document.activeElement?.matches('button')) leaveField()
+}
+
 /**
  * Users press the keys of a command and type on at once, into what it opens. So what is typed is held until that is there.
  * If it can't be opened, no text gets it, unless the user has clicked into another one since.
@@ -294,7 +299,7 @@ export function holdKeysFor(opening: Promise<Opened>): void {
     (opened) => (typeof opened === 'object' ? opened.success : opened),
     () => false,
   )
-  holdKeysWhile(isOpen.then((isThere) => isThere || isOpeningLeft() || leaveField()))
+  holdKeysWhile(isOpen.then((isThere) => isThere || leaveUnopened()))
 }
 
 /** Calls `step` once all keys held for the window have been replayed. */
