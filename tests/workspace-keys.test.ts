@@ -102,7 +102,7 @@ test('Escape closes what was opened last, and a page without a text leaves no ke
   // The note was opened by a click in the tree, where Delete would ask to delete it.
   await yorv.runCommand('Diary')
   await page.getByRole('button', { name: 'Open Today' }).waitFor()
-  await page.locator('body:focus, body:not(:has(:focus))').waitFor()
+  await page.locator('body:not(:has(:focus))').waitFor()
 })
 
 test('a shortcut pressed twice does one thing, and nothing to what lies below', async () => {

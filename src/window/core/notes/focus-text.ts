@@ -131,9 +131,6 @@ export async function untilNameIsAsked(): Promise<void> {
   })
 }
 
-/** For what comes and goes beside the note: when it takes the focus along, the user writes on. */
-export function useTextAfter(isShown: boolean): void {
-  useEffect(() => {
-    if (isShown) return () => void (document.activeElement === document.body && focusText())
-  }, [isShown])
-}
+/** For a view into which the note's text was moved: when the view takes the focus along, the user writes on. */
+export const useTextAfter = (): void =>
+  useEffect(() => () => void (document.activeElement === document.body && focusText()), [])

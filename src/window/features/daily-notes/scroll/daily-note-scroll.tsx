@@ -91,7 +91,7 @@ export default function DailyNoteScroll({ editor, path: openPath, onShowText }: 
   const { contents, add, read } = useContents(openPath)
   const [shown, setShown] = useState<Shown | null>(null)
   useViewLoads(shown === null)
-  useTextAfter(true)
+  useTextAfter()
   const [loading, setLoading] = useState({ older: false, newer: false })
   const [isTodayOffered, setTodayOffered] = useState(false)
   const busy = useRef({ older: false, newer: false })
