@@ -98,7 +98,7 @@ export function wholeEditor(settings: Partial<SettingsMap> = {}, notePath: strin
       rawMode: false,
       isNarrow: false,
       vim: vimLayer({} as EditorView, () => {}),
-      lock: [],
+      readOnly: [],
       getNotePath: () => notePath,
       getSession,
       scrollToLine() {},

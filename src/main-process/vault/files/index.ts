@@ -9,7 +9,7 @@ export { encodeLockFile, hasProtectedLockMagic, needsFolderKeys, readLockFile } 
 export { withLockedFileAccess, withoutPathLocks, wrapWithPathLocks } from './locked-access.ts'
 export { isVaultThere, keepVaultFolder } from './missing-folders.ts'
 export { resolvePathAliases } from './path-aliases.ts'
-export { joinTexts, placeInFront } from './place-in-front.ts'
+export { appendText, placeInFront } from './place-in-front.ts'
 export { createPathFiles, type PathFiles } from './path-files.ts'
 export { PathLockCoordinator, pathLocks, type LockHandle } from './path-locks.ts'
 export { createRootFileAccess } from './root-file-access.ts'

@@ -23,7 +23,7 @@ const ATTEMPTS = 50
 const NEW_LINE = 0x0a
 
 /** Puts later lines behind a text, the first of them in a line of its own. */
-export function joinTexts(first: Uint8Array, later: Uint8Array): Uint8Array {
+export function appendText(first: Uint8Array, later: Uint8Array): Uint8Array {
   const isLineOpen = first.length > 0 && later.length > 0 && first.at(-1) !== NEW_LINE && later[0] !== NEW_LINE
   return Buffer.concat([first, isLineOpen ? Buffer.of(NEW_LINE) : Buffer.of(), later])
 }
@@ -93,7 +93,7 @@ export async function placeInFront(path: string, text: Uint8Array, replaced = 0)
   const temporary = join(dirname(path), `.${randomUUID()}${SAVE_SUFFIX}`)
   await prepare(temporary, text, 0o666)
   const change = (content: Buffer) =>
-    replaced > 0 ? Buffer.concat([text, content.subarray(replaced)]) : joinTexts(text, content)
+    replaced > 0 ? Buffer.concat([text, content.subarray(replaced)]) : appendText(text, content)
   try {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const descriptor = openExisting(path)

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { createLocalFileSystem, joinTexts, withLockedFileAccess } from '../files/index.ts'
+import { createLocalFileSystem, appendText, withLockedFileAccess } from '../files/index.ts'
 import { decodeLockFile, type LockFileHeader, sealProtectedLock } from './format.ts'
 import type { ChangingFiles, PathMove } from './types.ts'
 
@@ -69,7 +69,7 @@ export async function sealLaterLines(files: ChangingFiles, key: Uint8Array, move
     if (isAdded) return { header, before, after: before }
     const isWhole = startsWith(open, before)
     if (!isWhole && !isLaterLines(from, before, open)) return null
-    const after = isWhole ? open : joinTexts(before, open)
+    const after = isWhole ? open : appendText(before, open)
     if (after.length > before.length)
       await seal({ ...header, modified: new Date().toISOString(), added: changeToken }, after)
     return { header, before, after }

@@ -5,8 +5,8 @@ import { createSerialQueue } from '#shared/serial-queue.ts'
 export interface OpenEditorEntry {
   /** The path of the note that the editor shows now. */
   path(): string | null
-  /** Makes the editor read-only, or writable again. */
-  lock(locked: boolean): void
+  /** While its file is moved, the editor saves nothing by itself, and may keep what is typed for later. */
+  pause(isPaused: boolean): void
   /**
    * Saves the unsaved texts of all accepted paths, including notes that the editor showed before. Rejects if one can't
    * be saved.
@@ -46,31 +46,31 @@ function matcher(filter: EditorFilter | undefined): (path: string) => boolean {
  * the old path.
  */
 export function createOpenEditorRegistry() {
-  /** Each editor, with the lock state that it was last told. */
+  /** Each editor, and whether it was last told to pause. */
   const editors = new Map<OpenEditorEntry, boolean>()
-  const locks = new Set<{ concerns: (path: string) => boolean }>()
+  const pauses = new Set<{ concerns: (path: string) => boolean }>()
   const inTurn = createSerialQueue()
 
-  const isLocked = (path: string) => [...locks].some(({ concerns }) => concerns(path))
+  const isPaused = (path: string) => [...pauses].some(({ concerns }) => concerns(path))
 
-  /** Tells every editor whether it is locked now. An editor calls this after its path has changed. */
+  /** Tells every editor whether it is paused now. An editor calls this after its path has changed. */
   function refresh(): void {
     for (const [editor, told] of editors) {
       const path = editor.path()
-      const locked = path !== null && isLocked(path)
-      if (locked === told) continue
-      editors.set(editor, locked)
-      editor.lock(locked)
+      const isNow = path !== null && isPaused(path)
+      if (isNow === told) continue
+      editors.set(editor, isNow)
+      editor.pause(isNow)
     }
   }
 
-  /** Makes the matching editors read-only until the returned function is called. */
-  function lock(filter?: EditorFilter): () => void {
+  /** Pauses the matching editors until the returned function is called. */
+  function pause(filter?: EditorFilter): () => void {
     const held = { concerns: matcher(filter) }
-    locks.add(held)
+    pauses.add(held)
     refresh()
     return () => {
-      if (locks.delete(held)) refresh()
+      if (pauses.delete(held)) refresh()
     }
   }
 
@@ -82,13 +82,13 @@ export function createOpenEditorRegistry() {
     if (failed) throw new Error(EDITOR_SAVE_REQUIRED, { cause: failed.reason })
   }
 
-  async function runLocked<Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> {
-    const unlock = lock(filter)
+  async function runPaused<Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> {
+    const resume = pause(filter)
     try {
       await flush(filter)
       return await operation()
     } finally {
-      unlock()
+      resume()
     }
   }
 
@@ -100,8 +100,8 @@ export function createOpenEditorRegistry() {
     },
     openPaths: (): Set<string> =>
       new Set(Array.from(editors.keys(), ({ path }) => path()).filter((path) => path !== null)),
-    isLocked,
-    lock,
+    isPaused,
+    pause,
     flush,
     refresh,
     /** Called before the page closes. Tells the fate of the text that fared worst, and why the lost ones are lost. */
@@ -129,12 +129,12 @@ export function createOpenEditorRegistry() {
      * start another one. If an editor can't save its text, the operation doesn't begin and the call rejects.
      */
     run: <Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> =>
-      inTurn(() => runLocked(operation, filter)),
+      inTurn(() => runPaused(operation, filter)),
     /** Takes all moves of an operation at once, which may be thousands. */
     rename(moves: readonly PathMove[]): void {
       const oldPathOf = (path: string) => moves.reduceRight((at, { from, to }) => pathAfterMove(at, to, from), path)
-      // Files that were locked under their old path stay locked until the operation ends.
-      for (const held of locks) {
+      // Files that were paused under their old path stay paused until the operation ends.
+      for (const held of pauses) {
         const { concerns } = held
         held.concerns = (path) => concerns(path) || concerns(oldPathOf(path))
       }

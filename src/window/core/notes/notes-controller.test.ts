@@ -28,7 +28,7 @@ function typeInto(path: string, text: string, save = async () => (await notes.re
   let pending = true
   return openEditorRegistry.register({
     path: () => path,
-    lock: () => {},
+    pause: () => {},
     rename: () => {},
     async flush(accepts) {
       if (!pending || !accepts(path)) return

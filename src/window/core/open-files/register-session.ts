@@ -13,7 +13,7 @@ export interface OpenSession {
   readonly failure: unknown
   /** False if that failed. */
   save(trigger: 'registry'): Promise<boolean>
-  lock(locked: boolean): void
+  pause(isPaused: boolean): void
   follow(newPath: string): void
   /** Returns false if something is unsaved and could not be kept. */
   keepCopy(): Promise<boolean>
@@ -48,7 +48,7 @@ export function registerSession(session: OpenSession, thing: string): () => void
   answerSaveRequests(() => uiController.showToast(notSaved(thing), 'error'))
   return openEditorRegistry.register({
     path: () => session.path,
-    lock: (locked) => session.lock(locked),
+    pause: (isPaused) => session.pause(isPaused),
     async flush(accepts) {
       if (!accepts(session.path)) return
       // Large drawings take seconds to compress, and the program may not wait for them.

@@ -141,7 +141,7 @@ test('nothing of the old vault reaches the new one', async () => {
   state().openNote('/a/x.md')
   const remove = openEditorRegistry.register({
     path: () => '/a/x.md',
-    lock: () => {},
+    pause: () => {},
     rename: () => {},
     flush: async () => void log.push('save'),
   })
@@ -200,7 +200,7 @@ test('text that cannot be saved keeps its vault open', async () => {
   await controller.setVaultPath('/a')
   log.length = 0
   const flush = () => Promise.reject(new Error('disk full'))
-  const remove = openEditorRegistry.register({ path: () => '/a/x.md', lock: () => {}, rename: () => {}, flush })
+  const remove = openEditorRegistry.register({ path: () => '/a/x.md', pause: () => {}, rename: () => {}, flush })
   expect(await controller.switchToVault('/b')).toEqual({ success: false, reason: 'unsaved' })
   remove()
   expect([state().vaultPath, state().vaultSetupInProgress, log]).toEqual(['/a', false, []])

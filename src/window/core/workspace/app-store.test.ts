@@ -103,7 +103,7 @@ test('a note locks its whole protected folder, whose key is dropped after its la
   const state = store.getState
   const remove = openEditorRegistry.register({
     path: () => '/v/Secret/a.md.yorv-lock',
-    lock: () => {},
+    pause: () => {},
     rename: () => {},
     async flush(accepts) {
       if (!accepts('/v/Secret/a.md.yorv-lock')) return

@@ -145,7 +145,7 @@ export const createAppStore = () =>
       // The save may find that another program has moved the item: its key is at the new path then.
       const stopFollowing = openEditorRegistry.register({
         path: () => null,
-        lock() {},
+        pause() {},
         flush: async () => {},
         rename: (from, to) => void (root = pathAfterMove(root, from, to)),
       })

@@ -18,7 +18,7 @@ export function awaitFirstName(newPath: string, target: string, notePath: string
   let path = notePath
   const stop = openEditorRegistry.register({
     path: () => path,
-    lock() {},
+    pause() {},
     flush: async () => {},
     rename: (from, to) => void (path = pathAfterMove(path, from, to)),
   })

@@ -58,7 +58,7 @@ export interface NoteExtensionOptions {
   /** The vim layer once it is loaded. */
   vim: Extension
   /** Read-only while the note is renamed, moved or synchronised. */
-  lock: Extension
+  readOnly: Extension
   getNotePath(): string | null
   getSession(): NoteSession | null
   scrollToLine(line: number): void
@@ -154,7 +154,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     strictLineBreaksFacet.of(get('editor.strictLineBreaks')),
     previewModeFacet.of(previewMode),
     previewMode ? previewOnly : [],
-    options.lock,
+    options.readOnly,
   ]
 }
 

@@ -12,5 +12,5 @@ export interface NoteSessionPorts extends OpenFilePorts {
 export interface NoteViewer {
   /** Takes in what was typed in another editor, or changed in the file. */
   follow(changes: ChangeSet, isTyped?: boolean): void
-  lock(locked: boolean): void
+  pause(isPaused: boolean): void
 }

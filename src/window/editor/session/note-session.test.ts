@@ -270,7 +270,7 @@ test('a place that is held moves with its words, and ends with the session', asy
 test('nothing is written to the old place of a note that moves', async () => {
   const { session, write, disk, told, release } = openNote()
   write('new')
-  session.lock(true)
+  session.pause(true)
   await vi.advanceTimersByTimeAsync(5000)
   expect([disk.text, await session.save('manual')]).toEqual(['old', false])
   disk.hold = true
@@ -280,10 +280,10 @@ test('nothing is written to the old place of a note that moves', async () => {
   release()
   expect([await saved, session.unsaved]).toEqual([true, false])
   expect(told.slice(-2)).toEqual(['write /v/b.md new', 'saved /v/b.md'])
-  session.lock(false)
+  session.pause(false)
 
   // Typed while it moves, with a caller that needs the newest text.
-  session.lock(true)
+  session.pause(true)
   disk.path = '/v/c.md'
   write('newer')
   const isSaved = session.save('registry')
@@ -332,12 +332,12 @@ test('a copy holds only what was touched, also behind a save', async () => {
 
 test('a file that becomes read-only takes no more keys, until it can be written again', async () => {
   const { session, disk, viewer } = openNote()
-  const lock = vi.spyOn(viewer, 'lock')
+  const pause = vi.spyOn(viewer, 'pause')
   const states = [session.isWritable]
   for (const isWriteProtected of [true, false]) {
     Object.assign(disk, { text: `protected: ${isWriteProtected}`, isOwn: false, isWriteProtected })
     await session.fileChanged()
     states.push(session.isWritable)
   }
-  expect([states, lock.mock.calls.length]).toEqual([[true, false, true], 2])
+  expect([states, pause.mock.calls.length]).toEqual([[true, false, true], 2])
 })

@@ -21,7 +21,7 @@ const kinds: Record<string, () => Promise<Words>> = {
   async 'a note'() {
     const ports = { ...fake.ports, saveDelay: () => 1000, onReleased: () => {} }
     const file = new NoteSession(path, (await fake.ports.read(path, ''))!, ports)
-    file.viewers.add({ follow: () => {}, lock: () => {} })
+    file.viewers.add({ follow: () => {}, pause: () => {} })
     const end = () => file.text.length
     return {
       file,
@@ -127,7 +127,7 @@ const cases: Record<string, Case> = {
   'rule 3: while a file is moved, only the code that moves it has it saved': {
     async steps({ file, add }) {
       add('b')
-      file.lock(true)
+      file.pause(true)
       expect([await file.save(), await file.save('registry')]).toEqual([false, true])
       add('c')
       // The window loses the focus.
@@ -136,7 +136,7 @@ const cases: Record<string, Case> = {
       await bridge.bridge.runtimeFsRename(path, '/v/moved')
       file.follow('/v/moved')
       expect(await saving).toBe(true)
-      file.lock(false)
+      file.pause(false)
     },
     files: { '/v/moved': 'a b c' },
     told: 'unsaved saved unsaved saved unsaved saved',

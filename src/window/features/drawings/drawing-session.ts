@@ -13,7 +13,7 @@ export interface DrawingViewer {
   /** Elements of a file as the whiteboard shows them. */
   restore(elements: readonly DrawingElement[]): readonly DrawingElement[]
   show(drawing: ShownDrawing): void
-  lock(locked: boolean): void
+  pause(isPaused: boolean): void
 }
 
 /** Changes with each stroke, but not while scrolling; quick enough for each movement of the pointer. */
@@ -97,8 +97,8 @@ export class DrawingSession extends FileSession<ExcalidrawScene> {
     this.viewer?.show(shown)
   }
 
-  override lock(locked: boolean): void {
-    this.viewer?.lock(locked)
-    super.lock(locked)
+  override pause(isPaused: boolean): void {
+    this.viewer?.pause(isPaused)
+    super.pause(isPaused)
   }
 }

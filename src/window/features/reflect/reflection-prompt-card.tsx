@@ -56,7 +56,7 @@ function useDraftOfToday(vaultPath: string, today: string): DayDraft {
 function keepSaved(draft: ReflectionDraft): () => void {
   const forget = openEditorRegistry.register({
     path: () => null,
-    lock() {},
+    pause() {},
     rename() {},
     // The answer belongs to no open note, so it is saved only if all texts are.
     async flush(accepts) {

@@ -54,7 +54,7 @@ function followFirstName(newNote: string) {
   const note = { path: newNote, onNamed: () => {}, stop: () => {} }
   note.stop = openEditorRegistry.register({
     path: () => null,
-    lock() {},
+    pause() {},
     flush: async () => {},
     rename(oldPath, newPath) {
       if (oldPath !== newNote) return
