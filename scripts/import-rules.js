@@ -74,6 +74,7 @@ const layers = {
     'context',
     // What all screens are made of.
     'language',
+    'focus',
     'registry',
     'settings',
     'dashboard',

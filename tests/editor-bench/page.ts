@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { MenuLayer } from '#core/ui/parts/menu.tsx'
-import { countDoubleClicksOnce } from '#core/ui/parts/second-press.ts'
+import { countDoubleClicksOnce } from '#core/focus/second-press.ts'
 import type { Part } from './index.ts'
 import '../../src/window/core/ui/theme/index.css'
 

@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { createFakeBridge } from '#core/testing/fake-bridge.ts'
-import { takeEarlyKeys } from '#core/registry/typed-ahead.ts'
+import { takeEarlyKeys } from '#core/focus/typed-ahead.ts'
 import { migrateStoredSettings } from '#shared/settings/index.ts'
 import { applySettingsToDocument } from '#core/settings/appearance.ts'
 import { startWindow } from '#shell/index.ts'

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { displayName } from '../note-files/note-titles.ts'
-import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, type Opened } from '../registry/typed-ahead.ts'
+import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, type Opened } from '../focus/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
 import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'

@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ShortcutId } from '#shared/settings/index.ts'
-import { holdKeysUntilDrawn } from './typed-ahead.ts'
+import { holdKeysUntilDrawn } from '../focus/typed-ahead.ts'
 import type { WindowEventName, WindowEvents } from './window-events.ts'
 
 export type CommandCategory = 'file' | 'navigation' | 'view' | 'panel' | 'edit' | 'ai'

@@ -1,5 +1,5 @@
 import { createElement, useLayoutEffect, useState, type ComponentType, type ReactNode } from 'react'
-import { useViewLoads } from './typed-ahead.ts'
+import { useViewLoads } from '../focus/typed-ahead.ts'
 
 /** A dynamic import of a default export: `() => import('./diary.tsx')`. */
 export type LoadComponent<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>

@@ -5,7 +5,7 @@ import {
   type MenuRequest,
   type QuestionRequest,
 } from '#shared/channels/protocol.ts'
-import { holdKeysWhile } from '../registry/typed-ahead.ts'
+import { holdKeysWhile } from '../focus/typed-ahead.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { askQuestion } from './parts/dialog.tsx'
 import { showMenu, type MenuEntry } from './parts/menu.tsx'

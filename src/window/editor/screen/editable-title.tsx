@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'rea
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
-import { writeInOpened } from '#core/registry/typed-ahead.ts'
+import { writeInOpened } from '#core/focus/typed-ahead.ts'
 import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { isLeftForCapture } from '#core/ui/parts/capture-card.tsx'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'

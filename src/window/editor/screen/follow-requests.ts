@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view'
-import { holdKeysIn, isOpeningLeft, leaveField } from '#core/registry/typed-ahead.ts'
+import { holdKeysIn, isOpeningLeft, leaveField } from '#core/focus/typed-ahead.ts'
 import { editorPanelsStore, type EditorFocusOptions, type EditorFocusRequest } from '#core/workspace/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { findAnchorLine } from '../extensions/links-and-menus/index.ts'

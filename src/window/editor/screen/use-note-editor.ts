@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import { createStore, useStore } from 'zustand'
 import { exportController } from '#core/export/index.ts'
 import { shellController } from '#core/platform/index.ts'
-import { isOpeningLeft, takeFirstKeys } from '#core/registry/typed-ahead.ts'
+import { isOpeningLeft, takeFirstKeys } from '#core/focus/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'

@@ -1,6 +1,6 @@
 import { Workflow } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { holdingKeys } from '#core/registry/typed-ahead.ts'
+import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { dashboardLenses, fileViews } from '#core/registry/views.ts'
 import { isBoardPath, stripLockedSuffix } from '#shared/paths/index.ts'
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { CaptureForm, defaultCaptureMode, type RefusedCapture } from './capture-form.tsx'
 import { quickCaptureFacade } from './quick-capture-facade.ts'
 import { unsavedCapture } from './unsaved-capture.ts'

@@ -6,7 +6,7 @@ import {
   type DailyNoteNeighbors,
 } from '#core/daily-notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { holdKeysUntilDrawn, leaveField } from '#core/registry/typed-ahead.ts'
+import { holdKeysUntilDrawn, leaveField } from '#core/focus/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { IconButton } from '#core/ui/index.ts'

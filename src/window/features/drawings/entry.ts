@@ -1,6 +1,6 @@
 import { PenTool } from 'lucide-react'
 import { registerCommand } from '#core/registry/commands.ts'
-import { holdingKeys } from '#core/registry/typed-ahead.ts'
+import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { fileViewFor, fileViews } from '#core/registry/views.ts'

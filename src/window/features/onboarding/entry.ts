@@ -1,7 +1,7 @@
 import { CircleQuestionMark } from 'lucide-react'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { registerCommand } from '#core/registry/commands.ts'
-import { holdingKeys } from '#core/registry/typed-ahead.ts'
+import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { fileViewFor, tabPages, windowPages } from '#core/registry/views.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 import { appStore } from '#core/workspace/index.ts'

@@ -1,7 +1,7 @@
 import { NotebookPen } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { CaptureFrame } from '#core/ui/parts/capture-frame.tsx'
 import { scratchpadController } from './scratchpad-controller.ts'
 

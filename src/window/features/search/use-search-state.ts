@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useReducer, useState } from 'react'
 import type { NoteRecord } from '#core/note-files/index.ts'
-import { holdKeysWhile } from '#core/registry/typed-ahead.ts'
+import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { createNameMatcher, FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
 import { isSearchFilterActive, noteFilterOf, searchController, useDebouncedAsync } from '#core/search/index.ts'

@@ -2,7 +2,7 @@ import { FileDown, Presentation as PresentationIcon } from 'lucide-react'
 import { flushSync } from 'react-dom'
 import { registerCommands } from '#core/registry/commands.ts'
 import { openOverlay, overlays } from '#core/registry/overlays.ts'
-import { holdKeysUntilDrawn, holdKeysWhile } from '#core/registry/typed-ahead.ts'
+import { holdKeysUntilDrawn, holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { registerWindowService } from '#core/registry/window-services.ts'
 

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { exportController } from '#core/export/index.ts'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { Icon } from '#core/ui/index.ts'
 import { ModalLayer } from '#core/ui/parts/modal-layer.tsx'
 import { renderSlideDeck, type SlideDeck } from './render-slide-deck.ts'

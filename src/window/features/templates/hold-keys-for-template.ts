@@ -1,5 +1,5 @@
 import { openOverlays } from '#core/registry/overlays.ts'
-import { holdKeysWhile } from '#core/registry/typed-ahead.ts'
+import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
 
 /** What is typed while a template is being filled in is for the note, or for the next question of its scripts. */
 export function holdKeysForTemplate(filling: Promise<unknown>): void {

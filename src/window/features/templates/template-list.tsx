@@ -1,6 +1,6 @@
 import { FileText, Search } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { EmptyState, Icon, Spinner, TextField, usePaletteListNavigation } from '#core/ui/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import type { NoteTemplate } from './template-file-service.ts'

@@ -1,4 +1,4 @@
-import { leadBackFrom } from '#core/ui/parts/focus-trail.ts'
+import { leadBackFrom } from '#core/focus/focus-trail.ts'
 import { activeTabIdOf, appStore, focusedPaneOf, focusedPath, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'

@@ -1,7 +1,7 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
-import { afterHeldKeys, holdKeysWhile } from '#core/registry/typed-ahead.ts'
+import { afterHeldKeys, holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Checkbox, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'

@@ -1,7 +1,7 @@
 import { FolderX } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { appStore, TASK_DRAG_TYPE } from '#core/workspace/index.ts'
 import { Button, EmptyState } from '#core/ui/index.ts'

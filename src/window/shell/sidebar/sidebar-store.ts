@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { localTextStorage } from '#core/platform/index.ts'
 import type { FileIndex } from '#core/note-files/file-index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { tagsController } from '#core/tags/index.ts'
 import {
   activeTabIdOf,

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useReducer, useRef } from 'react'
-import { takesText } from '#core/registry/key-defaults.ts'
+import { takesText } from '#core/focus/key-defaults.ts'
 import { EMPTY_CALCULATOR, pressCalculator } from './calculate.ts'
 import { FloatingTool } from './floating-tool.tsx'
 

@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import type { ComponentProps, CSSProperties } from 'react'
 import { Icon, type IconShape } from './icon.tsx'
-import { moveAlong } from './roving.ts'
+import { moveAlong } from '../../focus/roving.ts'
 import './choices.css'
 
 export interface Choice<Value extends string = string> {

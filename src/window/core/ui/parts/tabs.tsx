@@ -2,7 +2,7 @@ import { FileText, Pin, X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { IconButton } from './button.tsx'
 import { Icon, type IconShape } from './icon.tsx'
-import { moveAlong } from './roving.ts'
+import { moveAlong } from '../../focus/roving.ts'
 import './tabs.css'
 
 export interface TabProps extends Omit<ComponentProps<'div'>, 'children'> {

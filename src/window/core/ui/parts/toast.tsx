@@ -2,7 +2,7 @@ import { CircleCheck, CircleX, Info, TriangleAlert } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { create } from 'zustand'
 import { Button } from './button.tsx'
-import { leadBackFrom } from './focus-trail.ts'
+import { leadBackFrom } from '../../focus/focus-trail.ts'
 import { Icon } from './icon.tsx'
 import './toast.css'
 

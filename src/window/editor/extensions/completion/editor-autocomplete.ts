@@ -16,7 +16,7 @@ import {
 import { Prec, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView, keymap, runScopeHandlers, ViewPlugin, type Command, type ViewUpdate } from '@codemirror/view'
 import type { NoteNames } from '#core/note-files/note-names.ts'
-import { holdKeysIn, holdKeysWhile } from '#core/registry/typed-ahead.ts'
+import { holdKeysIn, holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import {
   embeddedTaskCompletionSource,
   TASK_EMBED,

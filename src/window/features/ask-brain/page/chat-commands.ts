@@ -1,7 +1,7 @@
 import { askBrainController } from '#core/ask-brain/index.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
-import { holdingKeys } from '#core/registry/typed-ahead.ts'
+import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 
 /** Opens the created note, or shows why there is none. */

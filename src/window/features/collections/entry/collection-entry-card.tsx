@@ -6,7 +6,7 @@ import {
   type CollectionEntry,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
-import { leaveField } from '#core/registry/typed-ahead.ts'
+import { leaveField } from '#core/focus/typed-ahead.ts'
 import { Button, Icon, IconButton, Modal, useDraft } from '#core/ui/index.ts'
 import { CollectionCover } from '../parts/collection-cover.tsx'
 import { showErrorToast } from '../parts/show-error-toast.ts'

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { useTextAfter } from '#core/notes/index.ts'
-import { useViewLoads } from '#core/registry/typed-ahead.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { Button, Spinner } from '#core/ui/index.ts'
 import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'

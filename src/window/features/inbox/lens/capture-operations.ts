@@ -1,7 +1,7 @@
 import { brainstormController } from '#core/brainstorm/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { copyToClipboard, getShellPort, shellController } from '#core/platform/index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { confirmAction } from '#core/ui/index.ts'

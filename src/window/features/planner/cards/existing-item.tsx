@@ -7,7 +7,7 @@ import {
   type RecurringSeries,
 } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/platform.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { StatusPip } from '#features/tasks/index.ts'
 import { Attached } from './attached.tsx'

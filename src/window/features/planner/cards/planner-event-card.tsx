@@ -8,7 +8,7 @@ import {
   type CalendarItem,
   type PlannerTimeFormat,
 } from '#core/planner/index.ts'
-import { holdKeysFor } from '#core/registry/typed-ahead.ts'
+import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { Button } from '#core/ui/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import { CardLine, CardTools } from './card-parts.tsx'

@@ -8,7 +8,7 @@ import {
   type TaskChange,
   type TaskInfo,
 } from '#core/tasks/index.ts'
-import { leaveField } from '#core/registry/typed-ahead.ts'
+import { leaveField } from '#core/focus/typed-ahead.ts'
 import { Button, IconButton, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useUnlistedFiles } from '#core/notes/index.ts'
 import { useIndexingState } from '#core/search/use-indexing-state.ts'
-import { useCoversWindow } from '#core/registry/typed-ahead.ts'
+import { useCoversWindow } from '#core/focus/typed-ahead.ts'
 import { vaultSwitch } from '#core/vault/index.ts'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
 import { appStore } from '#core/workspace/index.ts'

@@ -9,7 +9,7 @@ test.each([
   ['failed', 'nothing else', { Text: '', 'Other text': '' }],
   ['refused', 'Other text', { Text: '', 'Other text': 'heron' }],
 ])('what is typed for a field that is %s, after a click into %s', async (outcome, clicked, written) => {
-  await bench.show('core/registry/typed-ahead.fixture.tsx')
+  await bench.show('core/focus/typed-ahead.fixture.tsx')
   const { page } = bench
   await page.getByLabel('Text', { exact: true }).click()
   await page.keyboard.press('F2')

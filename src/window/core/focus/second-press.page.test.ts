@@ -6,7 +6,7 @@ const bench = screenBench()
 // The numbered rules are those of `second-press.ts`.
 
 test('rules 1 and 2: a double click counts once, except in a text and for steps', async () => {
-  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench
   const selected = () => page.evaluate(() => getSelection()!.toString().trim())
 
@@ -26,7 +26,7 @@ test('rules 1 and 2: a double click counts once, except in a text and for steps'
 })
 
 test('rule 5: a space or Enter among typed words presses no button', async () => {
-  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench
   const create = page.getByRole('button', { name: 'Create' })
   await create.focus()
@@ -45,7 +45,7 @@ test.each([
   ['of an unsteady hand', [1, 1, 1], 110, 3, 1],
   ['with half a second between them', [1, 1, 1, 1], 500, 0, 4],
 ])('rule 1: quick presses %s', async (_name, numbers, gap, slip, counted) => {
-  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench
   const create = page.getByRole('button', { name: 'Create' })
   const { x, y } = (await create.boundingBox())!

@@ -12,7 +12,7 @@ test.each([
   // What the user leaves on purpose stays left.
   ['left', null],
 ])('a field that is %s gives the focus to %s', async (way, next) => {
-  await bench.show('core/ui/parts/focus-trail.fixture.tsx')
+  await bench.show('core/focus/focus-trail.fixture.tsx')
   const { page } = bench
   const focused = () => page.evaluate(() => document.activeElement!.ariaLabel)
   await page.getByLabel('Text').click()
