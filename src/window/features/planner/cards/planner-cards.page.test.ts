@@ -294,12 +294,13 @@ test('a day is summed up; what is left from earlier days can be dragged onto it'
   await page.getByRole('checkbox', { name: 'Mark done: Call Ada' }).click()
   const ticked = page.getByRole('checkbox', { name: 'Reopen: Call Ada' })
   await ticked.waitFor()
-  const heard = page.evaluate(
-    () => new Promise((resolve) => addEventListener('keydown', ({ key }) => resolve(key), { once: true })),
-  )
+  // The keys would overtake a script that is still on its way.
+  const heard = await page.evaluateHandle(() => ({
+    key: new Promise((resolve) => addEventListener('keydown', ({ key }) => resolve(key), { once: true })),
+  }))
   await page.keyboard.press('Enter')
   await page.keyboard.press('a')
-  expect([await heard, await ticked.count()]).toEqual(['a', 1])
+  expect([await heard.evaluate(({ key }) => key), await ticked.count()]).toEqual(['a', 1])
   await page.getByRole('button', { name: /2 overdue/ }).click()
   const left = page.getByRole('group', { name: 'Still open from earlier days: 2 overdue' })
   const hour = (await page.getByText('08:00', { exact: true }).boundingBox())!
