@@ -18,4 +18,8 @@ export const CAPTURE_CONTENT_COLUMNS: readonly string[] = [
   'state',
   'captured_at',
   'promoted_note_path',
+  'note_path',
 ]
+
+/** Those with the path of a note. */
+export const CAPTURE_NOTE_COLUMNS = ['promoted_note_path', 'note_path'] as const

@@ -1,7 +1,7 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { forwardSlashPath, pathBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import type { StoredSettings } from '#shared/settings'
-import { CAPTURE_CONTENT_COLUMNS } from '../../database/inbox-capture-columns.ts'
+import { CAPTURE_CONTENT_COLUMNS, CAPTURE_NOTE_COLUMNS } from '../../database/inbox-capture-columns.ts'
 import type { Scope } from '../../database/types.ts'
 import {
   parseSyncedSettings,
@@ -50,6 +50,11 @@ function outgoingPath(path: unknown, vaultDir: string): unknown {
 const incomingPath = (path: unknown, vaultDir: string): unknown =>
   typeof path === 'string' && path && !/^(?:\/|[a-z]:)/i.test(path) ? vaultRoot(vaultDir) + path : path
 
+const withNotePaths = (row: Record<string, unknown>, translate: typeof outgoingPath, vaultDir: string) => ({
+  ...row,
+  ...Object.fromEntries(CAPTURE_NOTE_COLUMNS.map((column) => [column, translate(row[column], vaultDir)])),
+})
+
 /** What is sent for the key; null when there is nothing any more. */
 export async function readStateEntity(
   { db, settings, vaultDir }: StateEntityContext,
@@ -64,11 +69,7 @@ export async function readStateEntity(
   const [row] = await db.query(`SELECT ${COLUMNS.join(', ')} FROM inbox_captures WHERE id = ?`, [id])
   if (!row) return null
   return {
-    payload: {
-      ...row,
-      metadata_json: row['metadata_json'] ?? '{}',
-      promoted_note_path: outgoingPath(row['promoted_note_path'], vaultDir),
-    },
+    payload: withNotePaths({ ...row, metadata_json: row['metadata_json'] ?? '{}' }, outgoingPath, vaultDir),
     updatedAt: typeof row['updated_at'] === 'number' ? row['updated_at'] : 0,
   }
 }
@@ -129,15 +130,14 @@ async function applyCapture(
   payload: Record<string, unknown>,
   updatedAt: number,
 ): Promise<boolean> {
-  const received = { ...payload, promoted_note_path: incomingPath(payload['promoted_note_path'], vaultDir) } as Record<
-    string,
-    SqlValue | undefined
-  >
-  const [local, other] = await db.query<{ id: string; updated_at: number }>(
-    'SELECT id, updated_at FROM inbox_captures WHERE id = ? OR canonical_id = ? ORDER BY id <> ?',
+  const received = withNotePaths(payload, incomingPath, vaultDir) as Record<string, SqlValue | undefined>
+  const [local, other] = await db.query<{ id: string; updated_at: number; note_path: string | null }>(
+    'SELECT id, updated_at, note_path FROM inbox_captures WHERE id = ? OR canonical_id = ? ORDER BY id <> ?',
     [id, received['canonical_id'] ?? null, id],
   )
   if (local && local.updated_at > updatedAt) return false
+  // Earlier versions don't send it.
+  received['note_path'] ??= local?.note_path
   // The same thing was captured on both devices, under two ids.
   if (other) await removeCapture(db, other.id)
   const values = COLUMNS.map((column) => received[column] ?? MISSING[column] ?? null)

@@ -52,9 +52,9 @@ function createDevice(vaultDir: string) {
     capture: (id: string, title: string, updatedAt: number, canonicalId = id) =>
       db.run(
         `INSERT INTO inbox_captures (id, canonical_id, kind, source, raw_input, title, preview_json, actions_json,
-           object_json, captured_at, last_seen_at, promoted_note_path, created_at, updated_at)
-         VALUES (?, ?, 'text', '', '', ?, '', '', '', '', '', ?, 0, ?)`,
-        [id, canonicalId, title, `${vaultDir}/${title}.md`, updatedAt],
+           object_json, captured_at, last_seen_at, promoted_note_path, note_path, created_at, updated_at)
+         VALUES (?, ?, 'text', '', '', ?, '', '', '', '', '', ?, ?, 0, ?)`,
+        [id, canonicalId, title, `${vaultDir}/${title}.md`, `${vaultDir}/${id}.md`, updatedAt],
       ),
     captures: () =>
       connection
@@ -99,6 +99,9 @@ test('captures reach another device, with their notes at its own place', async (
   await b.sync()
   await a.sync()
   await b.sync()
+  expect(await b.context.db.query('SELECT note_path FROM inbox_captures WHERE id = 1')).toEqual([
+    { note_path: '/home/b/1.md' },
+  ])
   expect([a.captures()[0], b.captures()[0]]).toEqual(['1 newest /home/a/title 1.md', '1 newest /home/b/title 1.md'])
   await vi.waitFor(async () => {
     await a.sync()

@@ -217,7 +217,11 @@ test('captures and settings are told once for each change, and received ones nev
   expect(capture!.row).toMatchObject({ title: 'Title', promoted_note_path: `${root}/a.md` })
   for (const change of [settings!, capture!]) await observe(change)
   expect(await changes()).toEqual([])
-  for (const change of ["title = 'New', updated_at = 2", `promoted_note_path = '${join(vault, 'b.md')}'`]) {
+  for (const change of [
+    "title = 'New', updated_at = 2",
+    `promoted_note_path = '${join(vault, 'b.md')}'`,
+    `note_path = '${join(vault, 'c.md')}'`,
+  ]) {
     db.exec(`UPDATE inbox_captures SET ${change}`)
     const noticed = await changes()
     expect(noticed).toMatchObject([{ key: 'key' }])
@@ -229,9 +233,11 @@ test('captures and settings are told once for each change, and received ones nev
     call('record', { kind: 'apply', recordKind: 'inbox_capture', key: 'key', row: { ...capture!.row, title } })
   expect(await receive('Theirs')).toBe('applied')
   expect(await changes()).toEqual([])
-  expect(db.prepare('SELECT title, promoted_note_path FROM inbox_captures').raw().get()).toEqual([
+  // The sender doesn't have the capture's note.
+  expect(db.prepare('SELECT title, promoted_note_path, note_path FROM inbox_captures').raw().get()).toEqual([
     'Theirs',
     join(vault, 'a.md'),
+    join(vault, 'c.md'),
   ])
   db.exec("UPDATE inbox_captures SET title = 'Mine'")
   expect(await receive('Theirs again')).toBe('local_changed')

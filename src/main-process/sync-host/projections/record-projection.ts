@@ -4,7 +4,7 @@ import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
 import type { RecordChange, RecordCommand, RecordKind, RecordRow } from '#shared/sync/projections.ts'
 import type { CallbackDb, Scope } from '../../database/index.ts'
-import { CAPTURE_CONTENT_COLUMNS } from '../../database/inbox-capture-columns.ts'
+import { CAPTURE_CONTENT_COLUMNS, CAPTURE_NOTE_COLUMNS } from '../../database/inbox-capture-columns.ts'
 
 export const refuse = (code: string): never => {
   throw new FoundationRecordError(code)
@@ -72,10 +72,14 @@ function moveBelow(path: RecordRow[string] | undefined, from: string, to: string
   return typeof path === 'string' ? pathAfterMove(path, from, to) : path
 }
 
-function withNotePath(row: RecordRow, from: string, to: string): RecordRow {
-  const path = moveBelow(row.promoted_note_path, from, to)
-  return path === undefined ? row : { ...row, promoted_note_path: path }
-}
+const withNotePaths = (row: RecordRow, from: string, to: string): RecordRow => ({
+  ...row,
+  ...Object.fromEntries(CAPTURE_NOTE_COLUMNS.map((column) => [column, moveBelow(row[column], from, to)!])),
+})
+
+/** Earlier versions knew no `note_path`: without one, the digest is still the same. */
+const captureDigest = ({ note_path: path, ...row }: RecordRow) =>
+  recordRowDigest(path ? { ...row, note_path: path } : row)
 
 /** Names the state of each capture that sync has seen. To hash a long inbox takes a good part of a second. */
 export type CaptureMemory = Map<string, string>
@@ -84,14 +88,15 @@ interface CaptureStamp {
   canonical_id: string
   updated_at: number
   promoted_note_path: string | null
+  note_path: string | null
 }
 
 /** A capture may be written twice within one tick of the clock. */
 const SETTLED_MS = 2000
 
 /** Renaming its note is the one change of a capture that leaves the time as it was. */
-const stateOf = ({ updated_at, promoted_note_path }: CaptureStamp, digest: string | undefined) =>
-  JSON.stringify([updated_at, promoted_note_path, digest])
+const stateOf = ({ updated_at, promoted_note_path, note_path }: CaptureStamp, digest: string | undefined) =>
+  JSON.stringify([updated_at, promoted_note_path, note_path, digest])
 
 /** Inbox captures: each device's rows of one table. */
 export function createCaptureProjection(
@@ -100,13 +105,13 @@ export function createCaptureProjection(
   { canonicalRoot, appRoot }: { canonicalRoot: string; appRoot: string },
   memory: CaptureMemory,
 ): RecordProjection {
-  const outgoing = (row: RecordRow) => withNotePath(row, appRoot, canonicalRoot)
+  const outgoing = (row: RecordRow) => withNotePaths(row, appRoot, canonicalRoot)
 
   return {
     async changes(limit) {
       if (!Number.isSafeInteger(limit) || limit < 1 || limit > MOST_CAPTURES) refuse('invalid-projection-limit')
       const stamps = await db.query<CaptureStamp>(
-        `SELECT canonical_id, updated_at, promoted_note_path FROM inbox_captures
+        `SELECT canonical_id, updated_at, ${CAPTURE_NOTE_COLUMNS.join(', ')} FROM inbox_captures
          ORDER BY canonical_id LIMIT ${MOST_CAPTURES + 1}`,
       )
       if (stamps.length > MOST_CAPTURES) refuse('projection-item-limit')
@@ -124,7 +129,7 @@ export function createCaptureProjection(
       const changes: RecordChange[] = []
       for (const { canonical_id: key, ...fields } of rows) {
         const row = outgoing(fields)
-        const digest = recordRowDigest(row)
+        const digest = captureDigest(row)
         const stamp = unseen.get(key)!
         if (known.get(key) !== digest) changes.push({ kind: 'inbox_capture', key, row, digest })
         else if (Date.now() - stamp.updated_at > SETTLED_MS) memory.set(key, stateOf(stamp, digest))
@@ -147,8 +152,6 @@ export function createCaptureProjection(
           CAPTURE_CONTENT_COLUMNS.every((name) => Object.hasOwn(given, name)))
       if (!isComplete) refuse('invalid-projection-row')
       const received = given && Object.fromEntries(CAPTURE_CONTENT_COLUMNS.map((name) => [name, given[name]!]))
-      const row = received && withNotePath(received, canonicalRoot, appRoot)
-      const values = row ? Object.values(row) : []
       // Received, so it must not be queued to be sent.
       return db.withReceiveFlag(() =>
         db.transaction(async (tx) => {
@@ -156,9 +159,13 @@ export function createCaptureProjection(
             key,
           ])
           const known = await digests.read(tx, 'inbox_capture', key)
-          const expected = local ? recordRowDigest(outgoing(local)) : DELETED_RECORD_DIGEST
+          const expected = local ? captureDigest(outgoing(local)) : DELETED_RECORD_DIGEST
           if (local ? known !== expected : known !== undefined && known !== expected) return 'local_changed'
           const now = Date.now()
+          const row = received && withNotePaths(received, canonicalRoot, appRoot)
+          // Others may not have the note, but this device still knows it.
+          for (const column of CAPTURE_NOTE_COLUMNS) if (row && local) row[column] ??= local[column]!
+          const values = row ? Object.values(row) : []
           if (!row) {
             const ids = 'SELECT id FROM inbox_captures WHERE canonical_id=?'
             await tx.run(`DELETE FROM inbox_capture_blobs WHERE capture_id IN (${ids})`, [key])
@@ -178,7 +185,7 @@ export function createCaptureProjection(
               [...values, `capture_${randomUUID()}`, key, row.captured_at!, now, now],
             )
           }
-          await digests.write(tx, 'inbox_capture', key, recordRowDigest(received))
+          await digests.write(tx, 'inbox_capture', key, row ? captureDigest(outgoing(row)) : DELETED_RECORD_DIGEST)
           return 'applied'
         }),
       )

@@ -55,10 +55,11 @@ export async function findCapture(id: string, db = database()): Promise<InboxCap
   return row ? captureFromRow(row) : null
 }
 
-/** The note that quick capture made of this text, wherever it is now. */
+/** The note that quick capture made of this text, here or on another device, wherever it is now. */
 export async function findNoteOfCapture(id: string, db = database()): Promise<string | null> {
   const [note] = await db.query<{ path: string }>(
-    `SELECT path FROM notes WHERE path = (SELECT note_path FROM inbox_captures WHERE id = ?) AND quick_capture = 1`,
+    // 0 marks a note that was made in another way since. A note of another device has no mark.
+    `SELECT path FROM notes WHERE path = (SELECT note_path FROM inbox_captures WHERE id = ?) AND quick_capture IS NOT 0`,
     [id],
   )
   return note?.path ?? null

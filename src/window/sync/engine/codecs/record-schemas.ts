@@ -42,6 +42,8 @@ const schemas: Record<RecordKind, Record<string, FieldSchema>> = {
     state: text(32),
     captured_at: { ...text(64), merge: 'min' },
     promoted_note_item: { type: 'item', maxBytes: 36, nullable: true },
+    /** The note that quick capture made of the text. */
+    note_item: { type: 'item', maxBytes: 36, nullable: true },
     deleted,
   },
   settings: {

@@ -2,7 +2,7 @@ import type { FileApi } from '#shared/files/index.ts'
 import { foldPathText, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { SyncScope } from '#shared/sync/binding/index.ts'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
-import type { RecordChange, RecordKind, RecordRow } from '#shared/sync/projections.ts'
+import type { RecordChange, RecordRow } from '#shared/sync/projections.ts'
 import {
   mergeRecords,
   nextRecord,
@@ -33,17 +33,17 @@ export interface RecordItemsOptions {
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
 }
 
-/**
- * Notes by the key of their absolute path, and by their item. Captures refer to a note by its item, since paths differ
- * between devices.
- */
-interface NotePaths {
-  byPath: Map<string, string>
-  byItem: Map<string, string>
-}
+/** The items of notes by the keys of their absolute paths. */
+type NoteItems = ReadonlyMap<string, string>
 
-const PROMOTED_PATH = 'promoted_note_path'
-const PROMOTED_ITEM = 'promoted_note_item'
+/** The columns of captures that name a note, and the fields that name its item instead, since paths differ elsewhere. */
+const NOTE_FIELDS = [
+  ['promoted_note_path', 'promoted_note_item'],
+  ['note_path', 'note_item'],
+] as const
+
+/** By then, a scan has given a new note its item. */
+const FIRST_SCAN_MS = 70_000
 
 /** Syncs inbox captures and portable settings field by field. */
 export class RecordItems {
@@ -59,7 +59,8 @@ export class RecordItems {
     const counts = { pending: 0, captured: 0, skipped: 0, adopted: 0 }
     const changes = await records.changes(MOST_CHANGES)
     if (changes.length === 0) return counts
-    const notes = changes.some(({ row }) => row?.[PROMOTED_PATH]) ? await this.#notePaths(run) : null
+    const namesNote = ({ row }: RecordChange) => NOTE_FIELDS.some(([column]) => row?.[column])
+    const notes = changes.some(namesNote) ? await this.#noteItems(run) : null
     for (const change of changes) {
       const outcome = await this.#observeChange(run, change, notes)
       if (outcome) counts[outcome] += 1
@@ -68,18 +69,20 @@ export class RecordItems {
     return counts
   }
 
-  async #observeChange(run: RunToken, change: RecordChange, notes: NotePaths | null) {
+  async #observeChange(run: RunToken, change: RecordChange, notes: NoteItems | null) {
     const { journal, codec, records } = this.#options
     const { kind, key, row, digest, initial } = change
     const itemId = codec.itemId(kind, key)
     if (await journal.applyIntent(run, itemId)) return 'pending'
+    if (row && (await this.#hasNewNote(row, notes))) return 'pending'
     const item = await journal.item(run, itemId)
     const local = this.#open(itemId, item?.current)
-    if (initial && local && (await this.#write(run, local, notes)) === 'applied') return 'adopted'
+    if (initial && local && (await this.#write(run, local)) === 'applied') return 'adopted'
 
     let capture: ItemCapture | null = null
     try {
-      const next = nextRecord(kind, key, local, row && (translateIn(row, local, notes) as RowValues), Date.now())
+      const values = row && kind === 'inbox_capture' ? withNoteItems(row, local, notes) : row
+      const next = nextRecord(kind, key, local, values as RowValues | null, Date.now())
       if (next && !recordsEqual(next, local)) capture = codec.seal(this.#identity(itemId), next)
     } catch (error) {
       if (!(error instanceof FoundationRecordError)) throw error
@@ -90,6 +93,18 @@ export class RecordItems {
     if (capture) await journal.capture(itemId, 'state', capture)
     await records.observed(kind, key, digest)
     return capture && 'captured'
+  }
+
+  /** Quick capture writes a card right after its note. */
+  async #hasNewNote(row: RecordRow, notes: NoteItems | null): Promise<boolean> {
+    for (const [column] of NOTE_FIELDS) {
+      const path = row[column]
+      if (!path || notes?.has(foldPathText(String(path)))) continue
+      const info = await this.#options.withFiles((files) => files.stat(String(path)).catch(() => null))
+      const age = info ? Date.now() - info.modified.getTime() : -1
+      if (age >= 0 && age < FIRST_SCAN_MS) return true
+    }
+    return false
   }
 
   async applyNext(run: RunToken): Promise<ApplyOutcome> {
@@ -145,17 +160,24 @@ export class RecordItems {
     return capture
   }
 
-  async #write(run: RunToken, record: RecordDocument, notes?: NotePaths | null): Promise<'applied' | 'local_changed'> {
-    const row = recordRowValues(record)
-    const noteItem = record.kind === 'inbox_capture' && row?.[PROMOTED_ITEM]
-    const known = noteItem ? (notes ?? (await this.#notePaths(run))).byItem.get(String(noteItem)) : undefined
+  async #write(run: RunToken, record: RecordDocument): Promise<'applied' | 'local_changed'> {
+    const { kind, key } = record
+    const row = recordRowValues(record) as RecordRow | null
+    if (!row || kind !== 'inbox_capture') return this.#options.records.apply(kind, key, row)
+    const written = { ...row }
+    for (const [column, field] of NOTE_FIELDS) {
+      delete written[field]
+      written[column] = row[field] ? await this.#notePath(run, String(row[field])) : null
+    }
+    return this.#options.records.apply(kind, key, written)
+  }
+
+  async #notePath(run: RunToken, itemId: string): Promise<string | null> {
+    const [head] = await this.#options.journal.fileHeads(run, [itemId])
+    if (!head?.metadataCiphertext) return null
+    const path = this.#absolutePath(itemId, head.metadataCiphertext)
     // Each device has its own spelling of names.
-    const path = known && ((await this.#options.withFiles((files) => files.spelledPath!(known))) ?? known)
-    return this.#options.records.apply(
-      record.kind,
-      record.key,
-      row && translateOut(record.kind, row as RecordRow, path ?? null),
-    )
+    return (await this.#options.withFiles((files) => files.spelledPath!(path))) ?? path
   }
 
   #open(itemId: string, capture: ItemCapture | null | undefined): RecordDocument | null {
@@ -166,32 +188,31 @@ export class RecordItems {
     return { scope: this.#options.journal.binding.scope, itemId }
   }
 
-  async #notePaths(run: RunToken): Promise<NotePaths> {
-    const { journal, fileCodec, root } = this.#options
-    const notes: NotePaths = { byPath: new Map(), byItem: new Map() }
-    for (const { itemId, kind, metadataCiphertext, blocked } of (await journal.observation(run, MOST_CHANGES)).items) {
+  #absolutePath(itemId: string, metadataCiphertext: string): string {
+    const { root, fileCodec } = this.#options
+    return toAbsoluteVaultPath(root, fileCodec.describe(this.#identity(itemId), metadataCiphertext).path)
+  }
+
+  async #noteItems(run: RunToken): Promise<NoteItems> {
+    const notes = new Map<string, string>()
+    for (const item of (await this.#options.journal.observation(run, MOST_CHANGES)).items) {
+      const { itemId, kind, metadataCiphertext, blocked } = item
       if (kind !== 'put' || !metadataCiphertext || blocked) continue
-      const path = toAbsoluteVaultPath(root, fileCodec.describe(this.#identity(itemId), metadataCiphertext).path)
-      notes.byPath.set(foldPathText(path), itemId)
-      notes.byItem.set(itemId, path)
+      notes.set(foldPathText(this.#absolutePath(itemId, metadataCiphertext)), itemId)
     }
     return notes
   }
 }
 
-/** If the row refers to a note that isn't synced yet, the record keeps its earlier reference. */
-function translateIn(row: RecordRow, previous: RecordDocument | null, notes: NotePaths | null): RecordRow {
-  if (!Object.hasOwn(row, PROMOTED_PATH)) return row
-  const { [PROMOTED_PATH]: path, ...columns } = row
-  const known = previous?.fields[PROMOTED_ITEM]?.v ?? null
+/** If this device doesn't know the note, or doesn't sync it, the record keeps its earlier reference. */
+function withNoteItems(row: RecordRow, previous: RecordDocument | null, notes: NoteItems | null): RecordRow {
+  const { promoted_note_path, note_path, ...columns } = row
+  const itemOf = (path: RecordRow[string] | undefined, field: string) =>
+    (path && notes?.get(foldPathText(String(path)))) || ((previous?.fields[field]?.v ?? null) as string | null)
+  const noteItem = itemOf(note_path, 'note_item')
   return {
     ...columns,
-    [PROMOTED_ITEM]: path ? (notes?.byPath.get(foldPathText(String(path))) ?? (known as string | null)) : null,
+    promoted_note_item: itemOf(promoted_note_path, 'promoted_note_item'),
+    ...(noteItem && { note_item: noteItem }),
   }
-}
-
-function translateOut(kind: RecordKind, row: RecordRow, notePath: string | null): RecordRow {
-  if (kind !== 'inbox_capture') return row
-  const { [PROMOTED_ITEM]: _, ...columns } = row
-  return { ...columns, [PROMOTED_PATH]: notePath }
 }
