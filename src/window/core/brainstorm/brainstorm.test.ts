@@ -96,6 +96,14 @@ test('two sides of one board keep what each has made of it', () => {
   expect(merged.edges).toEqual([])
 })
 
+test('two sides that name the same frame or relationship keep both names', () => {
+  const named = (title: string, label: string) =>
+    boardOf([card('frame', { title }), card('b')], [{ id: 'edge', from: 'frame', to: 'b', label }])
+  const { nodes, edges } = mergeBoards(named('Frame', ''), named('Spring', 'leads to'), named('April', 'needs'))
+  expect(nodes.map(({ title }) => title)).toEqual(['Spring', undefined, 'April'])
+  expect(edges.map(({ label }) => label)).toEqual(['leads to / needs'])
+})
+
 test('the home board is created once, whatever it was called before', async () => {
   openVault({})
   expect(await controller.addCardToDefault({ type: 'text', text: 'one' }, 'here')).toMatchObject({ path: HOME })

@@ -1,4 +1,4 @@
-import { newNodeId, type BrainstormBoard, type BrainstormNode } from './board.ts'
+import { newNodeId, type BrainstormBoard, type BrainstormEdge, type BrainstormNode } from './board.ts'
 import { withoutAbsent, withSoundLinks } from './normalize-board.ts'
 
 interface Item {
@@ -19,9 +19,10 @@ function mergeItem<One extends Item>(base: One | undefined, ours: One, theirs: O
   return withoutAbsent(merged)
 }
 
+const byId = <One extends Item>(items: readonly One[]) => new Map(items.map((item) => [item.id, item]))
+
 /** What one side has removed is gone, unless the other has changed it. */
 function mergeItems<One extends Item>(base: readonly One[], ours: readonly One[], theirs: readonly One[]): One[] {
-  const byId = (items: readonly One[]) => new Map(items.map((item) => [item.id, item]))
   const [old, mine, other] = [byId(base), byId(ours), byId(theirs)]
   const kept = ours.flatMap((item) => {
     const their = other.get(item.id)
@@ -31,15 +32,28 @@ function mergeItems<One extends Item>(base: readonly One[], ours: readonly One[]
   return kept.concat(theirs.filter((item) => !mine.has(item.id) && !isSame(old.get(item.id), item)))
 }
 
-/** Cards whose text both sides have written: theirs, to be put beside ours. */
-function otherTexts(base: BrainstormBoard, ours: BrainstormBoard, theirs: BrainstormBoard): BrainstormNode[] {
-  const textOf = (board: BrainstormBoard) => new Map(board.nodes.map(({ id, text = '' }) => [id, text]))
-  const [old, mine] = [textOf(base), textOf(ours)]
+/** Whether both sides have written, and ours lacks what theirs says. */
+const isLost = (before = '', ours = '', theirs = '') => ours !== before && theirs !== before && !ours.includes(theirs)
+
+/** Cards whose words both sides have written: theirs, to be put beside ours. */
+function otherCards(base: BrainstormBoard, ours: BrainstormBoard, theirs: BrainstormBoard): BrainstormNode[] {
+  const [old, mine] = [byId(base.nodes), byId(ours.nodes)]
   return theirs.nodes.flatMap((node) => {
-    const { id, text = '', x, y } = node
-    const [before, written] = [old.get(id) ?? '', mine.get(id)]
-    if (written === undefined || written === before || text === before || written.includes(text)) return []
-    return { ...node, id: newNodeId(), x: x + 40, y: y + 40 }
+    const [before, written] = [old.get(node.id), mine.get(node.id)]
+    const isWritten = (key: 'title' | 'text') => isLost(before?.[key], written?.[key], node[key])
+    if (!written || !(isWritten('title') || isWritten('text'))) return []
+    return { ...node, id: newNodeId(), x: node.x + 40, y: node.y + 40 }
+  })
+}
+
+/** An edge has room for the labels of both sides. */
+function mergeEdges(base: BrainstormBoard, ours: BrainstormBoard, theirs: BrainstormBoard): BrainstormEdge[] {
+  const [old, mine, other] = [byId(base.edges), byId(ours.edges), byId(theirs.edges)]
+  return mergeItems(base.edges, ours.edges, theirs.edges).map((edge) => {
+    const [label, their] = [mine.get(edge.id)?.label, other.get(edge.id)?.label]
+    return isLost(old.get(edge.id)?.label, label, their)
+      ? { ...edge, label: label ? `${label} / ${their}` : their! }
+      : edge
   })
 }
 
@@ -48,8 +62,8 @@ export function mergeBoards(base: BrainstormBoard, ours: BrainstormBoard, theirs
   const nodes = mergeItems(base.nodes, ours.nodes, theirs.nodes)
   return withSoundLinks({
     ...ours,
-    nodes: nodes.concat(otherTexts(base, ours, theirs)),
-    edges: mergeItems(base.edges, ours.edges, theirs.edges),
+    nodes: nodes.concat(otherCards(base, ours, theirs)),
+    edges: mergeEdges(base, ours, theirs),
     viewport: isSame(base.viewport, ours.viewport) ? theirs.viewport : ours.viewport,
   })
 }
