@@ -18,6 +18,7 @@ const VAULT_LISTS = [
   'remoteRenameApplies',
   'protectionReplacementIntents',
   'unasked_deletions',
+  'protectedBlobs',
 ] as const
 
 /** The preference in which the engine keeps one of its lists about a cloud vault. */

@@ -81,6 +81,10 @@ export function stripLockedSuffix(path: string): string {
   return isLockedFilePath(path) ? path.slice(0, -LOCKED_FILE_SUFFIX.length) : path
 }
 
+/** Returns the path that the file has when it is protected or, for a locked file, when it no longer is. */
+export const otherFormPath = (path: string): string =>
+  isLockedFilePath(path) ? stripLockedSuffix(path) : path + LOCKED_FILE_SUFFIX
+
 /**
  * Returns the locked files for which the keys at `keysPath` are the next ones above. Expects all paths in the same
  * spelling.

@@ -1,4 +1,5 @@
 export { applyPullPlan } from './apply-pull-plan.ts'
+export { createDeletedFiles } from './deleted-files.ts'
 export { copyNeededKeys, filesNeedingKeys, missingKeys } from './folder-keys.ts'
 export { holdVaultFiles } from './hold-vault-files.ts'
 export {

@@ -94,6 +94,7 @@ async function stopAt(endsAt: number): Promise<boolean> {
   await one.sync()
   other.write('/merged.md', 'top\n\nmiddle\n\nbottom by other\n')
   other.write('/disputed.md', 'the line of other\n')
+  other.write('/Folder/moved.md', 'moved\nwritten by other\n')
   other.write('/own.md', 'own of other\n')
 
   const hasEnded = await syncSafely(other, recoveryRoot, endsAt)
@@ -115,7 +116,7 @@ async function stopAt(endsAt: number): Promise<boolean> {
     '/changed.md': 'first\n\nsecond by one\n',
     '/New/added.md': 'added by one\n',
     '/renamed.md': 'named\n',
-    '/Other/moved.md': 'moved\n',
+    '/Other/moved.md': 'moved\nwritten by other\n',
     '/merged.md': 'top by one\n\nmiddle\n\nbottom by other\n',
     '/own.md': 'own of other\n',
   })

@@ -154,7 +154,9 @@ function validateRecoveryMutation(value: unknown, runId: string, operationId: st
     normalizeSyncPath(newPath)
     const source = validateFileState(value['expectedSource'])
     const target = validateFileState(value['expectedTarget'])
-    check(leavesDesired && after.path === newPath, 'selective recovery rename postcondition mismatch')
+    // The file may have changes that are not sent yet, and its row has the hash of what was sent.
+    const isMoved = after.kind === 'state_upsert' && after.path === newPath
+    check(isMoved, 'selective recovery rename postcondition mismatch')
     check(
       desired === source.hash && (!target.exists || sameFileState(target, source)),
       'selective recovery rename preimage mismatch',

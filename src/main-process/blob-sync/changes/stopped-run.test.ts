@@ -73,6 +73,7 @@ async function createDevice() {
       stateUpserts: [],
       stateDeletes: [],
       liveRemotePaths: [],
+      protectedHere: [],
     }
     for (const [path, { new: text }] of Object.entries(FILES)) {
       const row = await getSyncStateRow(db, path, remoteVaultId)

@@ -57,6 +57,12 @@ export async function settleConflict(
     return true
   }
 
+  if (file.row?.blob_id === blobId && file.row.local_hash === remote.hash) {
+    // Another device has changed the name alone, and the push sends what was written here.
+    await upsertSyncStateRow(context.db, rowOf(context, file, remote.hash, 'synced'))
+    return true
+  }
+
   const keys = isProtectionManifestPath(path) ? mergeFolderKeys(local.content, remote.content) : null
   if (keys) return keys === remote.content ? publishRemote(context, file, log) : publishMerged(context, file, keys, log)
 

@@ -50,6 +50,7 @@ function describeUploadOnly(
       stateUpserts: [],
       stateDeletes: [],
       liveRemotePaths: [],
+      protectedHere: [],
     },
     push: { uploaded, deleted: [], failed: [], unchanged: 0, declinedDeletes: [] },
     effects: [],

@@ -116,7 +116,12 @@ export async function moveSyncStateRow(db: Scope, move: SyncStateMove): Promise<
   await upsertSyncStateRow(db, { ...row, file_path: newPath, sync_status })
   await db.run(`UPDATE sync_queue SET file_path = ? WHERE ${OF_FILE}`, [newPath, oldPath, vaultId])
   if (markPendingRename && !(await listQueuedRenamePaths(db, vaultId)).has(newPath))
-    await enqueueSyncQueue(db, { file_path: newPath, vault_id: vaultId, action: 'rename', payload: null })
+    await enqueueSyncQueue(db, {
+      file_path: newPath,
+      vault_id: vaultId,
+      action: 'rename',
+      payload: Buffer.from(oldPath),
+    })
   return true
 }
 
@@ -169,19 +174,22 @@ export async function clearSyncQueuePath(db: Scope, filePath: string, vaultId: s
   return (await db.run(`DELETE FROM sync_queue WHERE ${OF_FILE}`, [filePath, vaultId])).changes
 }
 
-async function listPathsOfQueue(db: Scope, vaultId: string, where: string): Promise<Set<string>> {
-  const rows = await db.query<{ file_path: string }>(
-    `SELECT DISTINCT file_path FROM sync_queue WHERE vault_id = ? AND ${where}`,
-    [vaultId],
-  )
+export async function listQueuedPaths(db: Scope, vaultId: string): Promise<Set<string>> {
+  const queued = 'SELECT DISTINCT file_path FROM sync_queue WHERE vault_id = ?'
+  const rows = await db.query<{ file_path: string }>(queued, [vaultId])
   return new Set(rows.map(({ file_path }) => file_path))
 }
 
-export const listQueuedPaths = (db: Scope, vaultId: string): Promise<Set<string>> =>
-  listPathsOfQueue(db, vaultId, 'TRUE')
-
-export const listQueuedRenamePaths = (db: Scope, vaultId: string): Promise<Set<string>> =>
-  listPathsOfQueue(db, vaultId, "action = 'rename'")
+/** Returns the new paths, each with the one that the cloud still has. Earlier versions did not note the latter. */
+export async function listQueuedRenamePaths(db: Scope, vaultId: string): Promise<Map<string, string | null>> {
+  const rows = await db.query<{ file_path: string; payload: string | null }>(
+    "SELECT file_path, payload FROM sync_queue WHERE vault_id = ? AND action = 'rename'",
+    [vaultId],
+  )
+  return new Map(
+    rows.map(({ file_path, payload }) => [file_path, payload && Buffer.from(payload, 'base64').toString()]),
+  )
+}
 
 export async function pruneSyncQueue(
   db: Scope,

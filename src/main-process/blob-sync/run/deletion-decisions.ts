@@ -223,6 +223,21 @@ export const deletionDecisionStore = {
     })
   },
 
+  async move(
+    db: Scope,
+    { localVaultPath, remoteVaultId }: SyncBindingRef,
+    moves: readonly { oldPath: string; newPath: string }[],
+  ): Promise<void> {
+    await db.transaction(async (scope) => {
+      for (const { oldPath, newPath } of moves) {
+        await scope.run(
+          `UPDATE OR REPLACE sync_deletion_decisions SET logical_path = ? WHERE ${OF_BINDING} AND logical_path = ?`,
+          [newPath, localVaultPath, remoteVaultId, oldPath],
+        )
+      }
+    })
+  },
+
   sameDeletionEvidence: (a: DeletionEvidence, b: DeletionEvidence): boolean =>
     a.expectedLocalExists === b.expectedLocalExists &&
     a.expectedLocalHash === b.expectedLocalHash &&

@@ -1,7 +1,30 @@
+import type { Scope } from '../../database/types.ts'
 import type { PushOptions } from './push-local-changes.ts'
+import type { RunDecisions } from './run-decisions.ts'
+import type { PullPlan } from './types.ts'
 
 const shouldHoldLocalToCloudDeletions = (count: number, total: number) =>
   count > 0 && (count >= 20 || (total > 0 && count / total >= 0.5))
+
+/**
+ * Asks about notes that were protected here while another device renamed them. Under the new name they can still be read,
+ * in the cloud and there.
+ */
+export async function holdProtectedNotes(
+  plan: PullPlan,
+  { db, vaultId, decisions }: { db: Scope; vaultId: string; decisions: RunDecisions },
+): Promise<void> {
+  const paths = plan.protectedHere.map(({ path }) => path)
+  await decisions.hold('local-to-cloud', paths)
+  for (const { path, blobId, version } of plan.protectedHere) {
+    const change = 'UPDATE sync_state SET remote_version = ? WHERE file_path = ? AND vault_id = ? AND blob_id = ?'
+    await db.run(change, [version, path, vaultId, blobId])
+  }
+  const held = decisions.byPath('local-to-cloud')
+  const unasked = paths.filter((path) => !held.has(path))
+  plan.quarantinedPaths.push(...unasked)
+  if (unasked.length > 0) plan.nextCursor = undefined
+}
 
 /**
  * Holds back the deletions that the user must decide on. What remains is chosen once the uploads are done, since a
@@ -16,9 +39,11 @@ export async function holdLocalDeletions(
   // out is still there, and other devices keep the old one.
   const isThere = (path: string) => localHashes.has(path) || eligibility.skipsLocalScan(path)
   const replacements = replacementIntents.filter(({ createdPaths }) => createdPaths.every(isThere))
-  const replaced = new Set(replacements.flatMap(({ deletedPaths }) => deletedPaths))
-  const candidates = deletions.filter((path) => !replaced.has(path))
   const decided = decisions.byPath('local-to-cloud')
+  const replaced = new Set(
+    replacements.flatMap(({ deletedPaths }) => deletedPaths).filter((path) => !decided.has(path)),
+  )
+  const candidates = deletions.filter((path) => !replaced.has(path))
   const undecided = candidates.filter((path) => !decided.has(path))
   const mustHold =
     decided.size > 0 ||

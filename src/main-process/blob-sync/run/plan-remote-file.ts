@@ -5,6 +5,7 @@ import { isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { deriveFolderRename } from './folder-rename.ts'
+import { createLockCheck } from './plan-deletion.ts'
 import { createFetcher, type FetchedFile, type PullOptions, type RemoteFile } from './pull-context.ts'
 import { ABSENT, addFailure, isPrivatePath, stateOfHash } from './pull-plan.ts'
 import type { PlannedStateUpsert, PullPlan, RemoteContent } from './types.ts'
@@ -18,6 +19,8 @@ export interface Planner {
   rowByPath: Map<string, TrackedRow>
   /** The paths of both, as this vault spells them: a file must not be written beside its double. */
   spellings: Map<string, string>
+  /** Whether the file of a name is protected by now, here or in the cloud. */
+  isLocked(path: string): boolean
 }
 
 export async function createPlanner(options: PullOptions, plan: PullPlan): Promise<Planner> {
@@ -35,6 +38,7 @@ export async function createPlanner(options: PullOptions, plan: PullPlan): Promi
     localFiles: new Map(localFiles),
     rowByPath: new Map(rows.map((row) => [row.file_path, row])),
     spellings,
+    isLocked: createLockCheck(options, plan),
   }
 }
 
@@ -79,7 +83,7 @@ async function withLocalKeys(planner: Planner, path: string, received: RemoteCon
 
 /** Plans what a file that this vault tracks becomes, given what the cloud holds for it. */
 export async function planTrackedFile(planner: Planner, row: TrackedRow, file: RemoteFile): Promise<void> {
-  const { options, plan, fetch, localFiles, rowByPath, spellings } = planner
+  const { options, plan, fetch, localFiles } = planner
   const { localRenamePaths, restoreLocallyPaths, eligibility } = options
   const { entry, metadata } = file
   const path = row.file_path
@@ -99,9 +103,12 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
     if (entry.version < row.remote_version || (entry.version === row.remote_version && !isWanted)) return
   }
   const isEdited = localHash !== undefined && (localHash !== row.local_hash || (await isUnsent(options, row)))
+  const target = isMoved ? file.path : path
   if (isEdited && !isPrivatePath(path)) {
+    // What was written here goes along to the new name, and is merged there.
+    if (isMoved) planRename(planner, row, file, entry.version)
     plan.conflicts.push({
-      path,
+      path: target,
       localVersion: row.local_version,
       remoteVersion: entry.version,
       blobId: entry.blobId,
@@ -112,8 +119,12 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
 
   await attempt(planner, path, async () => {
     const { content: received, version, wrappedDek } = await fetch(file)
+    const isProtectedHere = isMoved && localHash === undefined && planner.isLocked(path)
+    if (isProtectedHere && received.hash === row.local_hash && !restoreLocallyPaths.has(path)) {
+      plan.protectedHere.push({ path, blobId: entry.blobId, version })
+      return
+    }
     const content = await withLocalKeys(planner, path, received)
-    const target = isMoved ? file.path : path
     if (eligibility.skipsRemote(target, content.size)) return
     eligibility.remoteEligiblePaths.add(target)
     plan.stateUpserts.push({
@@ -133,25 +144,8 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
       ancestor: ancestorOf(target, content),
     })
     if (isMoved) {
-      plan.stateDeletes.push({ path })
-      rowByPath.delete(path)
-      rowByPath.set(target, { ...row, file_path: target })
-      localFiles.delete(path)
+      planRename(planner, row, file, version)
       localFiles.set(target, content.hash)
-      spellings.delete(foldPathText(path))
-      spellings.set(foldPathText(target), target)
-    }
-    if (isMoved && localHash !== undefined) {
-      plan.renamed.push({
-        oldPath: path,
-        newPath: target,
-        blobId: entry.blobId,
-        folderRename: deriveFolderRename(metadata.folderRename, path, target),
-        expectedSource: stateOfHash(localHash),
-        expectedTarget: ABSENT,
-        desiredPostimageHash: localHash,
-        remoteVersion: version,
-      })
     }
     if (localHash === content.hash) return
     plan.downloaded.push({
@@ -163,6 +157,35 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
       expectedLocal: stateOfHash(localHash),
       desiredPostimageHash: content.hash,
     })
+  })
+}
+
+/** Another device has moved the file. It may be missing here, and then only its identity moves. */
+function planRename(
+  { plan, localFiles, rowByPath, spellings }: Planner,
+  row: TrackedRow,
+  { path: target, entry, metadata }: RemoteFile,
+  remoteVersion: number,
+): void {
+  const path = row.file_path
+  const localHash = localFiles.get(path)
+  plan.stateDeletes.push({ path })
+  rowByPath.delete(path)
+  rowByPath.set(target, { ...row, file_path: target })
+  spellings.delete(foldPathText(path))
+  spellings.set(foldPathText(target), target)
+  if (localHash === undefined) return
+  localFiles.delete(path)
+  localFiles.set(target, localHash)
+  plan.renamed.push({
+    oldPath: path,
+    newPath: target,
+    blobId: entry.blobId,
+    folderRename: deriveFolderRename(metadata.folderRename, path, target),
+    expectedSource: stateOfHash(localHash),
+    expectedTarget: ABSENT,
+    desiredPostimageHash: localHash,
+    remoteVersion,
   })
 }
 

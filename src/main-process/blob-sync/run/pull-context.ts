@@ -24,8 +24,8 @@ export interface PullOptions {
   localFiles: ReadonlyMap<string, string>
   readLocalFile(path: string): Promise<Uint8Array>
   eligibility: RunEligibility
-  /** Files renamed here whose new name the cloud doesn't know yet. */
-  localRenamePaths: ReadonlySet<string>
+  /** Files renamed here whose new name the cloud doesn't know yet, each with the name that it knows. */
+  localRenamePaths: ReadonlyMap<string, string | null>
   restoreLocallyPaths: ReadonlySet<string>
   forceFull: boolean
   spool: DownloadSpool

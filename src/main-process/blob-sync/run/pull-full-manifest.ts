@@ -5,7 +5,7 @@ import { TransportError, type ManifestEntry } from '#shared/sync/service/index.t
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { pickNewestRemoteEntry, type TrackedRow } from '../ground/index.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
-import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
+import { hasWaitingEdit, isUploadedAnew, planDeletion } from './plan-deletion.ts'
 import {
   createPlanner,
   isFreePath,
@@ -115,7 +115,7 @@ async function pullFullManifest(options: PullOptions): Promise<PullPlan> {
       const isUnchanged = file.entry.blobId === row.blob_id && file.entry.version <= row.remote_version
       await planTrackedFile(planner, row, file)
       if (!isUnchanged) count(path)
-    } else if (!hasWaitingEdit(options, row) && !live.has(row.blob_id)) {
+    } else if (!live.has(row.blob_id) && !isUploadedAnew(planner, row)) {
       planDeletion(options, plan, row, tombstones.get(row.blob_id))
     }
   }

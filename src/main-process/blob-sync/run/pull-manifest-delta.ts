@@ -4,7 +4,7 @@ import { keepTurnShort } from '../../vault/files/index.ts'
 import { throwIfCanceled } from './failure-code.ts'
 import { createPlanner, planNewFile, planTrackedFile, spellingHere } from './plan-remote-file.ts'
 import { openEntry, readManifest, reportProgress, type PullOptions, type RemoteFile } from './pull-context.ts'
-import { hasWaitingEdit, planDeletion } from './plan-deletion.ts'
+import { isUploadedAnew, planDeletion } from './plan-deletion.ts'
 import { dropOverwrittenDeletes, emptyPullPlan } from './pull-plan.ts'
 import type { PullPlan } from './types.ts'
 
@@ -53,7 +53,7 @@ export async function pullManifestDelta(options: PullOptions, storedCursor: numb
   for (const entry of changes.values()) {
     const row = entry.deleted && rowByBlob.get(entry.blobId)
     if (!row) continue
-    if (!hasWaitingEdit(options, row) && !eligibility.skipsTracked(row.file_path))
+    if (!isUploadedAnew(planner, row) && !eligibility.skipsTracked(row.file_path))
       planDeletion(options, plan, row, entry)
     count(row.file_path)
   }

@@ -13,6 +13,7 @@ export const emptyPullPlan = (): PullPlan => ({
   stateUpserts: [],
   stateDeletes: [],
   liveRemotePaths: [],
+  protectedHere: [],
 })
 
 export const ABSENT: LocalPathState = { exists: false, hash: null }

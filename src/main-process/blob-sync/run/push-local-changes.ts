@@ -1,6 +1,6 @@
 import type { BlobTransport, FolderRename, SyncRunProgress } from '#shared/sync/service/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
-import { filesLockedBelow, isProtectionManifestPath } from '#shared/paths/index.ts'
+import { filesLockedBelow, isLockedFilePath, isProtectionManifestPath, otherFormPath } from '#shared/paths/index.ts'
 import type { Scope } from '../../database/types.ts'
 import { filesNeedingKeys } from '../changes/index.ts'
 import {
@@ -22,6 +22,7 @@ import type { RunEligibility } from './eligibility.ts'
 import { holdLocalDeletions } from './hold-local-deletions.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { isBlobGone, uploadFile, type Upload } from './upload-file.ts'
+import { protectedBlobs } from './protected-blobs.ts'
 import { reportProgress } from './pull-context.ts'
 import { hashSyncPath } from './sync-path-hash.ts'
 import type { PushAuditEntry, PushResult } from './types.ts'
@@ -158,6 +159,9 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
 
   const isCommitted = (path: string) => fileByPath.has(path) && !failedUploads.has(path)
   const sent = lostConnection ? new Set<string>() : gate.select(isCommitted)
+  const protectedPaths = [...sent].filter((path) => !isLockedFilePath(path) && isCommitted(otherFormPath(path)))
+  const blobIds = protectedPaths.map((path) => rows.get(path)!.blob_id)
+  await protectedBlobs.add(db, vaultId, blobIds)
   for (const path of deletions) {
     throwIfCanceled(signal)
     count(path)
@@ -185,6 +189,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
       result.failed.push({ path, action: 'delete', code })
     }
   }
+  if (!lostConnection) await protectedBlobs.erase(db, vaultId, client, signal)
   return result
 }
 

@@ -7,6 +7,7 @@ import { createRootFileAccess } from '../../vault/files/index.ts'
 import { conflictStore } from '../conflicts/index.ts'
 import { bindingControls } from '../control/binding-controls.ts'
 import { VAULT_CONNECTIONS_KEY, withRenameIntent } from '../index.ts'
+import { protectionReplacementIntents } from '../protection-replacements.ts'
 import { deletionDecisionStore } from './deletion-decisions.ts'
 import { createMemoryVault } from './fixtures/memory-vault.ts'
 import { createSyncDevice } from './fixtures/sync-device.ts'
@@ -124,6 +125,11 @@ test(`devices that change files at random end equal, with every word (seed ${see
     else if (action === 5 && file) {
       for (const deleted of device.read(file)!.match(/word\d+x/g) ?? []) gone.add(deleted)
       device.remove(file)
+    } else if (action === 6 && file && !file.endsWith('.yorv-lock') && !hasName(device, `${file}.yorv-lock`)) {
+      device.write(`${file}.yorv-lock`, device.read(file)!)
+      device.remove(file)
+      const replacement = { createdPaths: [`${file}.yorv-lock`], deletedPaths: [file] }
+      await protectionReplacementIntents.add(device.db, 'cloud', replacement)
     } else return false
     return true
   }

@@ -75,6 +75,16 @@ export function createRunDecisions(db: Scope, binding: SyncBindingRef, addEffect
         await reread()
       }),
 
+    /** The user may rename files that still wait for an answer. */
+    follow: (moves: readonly { oldPath: string; newPath: string }[]) =>
+      attempt(DIRECTIONS, async () => {
+        const waiting = new Set(rows.map(({ logicalPath }) => logicalPath))
+        const moved = moves.filter(({ oldPath }) => waiting.has(oldPath))
+        if (moved.length === 0) return
+        await deletionDecisionStore.move(db, binding, moved)
+        await reread()
+      }),
+
     /** Reports which deletions still wait, at the end of the run. */
     async summarize(): Promise<DeletionDecisionSummary> {
       await refresh()

@@ -402,6 +402,122 @@ test('a note that was protected and renamed before a run leaves no readable one 
   expect(b.files().filter((path) => !path.startsWith('/.'))).toEqual(['/b.md', '/c.md', '/secret.md.yorv-lock'])
 })
 
+/** As the program does it: the encrypted file takes the place of the readable one. */
+async function protect(device: typeof a, ...paths: string[]) {
+  for (const path of paths) {
+    device.write(`${path}.yorv-lock`, `sealed ${path}`)
+    device.remove(path)
+  }
+  const createdPaths = paths.map((path) => `${path}.yorv-lock`)
+  await protectionReplacementIntents.add(device.db, 'cloud', { createdPaths, deletedPaths: paths })
+}
+const visibleFiles = ({ files }: typeof a) => files().filter((path) => !path.startsWith('/.'))
+
+test('many notes that are protected at once are so on the other device, too, and nowhere else readable', async () => {
+  const paths = Array.from({ length: 25 }, (_, index) => `/${index}.md`)
+  for (const path of paths) a.write(path, path)
+  await syncBoth()
+  await protect(a, ...paths)
+  const downloadBlob = () => Promise.reject(new TransportError('cut off', 'network'))
+  const hardDeleteFromTrash = () => Promise.reject(new TransportError('cut off', 'network'))
+  await a.sync({ transport: { ...cloud.client, hardDeleteFromTrash } })
+  expect(cloud.trash()).toHaveLength(25)
+  const cutOff = await b.sync({ transport: { ...cloud.client, downloadBlob } })
+  expect([cutOff.deletionDecisions.pendingCount, visibleFiles(b)]).toEqual([0, paths.toSorted()])
+  expect((await b.sync()).deletionDecisions.pendingCount).toBe(0)
+  expect(visibleFiles(b)).toEqual(paths.map((path) => `${path}.yorv-lock`).sort())
+  await a.sync()
+  expect(cloud.trash()).toEqual([])
+
+  // Protected notes that are deleted as well are a question like any other.
+  for (const path of visibleFiles(a)) a.remove(path)
+  await a.sync()
+  const binding = { localVaultPath: a.vaultDir, remoteVaultId: 'cloud' }
+  await deletionDecisionStore.requestResolution(a.db, binding, 'local-to-cloud', 'propagate-deletion', visibleFiles(b))
+  await a.sync()
+  expect((await b.sync()).deletionDecisions.pendingCount).toBe(25)
+  expect(cloud.trash()).toHaveLength(25)
+})
+
+test.each([
+  ['protector', 'cloud-to-local', 'apply-deletion-locally'],
+  ['protector', 'cloud-to-local', 'keep-locally-and-restore-cloud'],
+  ['renamer', 'local-to-cloud', 'propagate-deletion'],
+  ['renamer', 'local-to-cloud', 'restore-locally'],
+] as const)(
+  'a note that one device protects while another renames it is a question, if first the %s syncs: %s, %s',
+  async (first, direction, answer) => {
+    for (const name of ['Secret', 'b', 'c', 'd']) a.write(`/${name}.md`, name)
+    await syncBoth()
+    await protect(a, '/Secret.md')
+    b.rename('/Secret.md', '/Plan.md')
+    const [one, asked] = first === 'protector' ? [a, b] : [b, a]
+    await one.sync()
+    expect((await asked.sync()).deletionDecisions.pendingCount).toBe(1)
+    let path = '/Secret.md'
+    if (asked === b) {
+      // The question follows the note.
+      path = '/Plans/Plan.md'
+      b.rename('/Plan.md', path)
+    }
+    await syncBoth(2)
+    const others = ['/Secret.md.yorv-lock', '/b.md', '/c.md', '/d.md']
+    expect(visibleFiles(a)).toEqual(others)
+
+    // Deleted files are kept for some days.
+    const copy = `/.yorv/sync-deleted/2026-01-01${path}.deleted`
+    asked.write(copy, 'Secret')
+    const binding = { localVaultPath: asked.vaultDir, remoteVaultId: 'cloud' }
+    await deletionDecisionStore.requestResolution(asked.db, binding, direction, answer, [path])
+    await syncBoth(3)
+    if (answer === 'apply-deletion-locally') expect(asked.read(copy)).toBeNull()
+    const kept = { 'keep-locally-and-restore-cloud': ['/Plans/Plan.md'], 'restore-locally': ['/Plan.md'] }
+    const files = [...((kept as Record<string, string[]>)[answer] ?? []), ...others].sort()
+    expect([visibleFiles(a), visibleFiles(b)]).toEqual([files, files])
+    expect((await asked.sync()).deletionDecisions.pendingCount).toBe(0)
+  },
+)
+
+test.each([
+  ['writer', 'md'],
+  ['renamer', 'md'],
+  ['writer', 'png'],
+  ['renamer', 'png'],
+])(
+  'a file that one device renames while another writes in it does both, if first the %s syncs: %s',
+  async (first, kind) => {
+    a.write(`/Plans/plan.${kind}`, 'one\ntwo\nthree\n')
+    await syncBoth()
+    const before = blobIds()
+    a.write(`/Plans/plan.${kind}`, 'ONE\ntwo\nthree\n')
+    b.rename('/Plans', '/Done')
+    for (const device of first === 'writer' ? [a, b, a] : [b, a, b]) await device.sync()
+    for (const device of [a, b]) {
+      expect(device.files()).toEqual([`/Done/plan.${kind}`])
+      expect(device.read(`/Done/plan.${kind}`)).toBe('ONE\ntwo\nthree\n')
+    }
+    expect(blobIds()).toEqual(before)
+
+    // Both write, and one of them renames.
+    a.write(`/Done/plan.${kind}`, 'ONE\ntwo\nTHREE\n')
+    b.write(`/Done/plan.${kind}`, '1\ntwo\nthree\n')
+    const connections = JSON.stringify({ [b.vaultDir]: 'cloud' })
+    await b.db.run("INSERT INTO preferences VALUES ('sync.vault_connections', ?)", [connections])
+    const [from, to] = [`${b.vaultDir}/Done`, `${b.vaultDir}/Old`]
+    const rename = { vault: b.vaultDir, from, to, isFolder: async () => true }
+    await withRenameIntent(b.db, rename, async () => b.rename('/Done', '/Old'))
+    for (const device of first === 'writer' ? [a, b, a, b] : [b, a, b, a]) await device.sync()
+    expect(a.files()).toEqual(b.files())
+    expect(a.files().filter((path) => !path.startsWith('/Old/'))).toEqual([])
+    const text = a
+      .files()
+      .map((path) => a.read(path))
+      .join('')
+    for (const word of kind === 'md' ? ['1\n', 'THREE'] : ['ONE\ntwo\nTHREE\n', '1\ntwo\nthree\n'])
+      expect(text).toContain(word)
+  },
+)
+
 test('a question about a deleted note ends when another one takes its name', async () => {
   for (const name of ['Tea', 'b', 'c']) a.write(`/${name}.md`, name)
   await syncBoth()

@@ -237,6 +237,8 @@ export interface PullPlan {
   stateUpserts: PlannedStateUpsert[]
   stateDeletes: { path: string }[]
   liveRemotePaths: string[]
+  /** Notes that were protected here while another device renamed them, by their old paths. */
+  protectedHere: { path: string; blobId: string; version: number }[]
   nextCursor?: number
   resyncRequired?: boolean
 }

@@ -179,6 +179,9 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
       const path = `/api/blobs/${part(blobId)}?prevVersion=${prevVersion}`
       await ask('DELETE', path, { signal, headers: leaseHeaders() })
     },
+    async hardDeleteFromTrash(blobId, signal) {
+      await ask('DELETE', `/api/trash/${part(blobId)}`, { signal })
+    },
   }
 
   return {
@@ -283,9 +286,6 @@ export function createSyncServiceClient(access: ServiceAccess, vaultId: string |
     },
     async restoreFromTrash(blobId: string): Promise<void> {
       await ask('POST', `/api/trash/${part(blobId)}/restore`)
-    },
-    async hardDeleteFromTrash(blobId: string): Promise<void> {
-      await ask('DELETE', `/api/trash/${part(blobId)}`)
     },
     emptyTrash: () => askJson<{ purged: number; freedBytes: number }>('DELETE', '/api/trash'),
 

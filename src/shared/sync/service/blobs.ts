@@ -57,7 +57,9 @@ export interface BlobTransport {
     signal?: AbortSignal,
     pathFingerprint?: string,
   ): Promise<{ version: number }>
+  /** The service keeps a deleted blob for some days, unless it is then deleted from the trash as well. */
   deleteBlob(blobId: string, prevVersion: number, signal?: AbortSignal): Promise<void>
+  hardDeleteFromTrash(blobId: string, signal?: AbortSignal): Promise<void>
 }
 
 /** Held while a first connection runs; the service's further members are kept. */
