@@ -5,6 +5,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  mkdtempSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -12,6 +13,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
@@ -185,6 +187,23 @@ describe('the plain file system', () => {
       code: 'EEXIST',
     })
     expect(readFileSync(at('vault', 'b.md'), 'utf8')).toBe('b')
+  })
+
+  test('moves a file to another disk with its time, and replaces none there', async () => {
+    const disk = mkdtempSync('/dev/shm/test-')
+    try {
+      expect(statSync(disk).dev).not.toBe(statSync(base).dev)
+      utimesSync(at('vault', 'a.md'), 1, 1)
+      writeFileSync(join(disk, 'taken.md'), 'taken')
+      const move = (name: string) => files.renameNoReplace(at('vault', 'a.md'), join(disk, name))
+      await expect(move('taken.md')).rejects.toMatchObject({ code: 'EEXIST' })
+      await move('a.md')
+      expect(readdirSync(disk)).toEqual(['a.md', 'taken.md'])
+      expect([readFileSync(join(disk, 'a.md'), 'utf8'), statSync(join(disk, 'a.md')).mtimeMs]).toEqual(['old', 1000])
+      expect(existsSync(at('vault', 'a.md'))).toBe(false)
+    } finally {
+      rmSync(disk, { recursive: true })
+    }
   })
 })
 

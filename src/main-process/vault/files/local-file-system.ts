@@ -17,12 +17,12 @@ import {
 import { copyFile, rm, rmdir, unlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { renameNoReplace } from '#desktop/system/native.ts'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { createFolder, createMissingFolders } from './missing-folders.ts'
+import { moveFile } from './move-file.ts'
 import { placeFile, type PlaceGuard } from './place-file.ts'
 import { keepTurnShort } from './short-turns.ts'
 
@@ -142,7 +142,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
     },
     removeEmptyDirectory: (path) => rmdir(path),
     rename: async (from, to) => renameSync(from, to),
-    renameNoReplace: async (from, to) => renameNoReplace(from, to),
+    renameNoReplace: moveFile,
     mkdir: async (path) => createFolder(path),
     async exists(path) {
       await keepTurnShort()
