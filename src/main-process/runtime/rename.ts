@@ -2,7 +2,7 @@ import { dirname } from 'node:path'
 import { forwardSlashPath, HIDDEN_NAME, pathBaseName } from '#shared/paths/index.ts'
 import { errorWithCode } from '#shared/result.ts'
 import { withRenameIntent } from '../blob-sync/index.ts'
-import type { FileApi } from '../vault/files/index.ts'
+import { moveInnerDisks, type FileApi } from '../vault/files/index.ts'
 import { DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames, isHiddenName } from '../vault/ignored-paths.ts'
 import { moveKnownFolders } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
@@ -71,6 +71,7 @@ export async function renameInVault(
       await endRename()
     }
     moveKnownFolders(from, to)
+    moveInnerDisks(from, to)
     protection.moveProtectedKeys(from, to)
     return { oldPath: from, newPath: to }
   } finally {

@@ -36,6 +36,11 @@ export const VAULT_GONE = 'vault_gone'
 
 export const vaultGone = () => errorWithCode(VAULT_GONE, 'The vault folder is gone.')
 
+export const DISK_AWAY = 'disk_away'
+
+/** A folder of the vault is a disk of its own, which was taken out. */
+export const diskAway = () => errorWithCode(DISK_AWAY, 'The disk of this folder is not connected.')
+
 export const NOT_UTF8 = 'This note is not UTF-8 text, so Yorv does not write to it.'
 
 /**

@@ -12,7 +12,14 @@ import type { Context } from '../context.ts'
 import { followMovesOnBoards, followMoveOnBoards } from '../moved-on-boards.ts'
 import { renameInVault, watchOldPathAgain } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
-import { createLockedFileApi, createPathFiles, type FileApi, withLockedFileAccess } from '../../vault/files/index.ts'
+import {
+  createLockedFileApi,
+  createPathFiles,
+  type FileApi,
+  giveUpInnerDisks,
+  isDiskAway,
+  withLockedFileAccess,
+} from '../../vault/files/index.ts'
 import { replaceNoteText } from '../../vault/note-texts/index.ts'
 import { CreateFreshVaultService, FolderService, importIntoVault, NoteFileService } from '../../vault/notes/index.ts'
 import {
@@ -102,6 +109,7 @@ export function registerVaultFileHandlers(context: Context) {
     return path && forwardSlashPath(path)
   })
   channels.handle('path-exists', (_page, path) => NoteFileService.existsDirectory(files, path))
+  channels.handle('is-disk-away', (_page, path) => isDiskAway(path))
 
   handleChecked(channels, 'read-directory', { ...nonEmptyText('dirPath'), refusal: [] }, (_page, path) => {
     assertInsideVault(path)
@@ -151,6 +159,7 @@ export function registerVaultFileHandlers(context: Context) {
         return folder
       })
       protection.forgetProtectedKeysUnder(path)
+      if (isFolder) giveUpInnerDisks(path)
       await putAttachmentsAside(forwardSlashPath(path))
       if (isFolder) getMainPage()?.send('file-deleted', { path: forwardSlashPath(path) })
       return { success: true }

@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createLockedFileApi, createPathFiles, keepVaultFolder } from '../files/index.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
+import { createLockedFileApi, createPathFiles, findInnerDisks, keepVaultFolder } from '../files/index.ts'
 import { createProtectionSessions } from '../protection/index.ts'
 import { unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
@@ -308,6 +309,26 @@ test.each(['new.md', 'Secret/new.md.yorv-lock'])('%s that arrives in the last mo
   connectNoteTexts({ getVaultPath: () => vault, protection: { hooksOver }, ...told })
   expect(await writeNoteText(path, 'mine', { expected: null })).toMatchObject({ current: { text: 'theirs' } })
   expect((await readNoteText(path))?.text).toBe('theirs')
+})
+
+test('a note on a disk that was taken out is neither deleted nor written below the disk', async () => {
+  const [place, disk] = [join(vault, 'Stick'), createTestDisk()]
+  await mkdir(place)
+  // Left from a time without the disk.
+  await writeFile(join(place, 'Trip.md'), 'below')
+  disk.plugIn(place)
+  const trip = join(place, 'Trip.md')
+  await writeFile(trip, 'old')
+  findInnerDisks(vault)
+  const { version } = (await readNoteText(trip))!
+  disk.unplug(place)
+  await expect(writeNoteText(trip, 'new', { expected: version })).rejects.toThrow('not connected')
+  await expect(readNoteText(trip, version)).rejects.toThrow('not connected')
+  await expect(readNoteText(join(place, 'Sea.md'))).rejects.toThrow('not connected')
+  await expect(writeNoteText(join(place, 'New.md'), 'new', { expected: null })).rejects.toThrow('not connected')
+  expect(await readFile(trip, 'utf8')).toBe('below')
+  disk.plugIn(place)
+  expect(await writeNoteText(trip, 'new', { expected: version })).toHaveProperty('version')
 })
 
 test('a vault that is gone, or whose disk is, takes no text', async () => {

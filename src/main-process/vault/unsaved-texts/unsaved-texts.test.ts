@@ -1,14 +1,18 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { draftPath } from '#shared/notes/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { createLockedFileApi, createPathFiles } from '../files/index.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
+import { createLockedFileApi, createPathFiles, findInnerDisks } from '../files/index.ts'
 import { withDeleteOriginal } from '../protection/delete-original.ts'
 import { removeProtection, unlock } from '../protection/open.ts'
 import { protectPath } from '../protection/protect.ts'
 import { createProtectionSessions } from '../protection/index.ts'
 import { createUnsavedTexts } from './unsaved-texts.ts'
+
+/** No note is protected. */
+const open = { protectionSessionFor: async () => null, knownKeyOf: () => null }
 
 test('what a crash left unsaved is sealed and opened together with its note', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
@@ -40,7 +44,7 @@ test('what a crash left unsaved is sealed and opened together with its note', as
 
 test('what a crash left unsaved follows its note, and is there when the note is gone', async () => {
   const [vault, folder] = [tempFolder(), tempFolder()]
-  const texts = createUnsavedTexts(folder, { protectionSessionFor: async () => null })
+  const texts = createUnsavedTexts(folder, open)
   const at = (name: string) => join(vault, name)
   const keep = async (name: string) => {
     writeFileSync(at(name), `saved in ${name}`)
@@ -65,9 +69,45 @@ test('what a crash left unsaved follows its note, and is there when the note is 
   expect(await texts.findOfGoneNotes(vault)).toEqual([])
 })
 
+test('words for a note on a disk that was taken out wait for it', async () => {
+  const vault = tempFolder()
+  const [place, disk] = [join(vault, 'Stick'), createTestDisk()]
+  disk.plugIn(place)
+  const note = join(place, 'Trip.md')
+  writeFileSync(note, 'saved')
+  writeFileSync(join(vault, 'Plan.md'), '')
+  findInnerDisks(vault)
+  disk.unplug(place)
+  const texts = createUnsavedTexts(tempFolder(), open)
+  await texts.keep(note, 'typed')
+  expect(await texts.findOfGoneNotes(vault)).toEqual([])
+  disk.plugIn(place)
+  expect(await texts.find(note)).toBe('typed')
+  rmSync(note)
+  expect(await texts.findOfGoneNotes(vault)).toEqual([{ path: note, text: 'typed' }])
+})
+
+test.each([
+  ['with another number', 'Trip.md', (dev: string, ino: string) => [`${dev}1`, ino], 'typed'],
+  ['with other numbers for its files', 'Trip.md', (dev: string, ino: string) => [`${dev}1`, `${ino}1`], 'typed'],
+  ['as a copy with other names', 'Other.md', (dev: string, ino: string) => [`${dev}1`, `${ino}1`], null],
+  ['while the same disk has a note just like it', 'Trip.md', (dev: string, ino: string) => [dev, `${ino}1`], null],
+])('words find their note when its disk comes back at another place %s', async (_how, name, numbers, found) => {
+  const [before, now] = ['STICK', 'STICK1'].map((folder) => join(tempFolder(), folder))
+  const texts = createUnsavedTexts(tempFolder(), open)
+  mkdirSync(now!)
+  const note = join(now!, name)
+  writeFileSync(note, 'saved')
+  const { dev, ino, size, mtimeNs } = statSync(note, { bigint: true })
+  // The disk is away already when the first copy is made.
+  const version = [...numbers(`${dev}`, `${ino}`), size, mtimeNs, 'other'].join(':')
+  await texts.keep(join(before!, 'Trip.md'), 'typed', version)
+  expect(await texts.find(note)).toBe(found)
+})
+
 test('copies by earlier versions are still read', async () => {
   const folder = tempFolder()
-  const texts = createUnsavedTexts(folder, { protectionSessionFor: async () => null })
+  const texts = createUnsavedTexts(folder, open)
   await createPathFiles(folder).write('/v/a.md', Buffer.from('typed'))
   expect([await texts.find('/v/a.md'), await texts.findOfGoneNotes(tempFolder())]).toEqual(['typed', []])
 })

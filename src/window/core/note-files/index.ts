@@ -1,3 +1,4 @@
+export { isDiskAway } from './disk-away.ts'
 export type { FileOperationResult } from './file-operation-result.ts'
 
 export { noteLifecycleBucket } from './lifecycle-buckets.ts'

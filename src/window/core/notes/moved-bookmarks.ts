@@ -1,4 +1,5 @@
 import { pathBaseName, pathDirName } from '#shared/paths/index.ts'
+import { isDiskAway } from '../note-files/disk-away.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
@@ -21,20 +22,26 @@ function findMoved({ path, modified }: NoteRecord, bookmarks: readonly string[])
   )
   const moved = same.filter((note) => pathBaseName(note.path) === pathBaseName(path))
   const found = moved.length ? moved : same.filter((note) => pathDirName(note.path) === pathDirName(path))
-  return found.length === 1 ? found[0]!.path : undefined
+  // One note may have been reported twice.
+  const paths = new Set(found.map((note) => note.path))
+  return paths.size === 1 ? found[0]!.path : undefined
 }
 
-function followMoved(): void {
-  const { notes, bookmarks, setBookmarks } = appStore.getState()
-  gone = gone.filter(({ path }) => bookmarks.includes(path) && !findNote(notes, path))
-  let next = bookmarks
-  for (const note of gone) {
-    const moved = findMoved(note, next)
-    if (moved) next = next.map((path) => (path === note.path ? moved : path))
+async function followMoved(): Promise<void> {
+  const isGone = ({ path }: NoteRecord) => {
+    const { notes, bookmarks } = appStore.getState()
+    return bookmarks.includes(path) && !findNote(notes, path)
   }
-  if (next === bookmarks) return
-  setBookmarks(next)
-  void bookmarksController.persist()
+  gone = gone.filter(isGone)
+  for (const note of gone) {
+    // The other note may be a copy.
+    if (!findMoved(note, appStore.getState().bookmarks) || (await isDiskAway(note.path)) || !isGone(note)) continue
+    const { bookmarks, setBookmarks } = appStore.getState()
+    const moved = findMoved(note, bookmarks)
+    if (!moved) continue
+    setBookmarks(bookmarks.map((path) => (path === note.path ? moved : path)))
+    void bookmarksController.persist()
+  }
 }
 
 /**
@@ -52,5 +59,5 @@ export function withBookmarks(
   gone.push(...before.filter(({ path }) => !findNote(after, path)))
   const now = performance.now()
   arrived = [...arrived.filter(({ at }) => now - at < SEEN_FOR), { at: now, notes: findAdded(gone.length > 0) }]
-  if (gone.length) followMoved()
+  if (gone.length) void followMoved()
 }

@@ -16,6 +16,7 @@ import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord }
 import { nameWhenMade, openFor, untilNameIsAsked, type Purpose } from './focus-text.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
+import { isDiskAway } from '../note-files/disk-away.ts'
 import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
 import { holdKeysFor, holdKeysWhile } from '../focus/typed-ahead.ts'
@@ -94,7 +95,8 @@ function createNotesController(options: NotesControllerOptions) {
     const candidates = notes.length ? tabs.filter(({ path }) => path !== null && !findNote(notes, path)) : []
     const isGone = async ({ path }: { path: string | null }) => {
       try {
-        return !(await fs.exists(await pathOnDisk(path!)))
+        const file = await pathOnDisk(path!)
+        return !(await fs.exists(file)) && !(await isDiskAway(file))
       } catch (error) {
         console.warn('[notesController] could not verify tab path', path, error)
         return false

@@ -1,4 +1,4 @@
-import { NOTE_LOCKED, VAULT_GONE } from '#shared/notes/index.ts'
+import { DISK_AWAY, NOTE_LOCKED, VAULT_GONE } from '#shared/notes/index.ts'
 import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
@@ -34,6 +34,8 @@ function whyUnsaved(path: string, error: unknown): string {
     case 'EPERM':
     case 'EROFS':
       return `You have no permission to change ${name}.`
+    case DISK_AWAY:
+      return `The disk with ${name} is not connected.`
     case VAULT_GONE:
       return `The vault folder of ${name} is gone.`
     case NOTE_LOCKED:
@@ -69,9 +71,12 @@ export function registerSession(session: OpenSession, thing: string): () => void
 export function tellFailure(path: string, error: unknown, message: string, kept: string): void {
   const code = errorCode(error) ?? ''
   const isFull = ['ENOSPC', 'EDQUOT'].includes(code)
-  const gone = `The vault folder is gone. Your ${kept} is kept here, and saved once the folder is back.`
-  const full = `The disk is full. Your ${kept} is kept here, and saved once there is room.`
-  uiController.showToast(code === VAULT_GONE ? gone : isFull ? full : `${message} ${whyUnsaved(path, error)}`, 'error')
+  const keeps = `Your ${kept} is kept here, and saved once`
+  let text = `${message} ${whyUnsaved(path, error)}`
+  if (code === VAULT_GONE) text = `The vault folder is gone. ${keeps} the folder is back.`
+  if (code === DISK_AWAY) text = `${whyUnsaved(path, error)} ${keeps} it is back.`
+  if (isFull) text = `The disk is full. ${keeps} there is room.`
+  uiController.showToast(text, 'error')
 }
 
 export function tellOtherKept(thing: string, copy: string): void {

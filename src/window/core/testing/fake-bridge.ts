@@ -140,6 +140,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
       files.set(path, text)
     },
     runtimeFsExists: async (path) => exists(path),
+    isDiskAway: async () => false,
     runtimeFsIsSameFile: async (path, other) => path === other,
     runtimeFsMkdir: async (path) => void folders.add(path),
     runtimeFsScanDir: async () => [

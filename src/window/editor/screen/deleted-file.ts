@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isDiskAway } from '#core/note-files/index.ts'
 import { useLasting } from '#core/lib/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { appStore, unsavedNotes, useNoteAt } from '#core/workspace/index.ts'
@@ -8,10 +9,10 @@ export const FILE_DELETED = 'The file was deleted. Type to bring it back'
 const INTERVAL = 1000
 
 /** A disk that was taken out leaves an empty folder, or none. Then nothing was deleted. */
-async function isVaultThere(): Promise<boolean> {
+async function isDiskThere(path: string): Promise<boolean> {
   const { vaultPath } = appStore.getState()
   const entries = vaultPath ? await requireAppBridge().runtimeFsReaddir(vaultPath) : []
-  return entries.length > 0
+  return entries.length > 0 && !(await isDiskAway(path))
 }
 
 /**
@@ -31,7 +32,7 @@ export function useDeletedFile(path: string): boolean {
     let wasMissing = false
     async function look() {
       const isThere = await requireAppBridge().runtimeFsExists(path)
-      wasMissing = !isThere && (wasMissing || (await isVaultThere()))
+      wasMissing = !isThere && (wasMissing || (await isDiskThere(path)))
       if (isCurrent) setMissing(wasMissing)
     }
     // A vault that can't be reached says nothing about its files.

@@ -1,0 +1,89 @@
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
+import {
+  findAwayDisks,
+  findInnerDisks,
+  forgetDisk,
+  giveUpInnerDisks,
+  isDiskAway,
+  keepInnerDisks,
+  moveInnerDisks,
+  rememberDiskOf,
+} from './inner-disks.ts'
+import { createLocalFileSystem } from './local-file-system.ts'
+
+const files = createLocalFileSystem()
+let vault: string
+let place: string
+let disk: ReturnType<typeof createTestDisk>
+
+beforeEach(() => {
+  vault = join(tempFolder(), 'My notes')
+  place = join(vault, 'USB stick')
+  disk = createTestDisk()
+  disk.plugIn(place)
+  writeFileSync(join(place, 'a.md'), 'a')
+  findInnerDisks(vault)
+})
+
+const away = () => [findAwayDisks(vault), isDiskAway(join(place, 'Deep/a.md'))]
+
+test('a disk that is taken out is missed until it is back, also after a restart', async () => {
+  expect(away()).toEqual([[], false])
+  disk.unplug(place)
+  expect(away()).toEqual([[place], true])
+  for (const path of [join(place, 'new.md'), join(place, 'Deep/new.md')])
+    await expect(files.writeFile(path, 'words')).rejects.toThrow('not connected')
+  await expect(files.mkdir(join(place, 'Deep'))).rejects.toThrow('not connected')
+  // Some systems remove the folder, too.
+  rmSync(place, { recursive: true })
+  expect(away()).toEqual([[place], true])
+  await expect(files.mkdir(place)).rejects.toThrow('not connected')
+  mkdirSync(place)
+  disk.plugIn(place)
+  expect(away()).toEqual([[], false])
+})
+
+test.each([
+  ['somebody else puts notes into it', () => cpSync(disk.files, place, { recursive: true, preserveTimestamps: true })],
+  ['the user has deleted it', () => (rmSync(place, { recursive: true }), giveUpInnerDisks(place))],
+])('the folder of a disk takes notes again when %s, and the old ones still count as there', async (_when, work) => {
+  disk.unplug(place)
+  work()
+  expect(away()).toEqual([[place], false])
+  await files.writeFile(join(place, 'new.md'), 'words')
+  forgetDisk(place)
+  expect(away()).toEqual([[], false])
+})
+
+test('a disk is known at the new place of its folder', () => {
+  disk.unplug(place)
+  const moved = `${vault} moved`
+  renameSync(vault, moved)
+  moveInnerDisks(vault, moved)
+  expect([findAwayDisks(vault), findAwayDisks(moved)]).toEqual([[], [join(moved, 'USB stick')]])
+})
+
+test('a disk that was pulled out counts as away before it is unmounted', () => {
+  const mount = (device: string) => `7 1 ${device} / ${place.replaceAll(' ', '\\040')} rw - vfat /dev/sdb1 rw\n`
+  const store = join(tempFolder(), 'disks.json')
+  keepInnerDisks(store, () => mount('0:7'))
+  findInnerDisks(vault)
+  keepInnerDisks(store, () => mount('4095:7'))
+  expect(findAwayDisks(vault)).toEqual([place])
+})
+
+test('a link to a note on another disk is no deleted note while that disk is away', () => {
+  const outside = join(tempFolder(), 'STICK')
+  disk.unplug(place)
+  disk.plugIn(outside)
+  const link = join(vault, 'Link.md')
+  symlinkSync(join(outside, 'a.md'), link)
+  rememberDiskOf(link, vault)
+  expect(isDiskAway(link)).toBe(false)
+  disk.unplug(outside)
+  expect([isDiskAway(link), isDiskAway(join(dirname(link), 'Other.md'))]).toEqual([true, false])
+})

@@ -1,0 +1,150 @@
+import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { isAtOrBelow, isBelow } from '#shared/paths/index.ts'
+import { resolvePathAliases } from './path-aliases.ts'
+
+// A folder of the vault may be a disk of its own, such as a USB stick, a network drive or an encrypted folder. While it
+// is away, the folder is empty or missing, as if somebody had deleted all its notes. So the folders on which disks were
+// mounted are remembered, also over a restart.
+
+const MOUNTS = '/proc/self/mountinfo'
+const BLOCK_DEVICES = '/sys/dev/block'
+
+/** In place of the time, once the user has deleted a disk's folder. */
+const GIVEN_UP = 0
+
+/** The time at which each folder was found to be a disk, in milliseconds. */
+let known = new Map<string, number>()
+/** Those of them that were disks when last asked. */
+const present = new Set<string>()
+let store = (): void => {}
+/** Never waits for a disk. */
+let readMounts = (): string => readFileSync(MOUNTS, 'utf8')
+
+function readKnown(file: string): typeof known {
+  if (!existsSync(file)) return new Map()
+  try {
+    return new Map(Object.entries(JSON.parse(readFileSync(file, 'utf8')) as Record<string, number>))
+  } catch (error) {
+    console.error('[disks] The list of disks in vaults could not be read:', error)
+    return new Map()
+  }
+}
+
+/** From now on, the disks are stored in this file. Tests have mounts of their own. */
+export function keepInnerDisks(file: string, read = readMounts): void {
+  readMounts = read
+  present.clear()
+  known = readKnown(file)
+  store = () => {
+    writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(known)), { flush: true })
+    renameSync(`${file}.new`, file)
+  }
+}
+
+/** A disk that was pulled out stays mounted until somebody unmounts it, and its folders may look empty. */
+const isPluggedIn = (device: string) =>
+  device.startsWith('0:') || existsSync(`${BLOCK_DEVICES}/${device}`) || !existsSync(BLOCK_DEVICES)
+
+function mountedFolders(): string[] {
+  return readMounts()
+    .split('\n')
+    .flatMap((line) => {
+      const [, , device = '', , folder = ''] = line.split(' ')
+      if (!folder || !isPluggedIn(device)) return []
+      return folder.replace(/\\([0-7]{3})/g, (_, code: string) => String.fromCharCode(parseInt(code, 8)))
+    })
+}
+
+function remember(disks: readonly string[]): void {
+  const added = disks.filter((disk) => !present.has(disk))
+  if (added.length === 0) return
+  for (const disk of added) known.set(disk, Date.now())
+  try {
+    store()
+    for (const disk of added) present.add(disk)
+  } catch (error) {
+    // The next call tries again.
+    console.error('[disks] The list of disks in vaults could not be stored:', error)
+  }
+}
+
+/** Below a home folder, containers and other programs mount much that nobody takes for notes. */
+const isHidden = (path: string) => /\/\.(?!yorv(\/|$))/.test(path)
+
+/** Returns all folders below this one that are disks of their own now. All are real paths. Never waits for a disk. */
+export function findInnerDisks(root: string): string[] {
+  const disks = mountedFolders().filter((disk) => isBelow(disk, root) && !isHidden(disk.slice(root.length)))
+  remember(disks)
+  return disks
+}
+
+/**
+ * Returns all folders below this one whose disk is away. Nothing was deleted there, whatever the folder holds now: it
+ * may have had files before the disk was mounted on it.
+ */
+export function findAwayDisks(folder: string): string[] {
+  const [path, root] = resolvePathAliases(folder)
+  const disks = findInnerDisks(root)
+  const away = [...known.keys()].filter((disk) => isBelow(disk, root) && !disks.includes(disk))
+  for (const disk of away) present.delete(disk)
+  return away.map((disk) => path + disk.slice(root.length))
+}
+
+/** Nobody can change a folder while a disk is mounted on it. Its other times can be those of a folder that was copied. */
+function isChangedSince(folder: string, time: number): boolean {
+  try {
+    return statSync(folder).ctimeMs > time
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Whether a file at this path would vanish once a disk is back. This is no longer expected when somebody has made the
+ * disk's folder anew or put something in it.
+ */
+export function isDiskAway(path: string): boolean {
+  if (known.size === 0) return false
+  const [, real] = resolvePathAliases(path)
+  const disks = [...known].filter(([disk, time]) => time !== GIVEN_UP && isAtOrBelow(real, disk))
+  if (disks.length === 0) return false
+  const mounted = mountedFolders()
+  return disks.some(([disk, time]) => !mounted.includes(disk) && !isChangedSince(disk, time))
+}
+
+/** Called for notes that are read or written, since one may be a link to another disk. */
+export function rememberDiskOf(path: string, vault: string): void {
+  const [[, file], [, root]] = [resolvePathAliases(path), resolvePathAliases(vault)]
+  if (isAtOrBelow(file, root)) return
+  const [disk] = mountedFolders()
+    .filter((folder) => isAtOrBelow(file, folder))
+    .toSorted((one, other) => other.length - one.length)
+  if (disk && disk !== '/' && !isAtOrBelow(root, disk)) remember([disk])
+}
+
+/** Called when the files of a disk are in an ordinary folder now. */
+export function forgetDisk(folder: string): void {
+  if (known.delete(resolvePathAliases(folder)[1])) store()
+}
+
+/** Called after the user has deleted a folder, and may want another one at its place. What the disks hold still counts. */
+export function giveUpInnerDisks(folder: string): void {
+  const [, root] = resolvePathAliases(folder)
+  const mounted = mountedFolders()
+  const disks = [...known.keys()].filter((disk) => isAtOrBelow(disk, root) && !mounted.includes(disk))
+  if (disks.length === 0) return
+  for (const disk of disks) known.set(disk, GIVEN_UP)
+  store()
+}
+
+/** Called after Yorv has moved a folder, or found that its vault was moved. */
+export function moveInnerDisks(from: string, to: string): void {
+  const [[, old], [, next]] = [resolvePathAliases(from), resolvePathAliases(to)]
+  const moved = [...known].filter(([disk]) => isAtOrBelow(disk, old))
+  if (moved.length === 0) return
+  for (const [disk, time] of moved) {
+    known.delete(disk)
+    known.set(next + disk.slice(old.length), time)
+  }
+  store()
+}
