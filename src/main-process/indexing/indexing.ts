@@ -93,7 +93,7 @@ export function createIndexing({
     },
     ...embeddings,
     ...store,
-    ...createPurges({ index, removeEmbeddings: store.removeEmbeddings }),
+    ...createPurges({ index, getVaultPath, removeEmbeddings: store.removeEmbeddings }),
     /** Indexes a note that was just written before all waiting notes. */
     indexNoteContent: (path: string, title: string): void => noteQueue.addWritten(path, title),
     /** Indexes a note whose change the watcher reported. If Yorv saved the note itself, it is indexed already. */

@@ -11,6 +11,9 @@ interface Options {
 /** For notes of folders that don't count any more. What their files don't tell is kept until they count again. */
 export function createNotesAside({ index, removeIndexed }: Options) {
   const connection = index.getDb()
+  const hasTable = (name: string) =>
+    connection.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(name) !== undefined
+
   /** Does the work for a few notes at a time; whatever the index is asked for from now on comes after all of it. */
   async function inSteps(paths: readonly string[], work: (some: string[]) => void) {
     const steps: Promise<void>[] = []
@@ -29,9 +32,20 @@ export function createNotesAside({ index, removeIndexed }: Options) {
       })
     },
 
+    /** Returns the paths of all notes below the folder that the index knows, also of those that were put aside. */
+    knownNotesBelow(folder: string): string[] {
+      const { where, params } = pathsBelow(folder)
+      return ['notes', 'parked_rows'].filter(hasTable).flatMap((table) =>
+        connection
+          .prepare<unknown[], string>(`SELECT DISTINCT path FROM ${table} WHERE ${where('path')}`)
+          .pluck()
+          .all(...params),
+      )
+    },
+
     /** Those of the vault that count again. */
     async bringNotesBack(vault: string, counts: (path: string) => boolean): Promise<void> {
-      if (!connection.prepare("SELECT 1 FROM sqlite_master WHERE name = 'parked_rows'").get()) return
+      if (!hasTable('parked_rows')) return
       // Not awaited: what the caller asks for next comes after the notes that are back.
       void getTransactionScope(connection).step(() => createParkedRows(connection))
       const { where, params } = pathsBelow(vault)

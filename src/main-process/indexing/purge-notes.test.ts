@@ -13,7 +13,7 @@ test.each(['before', 'after'])(
     const folder = tempFolder()
     const index = openIndexDatabase(join(folder, 'yorv.db'))
     const { removeEmbeddings, storeNoteEmbeddings } = openVectorStore(index.getDb())
-    const { purgeNotes, sealedFileAdded } = createPurges({ index, removeEmbeddings })
+    const { purgeNotes, sealedFileAdded } = createPurges({ index, getVaultPath: () => null, removeEmbeddings })
     const [note, deleted] = [join(folder, 'a.md'), join(folder, 'b.md')]
     const sealed = `${note}.yorv-lock`
     try {
@@ -48,7 +48,7 @@ test.each(['before', 'after'])(
   async (order) => {
     const folder = tempFolder()
     const index = openIndexDatabase(':memory:')
-    const { purgeNotes, sealedFileAdded } = createPurges({ index, removeEmbeddings() {} })
+    const { purgeNotes, sealedFileAdded } = createPurges({ index, getVaultPath: () => null, removeEmbeddings() {} })
     const note = join(folder, 'a.md')
     const sealed = `${note}.yorv-lock`
     const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')

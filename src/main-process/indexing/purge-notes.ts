@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { isLockedFilePath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
+import { isAtOrBelow, isLockedFilePath, LOCKED_FILE_SUFFIX, stripLockedSuffix } from '#shared/paths/index.ts'
 import { forgetKeptVaults, getTransactionScope, type IndexDatabase } from '../database/index.ts'
+import { findAwayDisks } from '../vault/files/index.ts'
 import { isAppInboxPath } from './app-inbox.ts'
 import { createNotesAside } from './notes-aside.ts'
 
@@ -10,10 +11,11 @@ const LAST_PURGED = 1000
 
 interface Options {
   index: IndexDatabase
+  getVaultPath(): string | null
   removeEmbeddings(path: string): void
 }
 
-export function createPurges({ index, removeEmbeddings }: Options) {
+export function createPurges({ index, getVaultPath, removeEmbeddings }: Options) {
   const connection = index.getDb()
   const inTurn = (work: () => void) => getTransactionScope(connection).step(() => connection.transaction(work)())
 
@@ -34,6 +36,7 @@ export function createPurges({ index, removeEmbeddings }: Options) {
     for (const path of paths) index.removeFromIndex(path)
   }
 
+  const aside = createNotesAside({ index, removeIndexed })
   let lastPurged: string[] = []
 
   /**
@@ -42,9 +45,13 @@ export function createPurges({ index, removeEmbeddings }: Options) {
    */
   const becomeProtected = (path: string) => index.protectNote(path, path + LOCKED_FILE_SUFFIX)
 
-  /** Removes all that the index holds of files that are gone. */
+  /** Removes all that the index holds of files that are gone. Those on a disk that was taken out come back with it. */
   async function purgeNotes(paths: readonly string[]): Promise<void> {
-    const gone = paths.filter((path) => !isAppInboxPath(path))
+    const vault = getVaultPath()
+    const disks = vault ? findAwayDisks(vault) : []
+    const isAway = (path: string) => disks.some((disk) => isAtOrBelow(path, disk))
+    await aside.putNotesAside(paths.filter(isAway))
+    const gone = paths.filter((path) => !isAppInboxPath(path) && !isAway(path))
     const isProtected = (path: string) => existsSync(path + LOCKED_FILE_SUFFIX) && index.getNote(path)
     await Promise.all(gone.filter(isProtected).map(becomeProtected))
     lastPurged = [...lastPurged, ...gone].slice(-LAST_PURGED)
@@ -71,7 +78,7 @@ export function createPurges({ index, removeEmbeddings }: Options) {
 
   return {
     purgeNotes,
-    ...createNotesAside({ index, removeIndexed }),
+    ...aside,
     /** Another device or program has protected a note, and its plain file may have gone before the sealed one came. */
     async sealedFileAdded(sealed: string): Promise<void> {
       const path = stripLockedSuffix(sealed)

@@ -1,4 +1,5 @@
 import { readdir, realpath, stat } from 'node:fs/promises'
+import { findInnerDisks } from '../vault/files/index.ts'
 
 const LOOK_MS = 2000
 /** While the folder is gone. */
@@ -9,8 +10,11 @@ interface Options {
   onLost(): void
   /** It is not back at once. Called once. */
   onMissing(): void
-  /** A folder with something in it is there again, perhaps another one. Nothing is followed from then on. */
-  onReturned(): void
+  /**
+   * A folder with something in it is there again, perhaps another one. Or it is still there, but a folder in it has got or
+   * lost a disk of its own. Nothing is followed from then on.
+   */
+  onReturned(wasGone: boolean): void
 }
 
 /** Unlike the rest of the vault's file work these calls don't hold up the program when a network disk hangs. */
@@ -29,9 +33,15 @@ export async function holdsNotes(folder: string): Promise<boolean> {
   return names.some((name) => !name.startsWith('.'))
 }
 
+async function innerDisksOf(folder: string): Promise<string> {
+  const root = await realpath(folder).catch(() => folder)
+  return findInnerDisks(root).join('\n')
+}
+
 /** Notices when a disk is taken out or a folder replaced, of which watchers of files hear nothing or too little. */
 export function followFolder(folder: string, { onLost, onMissing, onReturned }: Options) {
   const first = identityOf(folder)
+  const disks = innerDisksOf(folder)
   let state: 'there' | 'lost' | 'missing' | 'closed' = 'there'
   let timer: NodeJS.Timeout
   lookAfter(LOOK_MS)
@@ -62,10 +72,14 @@ export function followFolder(folder: string, { onLost, onMissing, onReturned }: 
   async function look(): Promise<void> {
     if (state === 'there') {
       if (!(await isThere())) return
+      if ((await innerDisksOf(folder)) !== (await disks) && state === 'there') {
+        close()
+        return onReturned(false)
+      }
     } else if (await holdsNotes(folder)) {
       if (state === 'closed') return
       close()
-      return onReturned()
+      return onReturned(true)
     } else if (state === 'lost') {
       state = 'missing'
       onMissing()

@@ -63,8 +63,8 @@ export interface BegunWatch {
 }
 
 interface BeginOptions extends Omit<Options, 'onRootLost' | 'onError'> {
-  /** The folder was gone or is another one, and this watch has ended. */
-  onReturned(): void
+  /** The folder was gone or is another one, or a disk in it has come or gone. This watch has ended. */
+  onReturned(wasGone: boolean): void
   /** What is wrong with the vault is told once. */
   tellError(isMissing?: true): void
 }

@@ -3,8 +3,10 @@ import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } fro
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
 import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
 import { createIndexing } from '../indexing/indexing.ts'
+import { findAwayDisks } from '../vault/files/index.ts'
 import type { Context } from './context.ts'
 import { createSyncWriteMarks } from './sync-write-marks.ts'
 import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
@@ -217,6 +219,43 @@ test('notes of an excluded folder leave the index, and what only it knows of the
   await watcher.scanVault(vault, () => {})
   expect([index.getNote(excluded)?.lifecycle_override, find('parked_rows')]).toEqual(['idle', []])
   expect(index.getAttachmentsForNote(excluded)).toHaveLength(1)
+})
+
+test('notes on a disk that is taken out leave the index until it is back, and are not taken for deleted', async () => {
+  const disk = createTestDisk()
+  disk.plugIn(at('Stick'))
+  const [kept, trip] = [addNote('kept.md'), addNote('Stick/trip.md')]
+  index.setLifecycleOverride(trip, 'idle')
+  const notes = () =>
+    index
+      .listNotePathsAndTitles()
+      .map(({ path }) => path)
+      .toSorted()
+  async function openAnew() {
+    await vi.waitFor(() => expect(events).toContain('vault-returned undefined'), 5000)
+    events.length = 0
+    await watcher.scanVault(vault, () => {})
+    await watcher.startWatching(vault)
+  }
+  await watcher.scanVault(vault, () => {})
+  await watcher.startWatching(vault)
+  const other = addNote('Stick/other.md')
+  disk.unplug(at('Stick'))
+  await openAnew()
+  expect(notes()).toEqual([kept])
+  // On another computer.
+  rmSync(join(disk.files, 'other.md'))
+  disk.plugIn(at('Stick'))
+  await openAnew()
+  expect([notes(), index.getNote(trip)?.lifecycle_override]).toEqual([[trip, kept], 'idle'])
+  expect([trip, other].map((path) => index.getAttachmentsForNote(path).length)).toEqual([1, 0])
+
+  // The user wants to do without the disk.
+  disk.unplug(at('Stick'))
+  await openAnew()
+  cpSync(disk.files, at('Stick'), { recursive: true })
+  await watcher.scanVault(vault, () => {})
+  expect([notes(), findAwayDisks(vault)]).toEqual([[trip, kept], []])
 })
 
 test('a vault that was taken away has not lost its notes, and is heard of again once it is back', async () => {

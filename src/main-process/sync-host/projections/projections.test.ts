@@ -51,7 +51,7 @@ beforeEach(async () => {
   projections = createSyncProjections({
     channels: { handle: (name: RequestName, handler: never) => void handlers.set(name, handler) },
     index,
-    indexing: createPurges({ index, removeEmbeddings() {} }),
+    indexing: createPurges({ index, getVaultPath: () => null, removeEmbeddings() {} }),
     getDb: () => db,
     getVaultPath: () => openVault,
     settings: {
