@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { FileApi } from '#shared/files/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { createLocalFileSystem } from '../../vault/files/index.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
+import { createLocalFileSystem, createRootFileAccess } from '../../vault/files/index.ts'
 import { createSyncEligibilityPolicy, createTrackedPathCheck, scanLocalVault, SYNC_MAX_FILE_BYTES } from './index.ts'
 
 const OFF = { images: false, audio: true, pdf: false }
@@ -85,6 +86,21 @@ test('what a scan could not see is no deletion', async () => {
     undefined,
     undefined,
   ])
+})
+
+test('a disk that was taken out has not lost its files', async () => {
+  const [vault, disk] = [createVault({ 'a.md': 'a' }), createTestDisk()]
+  const place = join(vault, 'Stick')
+  mkdirSync(place)
+  writeFileSync(join(place, 'below.md'), 'from a time without the disk')
+  disk.plugIn(place)
+  writeFileSync(join(place, 'b.md'), 'b')
+  const files = createRootFileAccess(vault)
+  expect(pathsOf((await scanLocalVault(files, vault, { policy })).files)).toEqual(['/Stick/b.md', '/a.md'])
+  disk.unplug(place)
+  const scan = await scanLocalVault(files, vault, { policy })
+  expect(pathsOf(scan.files)).toEqual(['/a.md'])
+  expect(createTrackedPathCheck(policy, scan)('/Stick/b.md')?.reason).toBe('unreadable-directory')
 })
 
 test('a missing vault is no empty one', async () => {

@@ -66,8 +66,12 @@ export async function scanLocalVault(
     return { path, hash, size, modifiedAt: entry.modified.getTime(), createdAt: entry.created.getTime() }
   }
 
+  const awayDisks = new Set(((await fs.findAwayDisks?.(root)) ?? []).map((path) => logicalPathOf({ path })))
+  for (const path of awayDisks) leaveOut(path, 'unreadable-directory')
+
   async function scanFolder(folder: string, logicalPath: string): Promise<void> {
     signal?.throwIfAborted()
+    if (awayDisks.has(logicalPath)) return
     let entries: FileInfo[]
     try {
       entries = await fs.readdir(folder)

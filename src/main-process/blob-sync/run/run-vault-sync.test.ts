@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { foldPathText } from '#shared/paths/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
 import { encodeLockFile } from '../../vault/files/index.ts'
 import { connectNoteTexts } from '../../vault/note-texts/index.ts'
 import { bindingControls } from '../control/binding-controls.ts'
@@ -214,6 +215,29 @@ test('what is skipped here neither holds up other notes nor makes a deletion a q
   expect(b.files()).toHaveLength(8)
   expect(deletionDecisions.pendingCount).toBe(0)
   expect(blobIds()).toHaveLength(10)
+})
+
+test('notes on a disk that was taken out stay on the other device, and its changes wait for the disk', async () => {
+  const disk = createTestDisk()
+  const place = join(a.vaultDir, 'Stick')
+  disk.plugIn(place)
+  for (const name of ['One', 'Two', 'Three']) a.write(`/Stick/${name}.md`, name)
+  a.write('/Plan.md', 'plan')
+  await syncBoth()
+  disk.unplug(place)
+  await syncBoth(2)
+  expect(b.files()).toEqual(['/Plan.md', '/Stick/One.md', '/Stick/Three.md', '/Stick/Two.md'])
+
+  b.write('/Stick/One.md', 'changed')
+  b.write('/Stick/New.md', 'new')
+  b.write('/Tea.md', 'tea')
+  await b.sync()
+  await a.sync()
+  expect(a.files()).toEqual(['/Plan.md', '/Tea.md'])
+  disk.plugIn(place)
+  await syncBoth(2)
+  expect(a.files()).toEqual(b.files())
+  expect([a.read('/Stick/One.md'), a.read('/Stick/New.md')]).toEqual(['changed', 'new'])
 })
 
 test('a note edited here and deleted there lives on once the user keeps it', async () => {

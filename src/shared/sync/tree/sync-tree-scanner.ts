@@ -5,8 +5,10 @@ import {
   foldPathText,
   isAtOrBelow,
   normalizeSyncPath,
+  pathBaseName,
   pathIdentityKey,
   toAbsoluteVaultPath,
+  toVaultRelativePath,
 } from '../../paths/index.ts'
 import { FILE_REQUEST_FAILED, FOLDER_TOO_LARGE } from '../binding/files.ts'
 import { sha256Hex } from '../sha256.ts'
@@ -37,7 +39,7 @@ export interface TreeEntry {
 }
 
 export interface SkippedEntry extends TreeEntry {
-  reason: 'name-collision' | 'link' | 'too-large'
+  reason: 'name-collision' | 'link' | 'too-large' | 'disk-away'
 }
 
 /** Found and skipped entries, both ordered by path. */
@@ -59,7 +61,7 @@ export interface TreeSnapshot {
   digest: string
 }
 
-type ListingApi = Pick<FileApi, 'readdir' | 'stat'>
+type ListingApi = Pick<FileApi, 'readdir' | 'stat' | 'findAwayDisks'>
 type ReadingApi = Pick<FileApi, 'readStableFileBytes' | 'stat'>
 type SnapshotApi = ListingApi & ReadingApi & Pick<FileApi, 'hashStableFile'>
 
@@ -131,7 +133,8 @@ export class SyncTreeScanner {
     const keys = new Map<string, TreeEntry | null>()
     const colliding = new Set<string>()
     const found: TreeEntry[] = []
-    const skipped: SkippedEntry[] = []
+    const skipped = await this.#awayDisks(fileApi)
+    const away = new Set(skipped.map(({ path }) => pathIdentityKey(path)))
 
     const list = async (folder: string, depth: number): Promise<void> => {
       if (depth > maxDepth) throw new FoundationObservationError('depth-limit', folder)
@@ -143,7 +146,7 @@ export class SyncTreeScanner {
         }
         // The path is normalized as it is: there may be thousands.
         const key = foldPathText(path)
-        if (this.#isKeyExcluded(key)) continue
+        if (this.#isKeyExcluded(key) || away.has(key)) continue
         const kind = classOfKey(path, key)
         if (kind === 'private') continue
         if (kind === 'alias') throw new FoundationObservationError('reserved-path-alias', path)
@@ -180,6 +183,25 @@ export class SyncTreeScanner {
       for (const entry of found) if (!isAlone(entry)) skipped.push({ ...entry, reason: 'name-collision' })
     }
     return { found: (colliding.size > 0 ? found.filter(isAlone) : found).sort(byPath), skipped: skipped.sort(byPath) }
+  }
+
+  /** Whatever is in these folders now, their files are on the disks. */
+  async #awayDisks(fileApi: ListingApi): Promise<SkippedEntry[]> {
+    const folders = (await fileApi.findAwayDisks?.(this.root)) ?? []
+    return folders.map((folder) => {
+      const path = toVaultRelativePath(this.root, folder)
+      const never = new Date(0)
+      const times = { modified: never, created: never, changeToken: '' }
+      const info = {
+        name: pathBaseName(path),
+        path: folder,
+        isDirectory: true,
+        isSymbolicLink: false,
+        size: 0,
+        ...times,
+      }
+      return { path, info, reason: 'disk-away' }
+    })
   }
 
   async list(fileApi: ListingApi): Promise<TreeEntry[]> {

@@ -14,14 +14,14 @@ import {
   type SyncJournal,
 } from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
-import type { SyncChange, VaultRemote } from '../protocol/index.ts'
-import { assertReview } from './errors.ts'
+import { FoundationHttpError, type SyncChange, type VaultRemote } from '../protocol/index.ts'
+import { assertReview, FoundationFileApplyError } from './errors.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
 import { FolderMoves } from './folder-moves.ts'
 import { NewFilesApply } from './new-files-apply.ts'
 import type { RenamedFolders } from './renamed-folders.ts'
 import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
-import { VaultFiles } from './vault-files.ts'
+import { DISK_AWAY, VaultFiles } from './vault-files.ts'
 
 /** The user's own writes have to wait while the folder is locked, so at most this many files are applied at once. */
 const MOST_AT_ONCE = 25
@@ -31,6 +31,12 @@ interface NewFilesResult {
   paths: string[]
   newPaths: string[]
   count: number
+}
+
+/** The change waits until the disk is back, while all others go on. */
+function postponeIfDiskAway(error: unknown, itemId: string): never {
+  if (!(error instanceof FoundationFileApplyError) || error.code !== DISK_AWAY) throw error
+  throw Object.assign(new FoundationHttpError(DISK_AWAY), { itemId })
 }
 
 export interface ReconcilerOptions {
@@ -92,7 +98,9 @@ export class Reconciler {
         const known = new Set(paths)
         // The change now concerns further files, whose editors are not locked. The next pass will lock them, too.
         if ((await this.#affectedPaths(run, change)).some((path) => !known.has(path))) return { outcome: 'waiting' }
-        return new FileApply({ ...this.#options, files, notes: this.#notes() }).applyNext(run, change.revision)
+        return new FileApply({ ...this.#options, files, notes: this.#notes() })
+          .applyNext(run, change.revision)
+          .catch((error) => postponeIfDiskAway(error, change.itemId))
       }, paths)
     })
   }

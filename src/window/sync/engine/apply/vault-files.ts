@@ -1,8 +1,17 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { filesLockedBelow, toAbsoluteVaultPath, toVaultRelativePath } from '#shared/paths/index.ts'
+import {
+  filesLockedBelow,
+  isAtOrBelow,
+  pathIdentityKey,
+  toAbsoluteVaultPath,
+  toVaultRelativePath,
+} from '#shared/paths/index.ts'
 import { FOUNDATION_FILE_LIMITS } from '#shared/sync/binding/index.ts'
 import { syncPathClass } from '#shared/sync/tree/index.ts'
 import { FoundationFileApplyError } from './errors.ts'
+
+/** The code of errors about files whose disk was taken out. */
+export const DISK_AWAY = 'disk-away'
 
 /** Identifies a content by its size and hash. */
 export interface FileMeasure {
@@ -25,6 +34,7 @@ const splitPath = (path: string) => {
 export class VaultFiles {
   readonly #files: RequiredFiles
   readonly #root: string
+  #awayDisks: Promise<string[]> | null = null
 
   constructor(files: FileApi, root: string) {
     if (!REQUIRED.every((name) => files[name])) throw new FoundationFileApplyError('atomic-file-driver-required')
@@ -115,7 +125,7 @@ export class VaultFiles {
   /** Removes a folder if it is empty, and returns whether it is gone. */
   async removeEmptyFolder(path: string): Promise<boolean> {
     try {
-      await this.#files.removeEmptyDirectory!(this.absolute(path))
+      await this.#at(path, (absolute) => this.#files.removeEmptyDirectory!(absolute))
       return true
     } catch {
       return false
@@ -131,8 +141,20 @@ export class VaultFiles {
     return toVaultRelativePath(this.#root, spelled)
   }
 
-  /** Adds the reason to errors that concern a path, since errors of the main process don't contain it. */
+  /** Returns the keys of the folders whose disks were taken out. */
+  async #findAwayDisks(): Promise<string[]> {
+    const folders = (await this.#files.findAwayDisks?.(this.#root)) ?? []
+    return folders.map((folder) => pathIdentityKey(toVaultRelativePath(this.#root, folder)))
+  }
+
+  /**
+   * Throws "disk-away" for a path on a disk that was taken out: its file only seems to be missing. Adds the reason to
+   * other errors that concern a path, since errors of the main process don't contain it.
+   */
   async #at<Result>(path: string, work: (absolute: string) => Promise<Result>): Promise<Result> {
+    this.#awayDisks ??= this.#findAwayDisks()
+    const key = pathIdentityKey(path)
+    if ((await this.#awayDisks).some((disk) => isAtOrBelow(key, disk))) throw new FoundationFileApplyError(DISK_AWAY)
     try {
       return await work(this.absolute(path))
     } catch (error) {

@@ -142,6 +142,7 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
 export const SKIP_REASON_TEXTS: Record<SkippedEntry['reason'], string> = {
   'too-large': 'larger than 10 MB',
   link: 'a link, which Sync does not follow',
+  'disk-away': 'on a disk that is not connected',
   'name-collision': 'named like another file apart from letter case',
 }
 

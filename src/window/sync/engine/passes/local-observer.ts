@@ -254,14 +254,14 @@ export class LocalObserver {
 
   /**
    * Returns the files that are gone, but not deleted: the user decides on those with a conflict, and others are behind
-   * a link now. If they were moved, sync follows them.
+   * a link now or on a disk that was taken out. If they were moved, sync follows them.
    */
   #findMissing({ known, reserved, listedFiles, skipReason }: Scan): KnownFile[] {
     return [...known].flatMap(([key, file]) => {
       const { kind, blocked, isInConflict } = file.item
       if (kind !== 'put' || listedFiles.has(key)) return []
-      const isBehindLink = !blocked && !reserved.has(key) && skipReason(key) === 'link'
-      return isInConflict || isBehindLink ? file : []
+      const isElsewhere = !blocked && !reserved.has(key) && ['link', 'disk-away'].includes(skipReason(key) ?? '')
+      return isInConflict || isElsewhere ? file : []
     })
   }
 

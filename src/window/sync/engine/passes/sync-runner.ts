@@ -1,4 +1,5 @@
 import { isKeptCopy } from '../apply/kept-copy-path.ts'
+import { DISK_AWAY } from '../apply/vault-files.ts'
 import type { JournalStatus, RunToken, SyncJournal } from '../journal/index.ts'
 import { FoundationHttpError } from '../protocol/index.ts'
 import { Delivery } from './delivery.ts'
@@ -19,6 +20,9 @@ const MAX_REPORTED_APPLIED_PATHS = 500
 
 /** After these errors, the service accepts no uploads for now, but everything else still works. */
 const BLOCKED_UPLOAD_CODES = new Set(['quota_exceeded', 'storage_limit', 'staging_limit', 'subscription_required'])
+
+/** Reasons to wait that say nothing about the service. */
+const OWN_CODES = new Set([TRANSFER_UNDERWAY, DISK_AWAY])
 
 /** The result for the next received change. */
 export interface ApplyOutcome {
@@ -207,7 +211,7 @@ class SyncPass {
   async #passOver(error: unknown): Promise<boolean> {
     if (!PostponedItems.concernsItem(error)) return false
     const { transport, pathOf } = this.#options
-    if (error.code !== TRANSFER_UNDERWAY) {
+    if (!OWN_CODES.has(error.code)) {
       try {
         await transport.endpoint()
       } catch {

@@ -71,6 +71,11 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
       return require(isValid, { removed, folderRemoved } as { removed: number; folderRemoved: boolean })
     },
     needsFolderKeys: (path) => ask('needsFolderKeys', path),
+    async findAwayDisks(path) {
+      const folders = await send({ kind: 'awayDisks', path })
+      const isValid = Array.isArray(folders) && folders.every((folder) => typeof folder === 'string')
+      return require(isValid, folders as string[])
+    },
     exists: (path) => ask('exists', path),
     async spelledPath(path) {
       const spelled = await send({ kind: 'spell', path })

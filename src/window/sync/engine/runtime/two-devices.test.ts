@@ -20,6 +20,7 @@ import { protectPath } from '#main/vault/protection/protect.ts'
 import { devicePlatform, newDeviceData, newSession, renameInProgram } from '#tests/sync-engine/engine-device.ts'
 import { startSyncService, type SyncService } from '#tests/sync-service/service.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
 import { validateAttachmentState } from '#shared/sync/items/index.ts'
 import type { RecordRow } from '#shared/sync/projections.ts'
@@ -576,6 +577,36 @@ test('notes behind a link stay on the other devices, unless they were moved with
   await b.sync()
   expect((await a.sync()).state).toBe('attention')
   expect(read(a.folder)).toMatchObject({ 'WORK/Plan.md': 'plan', 'Yard/Tree.md': 'tree' })
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
+test('notes on a disk that is taken out stay on the other devices, and changes of theirs wait for it', async () => {
+  const disk = createTestDisk()
+  const session = await newSession(service)
+  const a = await connect(session, { 'Work/Plan.md': 'plan' }, newVault('Disks'))
+  const stick = join(a.folder, 'Stick')
+  disk.plugIn(stick)
+  write(stick, { 'One.md': 'one', 'Two.md': 'two' })
+  expect((await a.sync()).state).toBe('caught_up')
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+
+  disk.unplug(stick)
+  unlinkSync(join(a.folder, 'Work/Plan.md'))
+  expect((await a.sync()).state).toBe('caught_up')
+  await b.sync()
+  expect(read(b.folder)).toEqual({ 'Stick/One.md': 'one', 'Stick/Two.md': 'two' })
+
+  write(b.folder, { 'Stick/One.md': 'changed', 'Stick/New.md': 'new', 'Stick/Next.md': 'next', 'Tea.md': 'tea' })
+  unlinkSync(join(b.folder, 'Stick/Two.md'))
+  await b.sync()
+  expect((await a.sync()).state).toBe('waiting')
+  expect(read(a.folder)).toEqual({ 'Tea.md': 'tea' })
+
+  disk.plugIn(stick)
+  expect((await a.sync()).state).toBe('caught_up')
+  expect(read(a.folder)).toEqual(read(b.folder))
+  expect(read(a.folder)).toMatchObject({ 'Stick/One.md': 'changed', 'Tea.md': 'tea' })
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
