@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -65,6 +65,11 @@ test('a disk is known at the new place of its folder', () => {
   renameSync(vault, moved)
   moveInnerDisks(vault, moved)
   expect([findAwayDisks(vault), findAwayDisks(moved)]).toEqual([[], [join(moved, 'USB stick')]])
+})
+
+test("the system's own list of mounts is understood", () => {
+  keepInnerDisks(join(tempFolder(), 'disks.json'), () => readFileSync('/proc/self/mountinfo', 'utf8'))
+  expect(findInnerDisks('/dev')).toContain('/dev/shm')
 })
 
 test('a disk that was pulled out counts as away before it is unmounted', () => {

@@ -45,14 +45,19 @@ export function keepInnerDisks(file: string, read = readMounts): void {
 const isPluggedIn = (device: string) =>
   device.startsWith('0:') || existsSync(`${BLOCK_DEVICES}/${device}`) || !existsSync(BLOCK_DEVICES)
 
+/**
+ * Each folder is returned once. A network drive that is mounted when somebody looks at it has a second mount at its
+ * place, which always stays.
+ */
 function mountedFolders(): string[] {
-  return readMounts()
+  const folders = readMounts()
     .split('\n')
     .flatMap((line) => {
       const [, , device = '', , folder = ''] = line.split(' ')
       if (!folder || !isPluggedIn(device)) return []
       return folder.replace(/\\([0-7]{3})/g, (_, code: string) => String.fromCharCode(parseInt(code, 8)))
     })
+  return [...new Set(folders)]
 }
 
 function remember(disks: readonly string[]): void {

@@ -11,6 +11,17 @@ import { protectPath } from '../protection/protect.ts'
 import { createProtectionSessions } from '../protection/index.ts'
 import { createUnsavedTexts } from './unsaved-texts.ts'
 
+/** Each look at this file fails. */
+const broken = vi.hoisted(() => ({ path: '' }))
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original()
+  const statSync = ((path: string, options: object) => {
+    if (path === broken.path) throw Object.assign(new Error('EIO: i/o error'), { code: 'EIO' })
+    return fs.statSync(path, options)
+  }) as typeof fs.statSync
+  return { ...fs, statSync }
+})
+
 /** No note is protected. */
 const open = { protectionSessionFor: async () => null, knownKeyOf: () => null }
 
@@ -67,6 +78,19 @@ test('what a crash left unsaved follows its note, and is there when the note is 
   renameSync(vault, `${vault} away`)
   mkdirSync(vault)
   expect(await texts.findOfGoneNotes(vault)).toEqual([])
+})
+
+test('words are kept while the disk of their note fails, and do not keep others from coming back', async () => {
+  const vault = tempFolder()
+  const texts = createUnsavedTexts(tempFolder(), open)
+  const [note, gone] = [join(vault, 'Broken.md'), join(vault, 'Gone.md')]
+  writeFileSync(note, 'saved')
+  broken.path = note
+  await texts.keep(note, 'typed')
+  await texts.keep(gone, 'typed, too')
+  expect(await texts.findOfGoneNotes(vault)).toEqual([{ path: gone, text: 'typed, too' }])
+  broken.path = ''
+  expect(await texts.find(note)).toBe('typed')
 })
 
 test('words for a note on a disk that was taken out wait for it', async () => {

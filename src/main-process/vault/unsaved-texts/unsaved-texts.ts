@@ -99,7 +99,12 @@ export function createUnsavedTexts(
   /** False if the note is neither at its path nor anywhere else in the vault. */
   async function isStillThere(origin: Origin, vault: string): Promise<boolean> {
     const { path, state } = origin
-    if (isDiskAway(path) || fileState(path)) return true
+    try {
+      if (isDiskAway(path) || fileState(path)) return true
+    } catch {
+      // A disk that fails has not lost its notes.
+      return true
+    }
     const newPath = state && (await findMovedFile(vault, path, (candidate) => isOriginOf(candidate, origin)))
     if (newPath) await move(path, forwardSlashPath(newPath))
     return Boolean(newPath)
