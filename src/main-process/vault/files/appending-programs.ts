@@ -1,6 +1,7 @@
-import { fstatSync, readdirSync, readFileSync, readlinkSync, readSync, realpathSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isOpenForWriting } from '#desktop/system/native.ts'
+import { readOpened } from './read-opened.ts'
 import { keepTurnShort } from './short-turns.ts'
 
 const O_ACCMODE = 0o3
@@ -60,10 +61,8 @@ export async function readLateAdditions(replaced: number, length: number, newPat
   const replacedPath = `/proc/self/fd/${replaced}`
   // No program can open the replaced file any more, so it is final once no program has it open. A disk that also reports
   // the new file as open does so for every file.
-  for (let look = 0; look < MOST_LOOKS && isOpenForWriting(replacedPath) && !isOpenForWriting(newPath); look++)
-    await delay(BETWEEN_LOOKS_MS)
-  const added = Buffer.alloc(Math.max(0, fstatSync(replaced).size - length))
-  return added.subarray(0, readSync(replaced, added, 0, added.length, length))
+  for (let look = 0; look < MOST_LOOKS && isHeldOpen(replacedPath, newPath); look++) await delay(BETWEEN_LOOKS_MS)
+  return readOpened(replaced, length)
 }
 
 /** Whether a program has the file open for writing. The second path is that of a file which nobody has open. */

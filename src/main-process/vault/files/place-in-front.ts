@@ -1,23 +1,20 @@
-import { randomUUID } from 'node:crypto'
 import {
   appendFileSync,
   closeSync,
-  fstatSync,
+  existsSync,
   ftruncateSync,
   openSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeSync,
 } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
 import { renameNoReplace } from '#desktop/system/native.ts'
-import { errorCode } from '#shared/result.ts'
-import { findWriters, isKeptOpen, readLateAdditions } from './appending-programs.ts'
-import { SAVE_SUFFIX } from './interrupted-saves.ts'
-import { flushToDisk } from './place-file.ts'
+import { errorCode, errorWithCode } from '#shared/result.ts'
+import { findWriters, isKeptOpen } from './appending-programs.ts'
+import { nameSave } from './interrupted-saves.ts'
+import { flushToDisk, replaceFile } from './place-file.ts'
 
 const ATTEMPTS = 50
 const NEW_LINE = 0x0a
@@ -38,15 +35,6 @@ async function prepare(path: string, bytes: Uint8Array, mode: number): Promise<v
   }
 }
 
-function openExisting(path: string): number | null {
-  try {
-    return openSync(path, 'r')
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return null
-    throw error
-  }
-}
-
 /** For a program that keeps the file open and adds to its end: it would go on in the file that was replaced. */
 function writeOver(path: string, change: (content: Buffer) => Uint8Array): void {
   const descriptor = openSync(path, 'r+')
@@ -60,29 +48,22 @@ function writeOver(path: string, change: (content: Buffer) => Uint8Array): void 
   }
 }
 
-/** Returns false if another program has replaced or rewritten the file meanwhile. */
-async function replaceStart(
-  path: string,
-  temporary: string,
-  descriptor: number,
-  change: (content: Buffer) => Uint8Array,
-): Promise<boolean> {
-  if ((await isKeptOpen(path, temporary)) && (await findWriters(path, temporary).catch(() => null)) === 'adding') {
-    writeOver(path, change)
-    return true
-  }
-  const content = readFileSync(descriptor)
-  await prepare(temporary, change(content), fstatSync(descriptor).mode & 0o777)
+/** Fails with this code or ENOENT if another program has replaced, rewritten or deleted the file meanwhile. */
+const CHANGED = 'file-changed'
+
+async function replaceStart(path: string, temporary: string, change: (content: Buffer) => Uint8Array): Promise<void> {
+  if ((await isKeptOpen(path, temporary)) && (await findWriters(path, temporary).catch(() => null)) === 'adding')
+    return writeOver(path, change)
+  const content = readFileSync(path)
+  await prepare(temporary, change(content), statSync(path).mode & 0o777)
   // From here to the renaming, nothing waits.
-  const now = readFileSync(`/proc/self/fd/${descriptor}`)
-  const isSameFile = fstatSync(descriptor).ino === statSync(path, { throwIfNoEntry: false })?.ino
+  const now = readFileSync(path)
   const hasOnlyGrown = content.length > 0 ? now.subarray(0, content.length).equals(content) : now.length === 0
-  if (!isSameFile || !hasOnlyGrown) return false
+  if (!hasOnlyGrown) throw errorWithCode(CHANGED, 'The file was rewritten')
   appendFileSync(temporary, now.subarray(content.length))
-  renameSync(temporary, path)
-  const added = await readLateAdditions(descriptor, now.length, path)
-  if (added.length > 0) appendFileSync(path, added)
-  return true
+  await replaceFile(temporary, path, () => {
+    if (statSync(path).size !== now.length) throw errorWithCode(CHANGED, 'The file has grown')
+  })
 }
 
 /**
@@ -90,26 +71,18 @@ async function replaceStart(
  * each of them stays, behind the text. The text can replace as many bytes at the start as are given.
  */
 export async function placeInFront(path: string, text: Uint8Array, replaced = 0): Promise<void> {
-  const temporary = join(dirname(path), `.${randomUUID()}${SAVE_SUFFIX}`)
+  const temporary = nameSave(path)
   await prepare(temporary, text, 0o666)
   const change = (content: Buffer) =>
     replaced > 0 ? Buffer.concat([text, content.subarray(replaced)]) : appendText(text, content)
   try {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-      const descriptor = openExisting(path)
-      if (descriptor === null) {
-        await prepare(temporary, text, 0o666)
-        try {
-          return renameNoReplace(temporary, path)
-        } catch (error) {
-          if (errorCode(error) !== 'EEXIST') throw error
-          continue
-        }
-      }
+      const isThere = existsSync(path)
+      if (!isThere) await prepare(temporary, text, 0o666)
       try {
-        if (await replaceStart(path, temporary, descriptor, change)) return
-      } finally {
-        closeSync(descriptor)
+        return isThere ? await replaceStart(path, temporary, change) : renameNoReplace(temporary, path)
+      } catch (error) {
+        if (![CHANGED, isThere ? 'ENOENT' : 'EEXIST'].includes(errorCode(error) ?? '')) throw error
       }
     }
     throw new Error(`Another program keeps changing the file: ${path}`)

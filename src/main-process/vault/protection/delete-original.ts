@@ -1,4 +1,4 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync, unlinkSync } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, unlinkSync } from 'node:fs'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import {
   createLocalFileSystem,
@@ -7,6 +7,7 @@ import {
   type PathFiles,
   placeInFront,
   readLateAdditions,
+  readOpened,
   withLockedFileAccess,
 } from '../files/index.ts'
 import type { ChangingFiles, PathMove, ProtectionFiles } from './types.ts'
@@ -17,7 +18,7 @@ const unlocked = createLocalFileSystem()
 function isExpected(path: string, descriptor: number, expected: string | Uint8Array | undefined): boolean {
   if (typeof expected === 'string') return describeListed(path)?.changeToken === expected
   if (!expected) return true
-  return readFileSync(`/proc/self/fd/${descriptor}`).subarray(0, expected.length).equals(expected)
+  return readOpened(descriptor).subarray(0, expected.length).equals(expected)
 }
 
 /**
@@ -39,7 +40,7 @@ async function deleteExpected({ from, to }: PathMove, expected: string | Uint8Ar
     const now = fstatSync(descriptor)
     const isText = typeof expected !== 'string'
     if (now.size === (isText ? expected.length : size) && now.mtimeMs === mtimeMs) return true
-    const content = readFileSync(`/proc/self/fd/${descriptor}`)
+    const content = readOpened(descriptor)
     const isAddedTo = isText && content.subarray(0, expected.length).equals(expected)
     const rest = isAddedTo ? content.subarray(expected.length) : content
     if (rest.length === 0) return true

@@ -1,0 +1,121 @@
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  unlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { createLocalFileSystem, createLockedFileApi, createPathFiles, placeInFront } from './files/index.ts'
+import { removeInterruptedSaves, removeOldSave } from './files/interrupted-saves.ts'
+import { withDeleteOriginal } from './protection/delete-original.ts'
+
+/** How the disk behaves: what it does before it refuses to rename a file over another one, and the number of its kind. */
+const disk = vi.hoisted(() => ({ type: 0xef53, refuse: (_target: string): boolean => false, isBroken: false }))
+vi.mock(import('#desktop/system/native.ts'), async (original) => {
+  const native = await original()
+  const renameNoReplace: typeof native.renameNoReplace = (from, to) => {
+    if (disk.isBroken) throw Object.assign(new Error('EACCES'), { code: 'EACCES', syscall: 'rename' })
+    native.renameNoReplace(from, to)
+  }
+  return { ...native, renameNoReplace }
+})
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original()
+  const renameSync: typeof fs.renameSync = (from, to) => {
+    if (disk.refuse(String(to)))
+      throw Object.assign(new Error('EACCES: permission denied'), { code: 'EACCES', syscall: 'rename' })
+    fs.renameSync(from, to)
+  }
+  const openSync: typeof fs.openSync = (path, ...how) => {
+    if (/^\/proc\/self\/fd\/\d/.test(String(path)) && fs.readlinkSync(path).endsWith(' (deleted)'))
+      throw Object.assign(new Error('Unknown system error -116'), { code: 'Unknown system error -116' })
+    return fs.openSync(path, ...how)
+  }
+  const statfsSync = (() => ({ type: disk.type })) as unknown as typeof fs.statfsSync
+  return { ...fs, openSync, renameSync, statfsSync }
+})
+
+const SMB = 0xfe534d42
+
+function isOpen(path: string): boolean {
+  return readdirSync('/proc/self/fd').some((descriptor) => {
+    try {
+      return readlinkSync(`/proc/self/fd/${descriptor}`) === path
+    } catch {
+      return false
+    }
+  })
+}
+
+const files = createLocalFileSystem()
+let folder: string
+let note: string
+
+beforeEach(() => {
+  folder = tempFolder()
+  note = join(folder, 'a.md')
+  writeFileSync(note, 'old')
+  Object.assign(disk, { type: 0xef53, refuse: () => false, isBroken: false })
+})
+
+describe('a share that replaces no open file', () => {
+  const deletes = (target: string) => {
+    const refused = isOpen(target)
+    if (refused) unlinkSync(target)
+    return refused
+  }
+  test.each([
+    ['is known as one', SMB, isOpen],
+    ['looks like a local disk', 0xef53, isOpen],
+    ['deletes the file before it refuses', 0xef53, deletes],
+  ])('takes the new text if it %s', async (_name, type, refuse) => {
+    Object.assign(disk, { type, refuse })
+    const check = () => expect(readFileSync(note, 'utf8')).toBe('old')
+    await files.writeFile(note, 'new', { check, keepOther: async () => {} })
+    expect(readFileSync(note, 'utf8')).toBe('new')
+    await placeInFront(note, Buffer.from('first\n'))
+    expect(readFileSync(note, 'utf8')).toBe('first\nnew')
+    expect(readdirSync(folder)).toEqual(['a.md'])
+  })
+
+  test('a known one never sees the old file open, since it could delete it for good', async () => {
+    const seen: boolean[] = []
+    Object.assign(disk, { type: SMB, refuse: (target: string) => void seen.push(isOpen(target)) })
+    await files.writeFile(note, 'new')
+    expect(seen).toEqual([false])
+  })
+})
+
+test('if the disk deletes the old text and then fails, the new one stays until the note is there again', async () => {
+  disk.refuse = (target) => {
+    rmSync(target)
+    disk.isBroken = true
+    return true
+  }
+  await expect(files.writeFile(note, 'new')).rejects.toThrow('EACCES')
+  const [left, ...more] = readdirSync(folder).map((name) => join(folder, name))
+  expect([readFileSync(left!, 'utf8'), more]).toEqual(['new', []])
+  utimesSync(left!, 1, 1)
+  const clean = () => {
+    removeOldSave(left!)
+    removeInterruptedSaves(folder)
+    return existsSync(left!)
+  }
+  expect(clean()).toBe(true)
+  // The note may have been protected meanwhile.
+  writeFileSync(`${note}.yorv-lock`, '')
+  expect(clean()).toBe(false)
+})
+
+test('a file gives way to its encrypted copy on a disk that opens no deleted file again', async () => {
+  const { deleteOriginal } = withDeleteOriginal(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
+  writeFileSync(`${note}.yorv-lock`, 'sealed')
+  expect(await deleteOriginal({ from: note, to: `${note}.yorv-lock` }, Buffer.from('old'))).toBe(true)
+  expect(readdirSync(folder)).toEqual(['a.md.yorv-lock'])
+})
