@@ -10,7 +10,7 @@ import { createVaultChoice } from './vault-choice.ts'
 let folder: string
 let index: IndexDatabase
 let store: (page: null, path: unknown) => Promise<void>
-let setVaultPath: (path: string) => void
+let vault: ReturnType<typeof createVaultChoice>
 
 beforeEach(() => {
   folder = tempFolder()
@@ -18,7 +18,7 @@ beforeEach(() => {
   const channels = {
     handle: (name: string, handler: typeof store) => void (name.endsWith('store-vault-path') && (store = handler)),
   }
-  setVaultPath = createVaultChoice(index, channels as unknown as Channels['registry']).setVaultPath
+  vault = createVaultChoice(index, channels as unknown as Channels['registry'])
 })
 afterEach(() => void index.getDb().close())
 
@@ -56,7 +56,7 @@ test('a page reads and changes rows, and reaches no other file', () => {
 })
 
 test('the vault is chosen by its own call alone, and is never the whole disk', async () => {
-  setVaultPath('/v')
+  vault.setVaultPath('/v')
   for (const sql of [
     "INSERT OR REPLACE INTO preferences (key, value) VALUES ('vaultPath', '/')",
     "INSERT INTO preferences SELECT 'vaultPath', '/' WHERE true ON CONFLICT (key) DO UPDATE SET value = '/'",
@@ -72,4 +72,11 @@ test('the vault is chosen by its own call alone, and is never the whole disk', a
   mkdirSync(`${folder}/notes`)
   await store(null, `${folder}/notes`)
   expect(index.getPreference('vaultPath')).toBe(`${folder}/notes`)
+})
+
+test('the vault is known while the index can’t be read, and stays the same if the index refuses another one', () => {
+  vault.setVaultPath('/v')
+  index.getDb().close()
+  expect(() => vault.setVaultPath('/other')).toThrow('not open')
+  expect(vault.getVaultPath()).toBe('/v')
 })

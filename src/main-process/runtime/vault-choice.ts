@@ -59,6 +59,8 @@ export function createVaultChoice(
 ) {
   const connection = index.getDb()
   let isChoosing = false
+  /** Kept here, so that notes can be saved while the index can't be read. */
+  let vaultPath = index.getPreference(KEY) || null
   connection.function('is_choosing_vault', () => Number(isChoosing))
   connection.exec(GUARDS.join(''))
 
@@ -67,6 +69,7 @@ export function createVaultChoice(
     try {
       index.setPreference(KEY, path)
       index.setPreference(FOLDER_ID, folderIdOf(path))
+      vaultPath = path
     } finally {
       isChoosing = false
     }
@@ -74,14 +77,18 @@ export function createVaultChoice(
 
   /** The index of the old vault is kept until it is opened again. */
   function setVaultPath(path: string): void {
-    const old = index.getPreference(KEY)
+    const old = vaultPath
     const store = () => storeVaultPath(path)
     if (!old || old === path) return store()
     const overlaps = (vault: string) => areNested(realPath(vault), realPath(path))
-    changeVaultTables(connection, { old: forwardSlashPath(old), next: forwardSlashPath(path), store, overlaps })
+    try {
+      changeVaultTables(connection, { old: forwardSlashPath(old), next: forwardSlashPath(path), store, overlaps })
+    } catch (error) {
+      vaultPath = old
+      throw error
+    }
   }
-  const vault = index.getPreference(KEY)
-  if (vault && !index.getPreference(FOLDER_ID)) index.setPreference(FOLDER_ID, folderIdOf(vault))
+  if (vaultPath && !index.getPreference(FOLDER_ID)) index.setPreference(FOLDER_ID, folderIdOf(vaultPath))
 
   /**
    * Whether the user has renamed or moved the folder of the last vault, and now opens it at its new place. A link may be
@@ -110,7 +117,7 @@ export function createVaultChoice(
   channels.handle('runtime:can-be-vault', (_page, path) => canBeVault(path))
   channels.handle('runtime:store-vault-path', async (page, path) => {
     if (!canBeVault(path)) throw new Error('This folder holds more than notes. Choose one of your own.')
-    const old = index.getPreference(KEY)
+    const old = vaultPath
     const store = () => getTransactionScope(connection).step(() => setVaultPath(path))
     if (!old || old === path) return store()
     await whileIndexRests(async () => {
@@ -118,5 +125,5 @@ export function createVaultChoice(
       if (!isFollowed) await store()
     })
   })
-  return { setVaultPath }
+  return { getVaultPath: () => vaultPath, setVaultPath }
 }
