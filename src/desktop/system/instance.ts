@@ -1,4 +1,4 @@
-import { mkdirSync, openSync, rmSync } from 'node:fs'
+import { closeSync, ftruncateSync, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs'
 import { connect, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -12,7 +12,48 @@ export interface LaunchArguments {
 
 const LONGEST_SOCKET_PATH = 100
 const LONGEST_WAIT = 10_000
+const BETWEEN_LOOKS_MS = 200
 const ACCEPTED = 'accepted'
+
+const SIGKILL_PENDING = 0x100
+
+/**
+ * Whether the process was killed, but can't end because one of its calls waits for a disk. It keeps its files open until
+ * the disk answers, and does nothing any more.
+ */
+function isDying(process: string): boolean {
+  try {
+    const status = readFileSync(`/proc/${Number.parseInt(process, 10)}/status`, 'utf8')
+    const pending = [...status.matchAll(/^(?:SigPnd|ShdPnd):\s*([\da-f]+)/gm)]
+    return /^State:\s*Z/m.test(status) || pending.some(([, set]) => (Number.parseInt(set!, 16) & SIGKILL_PENDING) !== 0)
+  } catch {
+    // There is no such process.
+    return false
+  }
+}
+
+/** The process that has written its number into the lock file. */
+function holderOf(lock: string): string {
+  try {
+    return readFileSync(lock, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/** Forgets a process that is dying. Otherwise no start could follow it until the disk answers. */
+function forgetDying(folder: string, lock: string, socket: string): void {
+  if (!isDying(holderOf(lock))) return
+  // One start at a time, so that none removes the file that another one has created since.
+  const guard = openSync(folder, 'r')
+  try {
+    if (!lockFile(guard) || !isDying(holderOf(lock))) return
+    rmSync(socket, { force: true })
+    rmSync(lock)
+  } finally {
+    closeSync(guard)
+  }
+}
 
 /**
  * Lets only one process at a time use the data folder. A later process passes its arguments to the first one and should
@@ -26,20 +67,25 @@ export async function claimInstance(
 ): Promise<'first' | 'handed over'> {
   mkdirSync(folder, { recursive: true })
   const path = socketPath(folder)
+  const lockPath = join(folder, 'instance.lock')
   const giveUpAt = Date.now() + LONGEST_WAIT
-  let lock: number | undefined
   for (;;) {
+    forgetDying(folder, lockPath, path)
+    const holder = holderOf(lockPath)
     // Tried first, since a running program answers faster than the library for the lock loads.
-    const answer = await handOver(path, launch)
+    const answer = await handOver(path, launch, () => isDying(holder))
     if (answer === 'accepted') return 'handed over'
     if (answer === 'nobody') {
-      lock ??= openSync(join(folder, 'instance.lock'), 'a')
+      const lock = openSync(lockPath, 'a')
       if (lockFile(lock)) {
+        ftruncateSync(lock)
+        writeSync(lock, String(process.pid))
         // A socket that a crash left behind.
         rmSync(path, { force: true })
         await listen(path, onArguments)
         return 'first'
       }
+      closeSync(lock)
     }
     if (Date.now() > giveUpAt) throw new Error('Another Yorv works on this data folder and does not answer')
     await delay(20)
@@ -53,7 +99,11 @@ function socketPath(folder: string): string {
   return `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
 }
 
-function handOver(path: string, launch: LaunchArguments): Promise<'accepted' | 'refused' | 'nobody'> {
+function handOver(
+  path: string,
+  launch: LaunchArguments,
+  isLost: () => boolean,
+): Promise<'accepted' | 'refused' | 'nobody'> {
   return new Promise((resolve) => {
     let connected = false
     const socket = connect(path, () => {
@@ -67,7 +117,11 @@ function handOver(path: string, launch: LaunchArguments): Promise<'accepted' | '
       socket.destroy()
     })
     socket.on('error', () => {})
-    socket.on('close', () => resolve(connected ? 'refused' : 'nobody'))
+    const look = setInterval(() => isLost() && socket.destroy(), BETWEEN_LOOKS_MS)
+    socket.on('close', () => {
+      clearInterval(look)
+      resolve(connected ? 'refused' : 'nobody')
+    })
   })
 }
 

@@ -26,7 +26,11 @@ export interface Channels {
 
 type Handler = (page: Page, ...args: unknown[]) => unknown
 
-export function createChannels(services: Partial<BridgeServices> = {}): Channels {
+export function createChannels(
+  services: Partial<BridgeServices> = {},
+  /** Returns nothing if the request can be answered now. */
+  untilAnswerable: (channel: string) => Promise<unknown> | undefined = () => undefined,
+): Channels {
   const handlers = new Map<string, Handler>(Object.entries(services) as [string, Handler][])
   const listeners = new Map<string, Handler>()
   const pages = new Set<ConnectedPage>()
@@ -40,6 +44,8 @@ export function createChannels(services: Partial<BridgeServices> = {}): Channels
     try {
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
+      const waiting = untilAnswerable(channel)
+      if (waiting) await waiting
       const value = await handler(page, ...args)
       for await (const part of encodeAnswer(id, value)) page.deliver(part)
     } catch (error) {

@@ -13,6 +13,7 @@ import { createShellSubject } from '../shell/subject.ts'
 import { createTelemetrySubject } from '../telemetry/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import type { FirstWindow } from './first-window.ts'
+import { untilVaultAnswers } from './silent-vault.ts'
 import { platformDataFolder } from '../folders.ts'
 
 type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'desktop' | 'hungWindow'> & {
@@ -35,6 +36,7 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     connect,
   } = createChannels(
     createBridgeServices({ spelling, menus, windows: () => shell.windows, translate: () => shell.translate }),
+    (channel) => untilVaultAnswers(channel, getVaultPath()),
   )
 
   const index = openIndexDatabase(

@@ -10,6 +10,7 @@ import { createNamedFolder } from './named-folder.ts'
 import { mayLoseTexts, quitSteps, saveTexts } from './quit-steps.ts'
 import { createQuitting } from './quitting.ts'
 import { readySteps } from './ready-steps.ts'
+import { findOutSilence } from './silent-vault.ts'
 import { runSteps, type Subject } from './subject.ts'
 import { createSubjects } from './subjects.ts'
 
@@ -64,6 +65,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   })
 
   chooseFirstVault(launch, core)
+  await findOutSilence(context.getVaultPath())
   firstWindow.serve({
     getVaultPath: context.getVaultPath,
     readProtectedBytes: protection.readProtectedBytes,

@@ -15,7 +15,7 @@ export interface VaultServices {
 }
 
 export function createVaultSubject(context: Context) {
-  prepareDisk()
+  prepareDisk(context.getVaultPath())
   keepInnerDisks(join(context.dataFolder, 'inner-disks.json'))
   const protection = createProtectionSessions(createLockedFileApi(), context.getVaultPath)
   const services: VaultServices = {

@@ -10,7 +10,14 @@ import {
   isAppInboxPath,
   recursiveScan,
 } from '../indexing/index.ts'
-import { findAwayDisks, forgetDisk, isDiskAway, keepTurnShort, withLockedFileAccess } from '../vault/files/index.ts'
+import {
+  findAwayDisks,
+  forgetDisk,
+  isDiskAway,
+  keepTurnShort,
+  realPaths,
+  withLockedFileAccess,
+} from '../vault/files/index.ts'
 import { createExcludedCheck, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
 import type { Observation } from './observation-queue.ts'
@@ -293,6 +300,9 @@ export function createVaultWatcher({
       const areBack = indexing
         .bringNotesBack(vault, (path) => !isOther && !isExcluded(path) && !isAway(path))
         .catch((error) => console.error('[fileWatcher] Could not bring back what was known of notes:', error))
+      // A disk that doesn't answer may do so only after the user has chosen another vault.
+      await realPaths([vault])
+      if (![open, vault].includes(index.getPreference('vaultPath'))) throw new Error('vault_scan_left')
       const verifyRoot = await createRootCheck(vault)
       await watchAhead(vault)
       await areBack

@@ -33,6 +33,8 @@ export const LARGEST_INDEXED_NOTE = 16 * 1024 * 1024
 export const NOTE_MISSING = 'note_missing'
 export const NOTE_LOCKED = 'note_locked'
 export const VAULT_GONE = 'vault_gone'
+/** A network disk lets each call wait. */
+export const DISK_SILENT = 'disk_silent'
 
 export const vaultGone = () => errorWithCode(VAULT_GONE, 'The vault folder is gone.')
 

@@ -10,6 +10,8 @@ interface ShellState {
   isVaultKnown: boolean
   /** The path of a vault whose folder isn't there. */
   missingVault: string | null
+  /** The path of a vault whose disk doesn't answer. */
+  silentVault: string | null
   /** Folders whose content the tree shows. */
   expanded: ReadonlySet<string>
   /** The section that the sidebar shows. */
@@ -21,6 +23,7 @@ interface ShellState {
 export const useShell = create<ShellState>(() => ({
   isVaultKnown: false,
   missingVault: null,
+  silentVault: null,
   expanded: new Set(),
   section: 'files',
   searchAsked: 0,

@@ -18,6 +18,8 @@ import {
   type FileApi,
   giveUpInnerDisks,
   isDiskAway,
+  answersSoon,
+  assertAnswers,
   withLockedFileAccess,
 } from '../../vault/files/index.ts'
 import { replaceNoteText } from '../../vault/note-texts/index.ts'
@@ -105,10 +107,15 @@ export function registerVaultFileHandlers(context: Context) {
   )
 
   channels.handle('select-folder', async () => {
-    const path = await desktop.dialogs.chooseFolder({ title: 'Choose a folder', start: getVaultPath() ?? homedir() })
+    const vault = getVaultPath()
+    const start = vault && (await answersSoon(vault)) ? vault : homedir()
+    const path = await desktop.dialogs.chooseFolder({ title: 'Choose a folder', start })
     return path && forwardSlashPath(path)
   })
-  channels.handle('path-exists', (_page, path) => NoteFileService.existsDirectory(files, path))
+  channels.handle('path-exists', async (_page, path) => {
+    await assertAnswers(path)
+    return NoteFileService.existsDirectory(files, path)
+  })
   channels.handle('is-disk-away', (_page, path) => isDiskAway(path))
 
   handleChecked(channels, 'read-directory', { ...nonEmptyText('dirPath'), refusal: [] }, (_page, path) => {

@@ -62,7 +62,9 @@ export const VaultPreferencesService = {
     exists: Exists,
   ): Promise<string[]> {
     try {
-      const found = await Promise.all(vaults.map(async (vault) => vault === currentVault || (await exists(vault))))
+      // A folder on a disk that doesn't answer may be there.
+      const isThere = async (vault: string) => vault === currentVault || exists(vault).catch(() => true)
+      const found = await Promise.all(vaults.map(isThere))
       const left = vaults.filter((_, at) => found[at])
       if (left.length < vaults.length) await preferences.set('recentVaults', JSON.stringify(left))
       return left

@@ -1,4 +1,4 @@
-import { FolderX } from 'lucide-react'
+import { FolderX, HardDrive } from 'lucide-react'
 import { useEffect, useState, type DragEvent } from 'react'
 import { vaultController } from '#core/vault/index.ts'
 import { useViewLoads } from '#core/focus/typed-ahead.ts'
@@ -32,6 +32,13 @@ const MissingFolder = () => (
     <Button kind="plain" onClick={() => void vaultController.openNewVault()}>
       Choose another folder
     </Button>
+  </EmptyState>
+)
+
+const SilentDisk = () => (
+  <EmptyState icon={HardDrive} title="The vault's disk doesn't answer">
+    Your notes are shown as soon as it does
+    <Button onClick={() => void vaultController.openNewVault()}>Choose another folder</Button>
   </EmptyState>
 )
 
@@ -111,6 +118,7 @@ function PageContent({ page }: { page: Page }) {
 export function MainContent() {
   const isVaultKnown = useShell((state) => state.isVaultKnown)
   const missingVault = useShell((state) => state.missingVault)
+  const silentVault = useShell((state) => state.silentVault)
   const vaultPath = appStore((state) => state.vaultPath)
   const hasVault = vaultPath !== null
   const page = usePage()
@@ -123,12 +131,8 @@ export function MainContent() {
         <Welcome />
       </div>
     )
-  else if (hasVault && vaultPath === missingVault)
-    content = (
-      <div className="middle">
-        <MissingFolder />
-      </div>
-    )
+  else if (hasVault && [missingVault, silentVault].includes(vaultPath))
+    content = <div className="middle">{vaultPath === silentVault ? <SilentDisk /> : <MissingFolder />}</div>
   else if (hasVault)
     content = (
       <div key={placeOf(shown)} className={`main-place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>
