@@ -1,12 +1,10 @@
 import { claimInstance, type LaunchArguments } from '#desktop/system/instance.ts'
 import { openDataFolder } from '../folders.ts'
-import { tellUnopened } from './named-folder.ts'
+import { tellUnopened, withoutSilent } from './named-folder.ts'
 
-/**
- * Only one program may use a data folder. A second start passes its arguments to the running program and ends, so
- * nothing heavy may be imported above.
- */
-const launch: LaunchArguments = { cwd: process.cwd(), argv: process.argv.slice(2) }
+// Only one program may use a data folder. A second start passes its arguments to the running program and ends, so nothing
+// heavy may be imported above.
+
 const isTest = Boolean(process.env.YORV_TEST_VAULT_PATH)
 
 /** Arguments of later starts, which wait until the program is loaded. */
@@ -34,6 +32,7 @@ async function loadProgram() {
 
 async function start() {
   const folder = openDataFolder()
+  const launch = await withoutSilent({ cwd: process.cwd(), argv: process.argv.slice(2) })
   const claimed = isTest ? 'first' : await claimInstance(folder, launch, (later) => take(later))
   if (claimed === 'handed over') {
     console.log('[Main] Yorv is already running; handing off to it and quitting.')

@@ -1,7 +1,35 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
+import { isOnNetwork } from '../vault/files/mounts.ts'
 import { isMarkdownFile, pathOf, resolveTarget } from '../shell/markdown-open-queue.ts'
+
+const LONGEST_SILENCE = 3000
+
+/** Asks in another process: a call that hangs would stop this one, and keep it from ending. */
+async function answers(path: string): Promise<boolean> {
+  const asked = spawn('stat', ['--file-system', path], { stdio: 'ignore' })
+  asked.unref()
+  const answer = once(asked, 'exit').then(
+    () => true,
+    () => true,
+  )
+  return Promise.race([answer, delay(LONGEST_SILENCE, false)])
+}
+
+/** Leaves out what is on a network disk that doesn't answer. */
+export async function withoutSilent({ argv, cwd }: LaunchArguments): Promise<LaunchArguments> {
+  const left: string[] = []
+  for (const argument of argv) {
+    const path = pathOf(argument, cwd)
+    if (!path || !isOnNetwork(path) || (await answers(path))) left.push(argument)
+    else console.error(`${path} was not opened: its disk doesn't answer.`)
+  }
+  return { argv: left, cwd }
+}
 
 /** The folder that an argument names, whether or not it exists. */
 function namedFolder({ argv, cwd }: LaunchArguments): string | null {
