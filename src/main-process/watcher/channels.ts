@@ -22,6 +22,7 @@ export function registerFileWatcherHandlers({
       )
     return pieces
   })
+  channels.handle('find-unreported-changes', () => watcher.findUnreported())
   channels.handle('count-unlisted-files', (_page, folders) => watcher.countUnlisted(folders))
   let listener: Page | null = null
   channels.handle('start-watching', (page, vault) => {

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { createIgnoreRules } from '../vault/ignored-paths.ts'
@@ -19,7 +19,7 @@ interface Options {
   onError(error: unknown): void
 }
 
-type VaultWatch = Awaited<ReturnType<typeof openWatch>>
+export type VaultWatch = Awaited<ReturnType<typeof openWatch>>
 
 /** Resolves once all of the vault is watched. What is heard waits until `tell` is called. */
 async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, onRootLost, onError }: Options) {
@@ -46,6 +46,9 @@ async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, 
     queue,
     /** Whether the file was there when last heard of it. */
     knowsFile: (path: string) => tree.knowsFile(path),
+    /** For a file or folder that may have changed without an event. */
+    look: (path: string) => tree.look(dirname(path), basename(path)),
+    listFolders: tree.listFolders,
     isEligible,
     tell: () => void (isTelling = true),
     close() {

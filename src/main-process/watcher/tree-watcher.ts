@@ -79,6 +79,8 @@ export class TreeWatcher {
     return isListed || this.settling.has(path)
   }
 
+  listFolders = (): Iterable<string> => this.folders.keys()
+
   private async addFolder(path: string, depth: number, report: boolean): Promise<void> {
     await keepTurnShort()
     if (this.closed) return
@@ -128,8 +130,8 @@ export class TreeWatcher {
     return !lstatSync(join(this.root, name), { throwIfNoEntry: false })
   }
 
-  /** Something has happened to an entry of a folder. */
-  private look(parent: string, name: string): void {
+  /** Reports what has happened to an entry of a folder, if anything is new about it. */
+  look(parent: string, name: string): void {
     const folder = this.folders.get(parent)
     if (!folder || (this.options.isIgnored(name, true) && this.options.isIgnored(name, false))) return
     const path = join(parent, name)

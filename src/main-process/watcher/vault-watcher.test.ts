@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
 import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
@@ -23,7 +23,15 @@ vi.mock(import('../vault/files/index.ts'), async (original) => {
     }
     return { ...files, stat }
   }
-  return { ...module, createLocalFileSystem }
+  return { ...module, createLocalFileSystem, isOnNetwork: () => network.isUsed }
+})
+/** A network disk reports nothing of what other machines do. */
+const network = vi.hoisted(() => ({ isUsed: false }))
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original()
+  const watch = ((path: string, hear: (...event: unknown[]) => void) =>
+    fs.watch(path, (...event) => network.isUsed || hear(...event))) as typeof fs.watch
+  return { ...fs, watch }
 })
 
 let parent: string
@@ -332,4 +340,31 @@ test('tasks stored under a relative path join those of the note', async () => {
       .map((row) => row.path)
       .toSorted(),
   ).toEqual([path, at('b.md')])
+})
+
+test('changes by other machines on a network disk are found when the user comes back', async () => {
+  for (const name of ['same.md', 'changed.md', 'gone.md', 'left/inner.md']) addNote(name)
+  for (const name of ['same.md', 'changed.md']) index.noteSaved(at(name), +statSync(at(name)).mtime)
+  network.isUsed = true
+  onTestFinished(() => void (network.isUsed = false))
+  await watcher.startWatching(vault)
+  writeFileSync(at('changed.md'), 'other text')
+  utimesSync(at('changed.md'), 5, 5)
+  rmSync(at('gone.md'))
+  rmSync(at('left'), { recursive: true })
+  mkdirSync(at('new/deep'), { recursive: true })
+  writeFileSync(at('new/deep/a.md'), '')
+  events.length = 0
+  await watcher.findUnreported()
+  await vi.waitFor(() =>
+    expect(events.toSorted()).toEqual([
+      'file-added new',
+      'file-added new/deep',
+      'file-added new/deep/a.md',
+      'file-changed changed.md',
+      'file-deleted gone.md',
+      'file-deleted left',
+      'file-deleted left/inner.md',
+    ]),
+  )
 })

@@ -14,6 +14,7 @@ import {
   findAwayDisks,
   forgetDisk,
   isDiskAway,
+  isOnNetwork,
   keepTurnShort,
   realPaths,
   withLockedFileAccess,
@@ -21,8 +22,9 @@ import {
 import { createExcludedCheck, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
 import type { Context } from './context.ts'
 import type { Observation } from './observation-queue.ts'
+import { findUnreported } from './find-unreported.ts'
 import { holdsNotes } from './follow-folder.ts'
-import { beginWatch, type BegunWatch } from './open-watch.ts'
+import { beginWatch, type BegunWatch, type VaultWatch } from './open-watch.ts'
 import type { SyncWriteMarks } from './sync-write-marks.ts'
 import { createRootCheck } from './vault-observation.ts'
 
@@ -52,6 +54,8 @@ export function createVaultWatcher({
   let generation = 0
   let stopRunning: (() => void) | null = null
   let watchedVault: string | null = null
+  let openedWatch: VaultWatch | null = null
+  let isFinding = false
   /** Began with the listing of a vault that is being opened, so that nothing is missed between the two. */
   let ahead: BegunWatch | null = null
   /** Vaults whose folder was gone for a time. */
@@ -80,6 +84,7 @@ export function createVaultWatcher({
     stopRunning?.()
     stopRunning = null
     watchedVault = null
+    openedWatch = null
   }
 
   function watch(vaultPath: string): BegunWatch {
@@ -217,9 +222,11 @@ export function createVaultWatcher({
       close()
       clearTimeout(backfill)
     }
-    const { queue, knowsFile, isEligible, tell, close: endWatch } = await opened
+    const watched = await opened
     if (!isCurrent()) return false
+    const { queue, knowsFile, isEligible, tell, close: endWatch } = watched
     tell()
+    openedWatch = watched
 
     void cleanOrphanedTasks(index)
     if (getSetting('ai.semanticSearch', true) && indexing.isVectorStoreReady()) {
@@ -315,6 +322,23 @@ export function createVaultWatcher({
         },
         { exclusive: false },
       )
+    },
+    /** Called when the user comes back to the window. */
+    async findUnreported(): Promise<void> {
+      const [vault, watched] = [watchedVault, openedWatch]
+      if (!vault || !watched || isFinding || !isOnNetwork(vault)) return
+      isFinding = true
+      try {
+        await findUnreported({
+          vault,
+          excludedNames: excludedNames(),
+          index,
+          folders: watched.listFolders(),
+          look: (path) => watched === openedWatch && watched.look(path),
+        })
+      } finally {
+        isFinding = false
+      }
     },
     countUnlisted: (folders: string[]) => countUnlistedFiles(folders, excludedNames()),
   }

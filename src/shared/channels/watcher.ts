@@ -27,6 +27,8 @@ export const watcherChannels = {
   /** Returns false if another start or stop has replaced this one, or the vault can't be watched. */
   startWatching: request<(path: string) => boolean>()('start-watching'),
   stopWatching: request<() => unknown>()('stop-watching'),
+  /** Finds what other machines have changed, if the vault is on a network disk: such a disk reports nothing of it. */
+  findUnreportedChanges: request<() => void>()('find-unreported-changes'),
   scanVault: request<(path: string) => ScannedEntry[]>()('scan-vault'),
   /** How many files lie in these folders that no list shows. */
   countUnlistedFiles: request<(folders: string[]) => number>()('count-unlisted-files'),

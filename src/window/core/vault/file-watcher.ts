@@ -70,6 +70,12 @@ export function fileWatcher(): () => void {
     beginAnew()
   }
 
+  const findUnreported = () =>
+    void findAppBridge()
+      ?.findUnreportedChanges?.()
+      .catch((error) => console.warn('[fileWatcher] The vault was not listed again:', error))
+  addEventListener('focus', findUnreported)
+
   registerFeatureService('vault-watch', { beginAnew })
   const removers = [
     appStore.subscribe(follow),
@@ -78,6 +84,7 @@ export function fileWatcher(): () => void {
   ]
   follow(appStore.getState())
   return () => {
+    removeEventListener('focus', findUnreported)
     for (const remove of removers) remove?.()
     stop?.()
   }
