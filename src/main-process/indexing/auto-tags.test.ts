@@ -1,7 +1,4 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { tempFolder } from '#tests/temp-folder.ts'
 import { openIndexDatabase } from '../database/index.ts'
 import { createAutoTagger } from './auto-tags.ts'
 import { computeFinalScores } from './auto-tags/suggestion.ts'
@@ -103,9 +100,10 @@ test('the vault tells which words are special and which tags go with them', () =
 test('the name that a new note gets suggests no tag', () => {
   const index = openIndexDatabase(':memory:')
   const { suggestTags } = createTagSuggestionJobs(index.getDb())
-  const path = join(tempFolder(), 'Untitled 2.md')
-  writeFileSync(path, '# Untitled 2\n\n## Garden')
-  const tagsFor = (name: string) => suggestTags([{ path, title: 'Untitled 2' }], name)[0]!.tags.map(({ tag }) => tag)
+  const note = { path: '/v/Untitled 2.md', title: 'Untitled 2', modified: 1 }
+  const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+  insert.run(note.path, note.title, '# Untitled 2\n\n## Garden')
+  const tagsFor = (name: string) => suggestTags([note], name)[0]!.tags.map(({ tag }) => tag)
   expect([tagsFor('Untitled'), tagsFor('New')]).toEqual([['garden'], expect.arrayContaining(['untitled', 'garden'])])
   index.getDb().close()
 })

@@ -2,23 +2,23 @@ import type { Connection } from '../database/index.ts'
 import { createFullTextRepository } from '../database/repositories/full-text.ts'
 import { createTagsRepository } from '../database/repositories/tags.ts'
 import { createAutoTagger } from './auto-tags.ts'
-import { readNoteForIndexing } from './read-note.ts'
-import type { SuggestedTags } from './tag-suggestions.ts'
+import type { NoteToTag, SuggestedTags } from './tag-suggestions.ts'
 
 export type TagSuggestionJobs = ReturnType<typeof createTagSuggestionJobs>
 
 const FIRST_HEADING = /^# +(\S.*)$/m
 
 export function createTagSuggestionJobs(connection: Connection) {
+  const textOf = connection.prepare<[path: string], string>('SELECT c2 FROM notes_fts_content WHERE c0 = ?').pluck()
   const tagger = createAutoTagger({ ...createTagsRepository(connection), ...createFullTextRepository(connection) })
 
-  function suggest(path: string, title: string, isUnnamed: (title: string) => boolean): SuggestedTags | null {
+  function suggest({ path, title, modified }: NoteToTag, isUnnamed: (title: string) => boolean): SuggestedTags | null {
     try {
-      const note = readNoteForIndexing(path)
-      if (!note) return null
+      const indexed = textOf.get(path)
+      if (indexed === undefined) return null
       // A name that Yorv has given says nothing of the note.
-      const text = note.text.replace(FIRST_HEADING, (heading, name: string) => (isUnnamed(name) ? '' : heading))
-      return { path, modified: note.modified, tags: tagger.suggestTags(text, isUnnamed(title) ? '' : title) }
+      const text = indexed.replace(FIRST_HEADING, (heading, name: string) => (isUnnamed(name) ? '' : heading))
+      return { path, modified, tags: tagger.suggestTags(text, isUnnamed(title) ? '' : title) }
     } catch (error) {
       console.error(`[AutoTag] Error for ${title}:`, error)
       return null
@@ -27,11 +27,11 @@ export function createTagSuggestionJobs(connection: Connection) {
 
   return {
     learnWords: tagger.initVaultIndex,
-    /** Notes that cannot be read are left out. */
-    suggestTags(notes: readonly { path: string; title: string }[], newNoteName = ''): SuggestedTags[] {
+    /** Notes that are no longer in the index are left out. */
+    suggestTags(notes: readonly NoteToTag[], newNoteName = ''): SuggestedTags[] {
       const isUnnamed = (title: string) =>
         title.startsWith(newNoteName) && /^\s*\d*$/.test(title.slice(newNoteName.length)) && newNoteName !== ''
-      return notes.map(({ path, title }) => suggest(path, title, isUnnamed)).filter((found) => found !== null)
+      return notes.map((note) => suggest(note, isUnnamed)).filter((found) => found !== null)
     },
   }
 }

@@ -2,14 +2,19 @@ import type { TagSuggestion } from '../database/repositories/tags.ts'
 import type { TagSuggestionJobs } from './tag-suggestion-jobs.ts'
 import { callJobs } from '#desktop/worker-jobs.ts'
 
-export interface SuggestedTags {
+/** A note whose text is in the index. */
+export interface NoteToTag {
   path: string
-  /** The modification time of the file that was read. */
+  title: string
+  /** The modification time of the file from which the text was read. */
   modified: number | null
+}
+
+export interface SuggestedTags extends Pick<NoteToTag, 'path' | 'modified'> {
   tags: TagSuggestion[]
 }
 
-type Suggest = (notes: readonly { path: string; title: string }[]) => Promise<SuggestedTags[]>
+type Suggest = (notes: readonly NoteToTag[]) => Promise<SuggestedTags[]>
 
 export interface TagSuggester {
   suggestTags: Suggest

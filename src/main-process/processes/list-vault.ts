@@ -1,4 +1,4 @@
-import { countUnlisted, listVault } from '../indexing/list-vault.ts'
+import { countUnlisted, listVault, lookAt } from '../indexing/list-vault.ts'
 import { serveJobs } from '#desktop/worker-jobs.ts'
 
-serveJobs({ countUnlisted, listVault })
+serveJobs({ countUnlisted, listVault, lookAt })

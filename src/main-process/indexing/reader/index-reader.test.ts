@@ -1,4 +1,3 @@
-import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -113,10 +112,11 @@ test('no vector outlives its note', () => {
 
 test('tags are suggested from the words of the vault, also by two workers', async () => {
   const paths = ['Garden.md', 'Park.md', 'gone.md'].map((name) => join(folder, name))
-  for (const path of paths.slice(0, 2)) writeFileSync(path, '# Roses and compost')
+  const insert = index.getDb().prepare('INSERT INTO notes_fts (path, title, content) VALUES (?, ?, ?)')
+  for (const path of paths.slice(0, 2)) insert.run(path, 'Garden', '# Roses and compost')
   const tagger = createTagSuggester(join(folder, 'yorv.db'))
   const suggest = async () => {
-    const suggested = await tagger.suggestTags(paths.map((path) => ({ path, title: 'Garden' })))
+    const suggested = await tagger.suggestTags(paths.map((path) => ({ path, title: 'Garden', modified: 1 })))
     return suggested.filter(({ tags }) => tags.some(({ tag }) => tag === 'compost')).map(({ path }) => path)
   }
   const alone = await suggest()

@@ -15,7 +15,10 @@ function knock(path: string): void {
   try {
     statfsSync(path)
   } catch (error) {
-    if (errorCode(error) === 'ENOENT' && dirname(path) !== path) return knock(dirname(path))
+    const code = errorCode(error) ?? ''
+    if (code === 'ENOENT' && dirname(path) !== path) return knock(dirname(path))
+    // Some file systems in user space can't tell.
+    if (!['ENOSYS', 'ENOTSUP'].includes(code)) throw error
   }
   answeredAt = performance.now()
 }
