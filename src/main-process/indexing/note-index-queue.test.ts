@@ -7,26 +7,35 @@ import { createRowsLater } from './rows-later.ts'
 const connection = openIndexDatabase(':memory:').getDb()
 afterAll(() => void connection.close())
 
-function startQueue(end = async (_found: string[]): Promise<void> => {}) {
+function startQueue(end = async (_found: string[]): Promise<void> => {}, isSlow = false) {
   const found: string[] = []
+  const readAhead: string[] = []
   const queue = new NoteIndexQueue({
     connection,
     indexer: {
       async indexNotes(notes: readonly IndexEntry[]) {
         found.push(...notes.map(({ title }) => title))
+        const end = performance.now() + (isSlow ? notes.length * 15 : 0)
+        while (performance.now() < end);
         return { taken: notes.length, indexed: [] }
       },
       async storeSuggestions() {},
       rowsLater: createRowsLater(connection),
     },
     tagger: { suggestTags: async () => [] },
-    readAhead: { read: async () => new Map(), rest: async () => {} },
+    readAhead: {
+      async read(paths) {
+        readAhead.push(...paths)
+        return new Map()
+      },
+      rest: async () => {},
+    },
     checkpoints: {
       wrote: async () => {},
       end: () => end(found),
     },
   })
-  return { queue, found }
+  return { queue, found, readAhead }
 }
 
 test('a note that comes while the queue is about to rest is indexed', async () => {
@@ -57,4 +66,16 @@ test('the word index is merged again after a vault was closed while its notes we
   await vi.waitFor(() => expect(automerge.get()).toBe(0), { interval: 1 })
   await queue.forgetAll()
   await vi.waitFor(() => expect(automerge.get()).toBe(16))
+})
+
+test.each([
+  ['many notes', 2000, false],
+  ['a few notes on a slow disk', 60, true],
+])('of %s, a worker reads all but the first ones ahead, each of them once', async (_, count, isSlow) => {
+  const { queue, found, readAhead } = startQueue(undefined, isSlow)
+  for (let at = 0; at < count; at++) queue.add(`/v/${at}.md`, `${at}`)
+  await queue.untilDone()
+  expect(found).toHaveLength(count)
+  expect(new Set(readAhead).size).toBe(readAhead.length)
+  expect(readAhead.length).toBeGreaterThan(count / 3)
 })

@@ -1,17 +1,22 @@
 import type { ScannedEntry } from '#shared/channels/watcher.ts'
-import { type countUnlisted, FILE, type ListedPiece, type listVault, PROTECTED_FOLDER } from './list-vault.ts'
+import type { countUnlisted, ListedPiece, listVault, timesOfFiles } from './list-vault.ts'
+import { FILE, PROTECTED_FOLDER } from './look-at.ts'
 import { callJobs } from '#desktop/worker-jobs.ts'
 
 /** In a worker: a cold or distant disk may take long over each file, and the window reads its rows meanwhile. */
-const lister = callJobs<{ listVault: typeof listVault; countUnlisted: typeof countUnlisted }>('list-vault', null, [
-  'listVault',
-  'countUnlisted',
-])
+const lister = callJobs<{
+  listVault: typeof listVault
+  countUnlisted: typeof countUnlisted
+  timesOfFiles: typeof timesOfFiles
+}>('list-vault', null, ['listVault', 'countUnlisted', 'timesOfFiles'])
 
 /** The worker takes as long to start as to list 10,000 notes; it can do that while the window boots. */
 export const prepareScan = lister.prepare
 
 export const countUnlistedFiles = lister.countUnlisted
+
+/** For each path null if there is no file, or only a link. */
+export const readFileTimes = lister.timesOfFiles
 
 const entriesOf = ({ paths, kinds, modified, created, sizes }: ListedPiece): ScannedEntry[] =>
   paths.map((path, at) => {

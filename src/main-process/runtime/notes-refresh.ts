@@ -2,7 +2,8 @@ import { dirname } from 'node:path'
 import { UPSERT_NOTE, upsertNoteParams } from '#shared/database/index.ts'
 import { isVaultContentFile, pathBaseName } from '#shared/paths/index.ts'
 import { computeNoteBucket } from '../database/note-bucket.ts'
-import { createLocalFileSystem, createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
+import { readFileTimes } from '../indexing/index.ts'
+import { createRootFileAccess, runOwnedFileWork } from '../vault/files/index.ts'
 import type { Context } from './context.ts'
 
 const MOST_RECORDS = 10_000
@@ -36,21 +37,20 @@ export function registerNotesRefresh({
         // No result is used before all files are checked, so one check of the root before and after them is enough, and
         // one of each folder: whether a link leads to it takes longer to find out than all else.
         const unchecked = createRootFileAccess(vault, undefined, 'owned')
-        const inCheckedFolder = createLocalFileSystem()
         const folders = new Map<string, boolean>()
-        const statements = []
+        const inCheckedFolders: string[] = []
         for (const path of paths) {
           if (!isVaultContentFile(path)) continue
           const folder = dirname(path)
           if (!folders.has(folder)) folders.set(folder, (await unchecked.stat(folder).catch(nullIfMissing)) !== null)
-          if (!folders.get(folder)) continue
-          const file = await inCheckedFolder.stat(path).catch(nullIfMissing)
-          if (!file || file.isDirectory || file.isSymbolicLink) continue
-          const { created, modified } = file
-          const title = pathBaseName(path).replace(NOTE_SUFFIX, '')
-          const note = { path, title, created: created.getTime(), modified: modified.getTime() }
-          statements.push({ sql: UPSERT_NOTE, params: upsertNoteParams(note, computeNoteBucket(note)) })
+          if (folders.get(folder)) inCheckedFolders.push(path)
         }
+        const times = await readFileTimes(inCheckedFolders)
+        const statements = inCheckedFolders.flatMap((path, at) => {
+          if (!times[at]) return []
+          const note = { path, title: pathBaseName(path).replace(NOTE_SUFFIX, ''), ...times[at] }
+          return [{ sql: UPSERT_NOTE, params: upsertNoteParams(note, computeNoteBucket(note)) }]
+        })
         await files.stat(vault)
         if (statements.length) await getDb().runBatch(statements)
       },

@@ -28,7 +28,7 @@ test('a folder that may not be read hides no other, and is heard of once it may'
     writeFileSync(join(vault, name, 'a.md'), '')
   }
   const listed: string[] = []
-  listVault(vault, [], ({ paths }: ListedPiece) => listed.push(...paths))
+  await listVault(vault, [], ({ paths }: ListedPiece) => listed.push(...paths))
   expect(listed.map((path) => path.slice(vault.length + 1)).sort()).toEqual(['Closed', 'Open', 'Open/a.md'])
 
   const events: string[] = []
