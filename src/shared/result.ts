@@ -9,7 +9,16 @@ export type IpcResult<Data extends object = object> =
 /** An error that callers recognise by its code, which reaches the page with it. */
 export const errorWithCode = (code: string, message: string) => Object.assign(new Error(message), { code })
 
-export const errorCode = (error: unknown): string | undefined => (error as { code?: string } | null | undefined)?.code
+/** Errors of disks for which Node.js has no names. */
+const UNNAMED_CODES: Record<string, string> = {
+  'Unknown system error -116': 'ESTALE',
+  'Unknown system error -122': 'EDQUOT',
+}
+
+export function errorCode(error: unknown): string | undefined {
+  const code = (error as { code?: string } | null | undefined)?.code
+  return (code && UNNAMED_CODES[code]) ?? code
+}
 
 /** What users and callers read of a failure. */
 export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error))

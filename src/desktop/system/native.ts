@@ -39,7 +39,8 @@ function native(): Native {
 }
 
 function systemError(errno: number, call: string, from: string, to: string): NodeJS.ErrnoException {
-  const [code, text] = getSystemErrorMap().get(-errno) ?? ['UNKNOWN', 'unknown error']
+  // As Node.js does it for errors that have no name there.
+  const [code, text] = getSystemErrorMap().get(-errno) ?? [`Unknown system error ${-errno}`, 'unknown error']
   return Object.assign(new Error(`${code}: ${text}, ${call} '${from}' -> '${to}'`), {
     code,
     errno: -errno,

@@ -1,3 +1,4 @@
+import { errorCode } from '#shared/result.ts'
 import type { Connection } from './types.ts'
 
 /** Failures of the database file itself, during any write. */
@@ -8,7 +9,7 @@ const listeners = new WeakMap<Connection, (failure: FileFailure) => void>()
 export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string })?.code ?? '')
 /** Without room, the log's own index can't grow either, which is reported as a failed write. */
 export const isFull = (error: unknown) =>
-  /^(ENOSPC|EDQUOT|SQLITE_(FULL|IOERR_(WRITE|SHMSIZE)))/.test((error as { code?: string })?.code ?? '')
+  /^(ENOSPC|EDQUOT|SQLITE_(FULL|IOERR_(WRITE|SHMSIZE)))/.test(errorCode(error) ?? '')
 
 export function onFileFailure(connection: Connection, listener: (failure: FileFailure) => void): void {
   listeners.set(connection, listener)

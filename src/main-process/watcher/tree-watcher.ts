@@ -1,6 +1,6 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
-import { isAccessDenied, keepTurnShort } from '../vault/files/index.ts'
+import { isAccessDenied, isListedSo, keepTurnShort } from '../vault/files/index.ts'
 
 export type Hint = 'add' | 'change' | 'remove'
 
@@ -34,7 +34,8 @@ const isGone = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as Node
 
 function statusOf(path: string): Stats | undefined {
   try {
-    return lstatSync(path, { throwIfNoEntry: false })
+    const status = lstatSync(path, { throwIfNoEntry: false })
+    return status && isListedSo(path) ? status : undefined
   } catch {
     // A file has taken the place of its folder, or the folder may not be read any more.
     return

@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { sameSyncRoot } from '#shared/sync/binding/index.ts'
-import { createLocalFileSystem, inspectSyncRoot, withLockedFileAccess } from '../vault/files/index.ts'
+import { createLocalFileSystem, inspectSyncRoot, isListedSo, withLockedFileAccess } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { type ObservationPorts, VaultObservationQueue } from './observation-queue.ts'
 
@@ -27,7 +27,7 @@ function assertConfined(path: string, vault: string): void {
 async function readEntry(path: string): Promise<VaultEntry | null> {
   try {
     const { changeToken: _, ...entry } = await files.stat(path)
-    return entry
+    return isListedSo(path) ? entry : null
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)) return null
     throw error

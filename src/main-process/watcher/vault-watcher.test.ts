@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { cpSync, mkdirSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
@@ -25,13 +25,19 @@ vi.mock(import('../vault/files/index.ts'), async (original) => {
   }
   return { ...module, createLocalFileSystem, isOnNetwork: () => network.isUsed }
 })
-/** A network disk reports nothing of what other machines do. */
-const network = vi.hoisted(() => ({ isUsed: false }))
+/** A network disk reports nothing of what other machines do. Some disks find files in any letter case. */
+const network = vi.hoisted(() => ({ isUsed: false, isCaseless: false }))
 vi.mock(import('node:fs'), async (original) => {
   const fs = await original()
   const watch = ((path: string, hear: (...event: unknown[]) => void) =>
     fs.watch(path, (...event) => network.isUsed || hear(...event))) as typeof fs.watch
-  return { ...fs, watch }
+  const lstatSync = ((path: string, how: object) => {
+    const [folder, name] = [dirname(path), basename(path)]
+    const isSame = (other: string) => other.toLowerCase() === name.toLowerCase()
+    const listed = network.isCaseless && fs.existsSync(folder) ? fs.readdirSync(folder).find(isSame) : undefined
+    return fs.lstatSync(listed ? join(folder, listed) : path, how)
+  }) as typeof fs.lstatSync
+  return { ...fs, lstatSync, watch }
 })
 
 let parent: string
@@ -367,4 +373,14 @@ test('changes by other machines on a network disk are found when the user comes 
       'file-deleted left/inner.md',
     ]),
   )
+})
+
+test('a note whose name changes only in letter case stays one on a disk that ignores it', async () => {
+  addNote('Plan.md')
+  network.isCaseless = true
+  onTestFinished(() => void (network.isCaseless = false))
+  await watcher.startWatching(vault)
+  const heard = await eventsOf(() => renameSync(at('Plan.md'), at('PLAN.md')))
+  expect(heard.toSorted()).toEqual(['file-added PLAN.md', 'file-deleted Plan.md'])
+  expect(index.getNotesCount()).toBe(0)
 })

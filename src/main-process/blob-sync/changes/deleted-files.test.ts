@@ -31,7 +31,7 @@ test('deleted files are kept for seven days, are no notes, and go when their not
   expect(texts.sort()).toEqual(['first', 'second'])
 
   const listed: string[] = []
-  listVault(vault, [], ({ paths, kinds }) => listed.push(...paths.filter((_, index) => kinds[index] === 0)))
+  await listVault(vault, [], ({ paths, kinds }) => listed.push(...paths.filter((_, index) => kinds[index] === 0)))
   expect(listed).toEqual([])
   expect((await scanLocalVault(fs, vault, { policy: createSyncEligibilityPolicy() })).files).toEqual([])
 

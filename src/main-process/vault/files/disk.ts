@@ -69,14 +69,15 @@ export async function realPaths(paths: readonly string[]): Promise<Paths> {
 async function ask(path: string, within: number): Promise<'answer' | 'error' | 'silence'> {
   const disk = diskWith(path)
   if (disk.isSilent) return 'silence'
-  const isOver = new AbortController()
-  const silence = delay(within, 'silence' as const, { signal: isOver.signal })
-  // Its timer ends with the answer.
-  silence.catch(() => {})
+  // Asked before the timer starts, so that the disk counts as silent when that ends.
   const asked = disk.realPaths([path]).then(
     () => 'answer' as const,
     () => 'error' as const,
   )
+  const isOver = new AbortController()
+  const silence = delay(within, 'silence' as const, { signal: isOver.signal })
+  // The answer ends the timer, which then fails.
+  silence.catch(() => {})
   return Promise.race([asked, silence]).finally(() => isOver.abort())
 }
 

@@ -35,4 +35,5 @@ export { PathLockCoordinator, pathLocks, type LockHandle } from './path-locks.ts
 export { readOpened } from './read-opened.ts'
 export { createRootFileAccess } from './root-file-access.ts'
 export { keepTurnShort } from './short-turns.ts'
+export { isListedSo } from './spelled-path.ts'
 export { inspectSyncRoot, isSyncRootInPlace } from './sync-root.ts'

@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync } from 'node:fs'
-import { join, relative, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import { foldPathText } from '#shared/paths/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { keepTurnShort } from './short-turns.ts'
@@ -12,6 +12,16 @@ export function entryStatus(path: string) {
     if (['ENOTDIR', 'ENAMETOOLONG'].includes(errorCode(error) ?? '')) return null
     throw error
   }
+}
+
+const withOtherCase = (name: string) =>
+  name.replace(/[a-z]+|[A-Z]+/g, (letters) => (letters < 'a' ? letters.toLowerCase() : letters.toUpperCase()))
+
+/** On a disk without letter case, a file is also found under names that its folder doesn't list. */
+export function isListedSo(path: string): boolean {
+  const [folder, name] = [dirname(path), basename(path)]
+  const [found, other] = [entryStatus(path), entryStatus(join(folder, withOtherCase(name)))]
+  return found?.ino !== other?.ino || readdirSync(folder).includes(name)
 }
 
 /** Returns the names in the folder that equal the given one, apart from letter case and Unicode form. */

@@ -6,6 +6,8 @@ import { tellFailure } from './register-session.ts'
 
 test.each([
   ['ENOSPC', 'The disk is full. Your text is kept here'],
+  // A reached quota.
+  ['Unknown system error -122', 'The disk is full. Your text is kept here'],
   [VAULT_GONE, 'The vault folder is gone. Your text is kept here'],
   [DISK_AWAY, 'The disk with "Trip" is not connected. Your text is kept here, and saved once it is back.'],
   ['EACCES', 'Could not save. You have no permission to change "Trip".'],

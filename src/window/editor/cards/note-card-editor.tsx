@@ -1,6 +1,7 @@
 import { Compartment, EditorState, Transaction, type ChangeSet } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { useEffect, useRef, useState } from 'react'
+import { useReadFailure } from '#core/open-files/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { vaultTree } from '#core/workspace/index.ts'
 import { frontmatterCollapse } from '../extensions/folding/frontmatter-collapse.ts'
@@ -118,6 +119,7 @@ export default function NoteCardEditor({ path, label }: NoteCardEditorProps) {
   const [canRead, setCanRead] = useState(true)
   const isDeleted = useIsDeleted(path)
   const isReadable = canRead && !isDeleted
+  const failure = useReadFailure(canRead ? null : path)
   useEffect(() => {
     // What is typed into a deleted note would create its file again.
     if (isDeleted) return
@@ -128,7 +130,9 @@ export default function NoteCardEditor({ path, label }: NoteCardEditorProps) {
   return (
     <>
       <div ref={host} className={`note-surface ${styles.text}`} hidden={!isReadable} />
-      {!isReadable && <p className={styles.failure}>This note can’t be read. It may have been moved or deleted.</p>}
+      {!isReadable && (
+        <p className={styles.failure}>This note can’t be read. {failure ?? 'It may have been moved or deleted'}.</p>
+      )}
     </>
   )
 }

@@ -10,6 +10,7 @@ import {
   type KanbanBoardData,
 } from '#core/kanban/index.ts'
 import { showInFolder } from '#core/notes/index.ts'
+import { useReadFailure } from '#core/open-files/index.ts'
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
 import { appStore, editorPanelsStore, navigationController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
@@ -197,11 +198,13 @@ function useAskedFocus(path: string, isLoading: boolean) {
 function BoardPage({ path }: { path: string }) {
   const { board, state, ...actions } = useBoard(path)
   useAskedFocus(path, state === 'loading')
+  const failure = useReadFailure(state === 'missing' && !isLockedFilePath(path) ? path : null)
   if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
   if (state === 'shown' && board) return <Board board={board} path={path} {...actions} />
   // Without the password there is nothing to read in it.
   const isLocked = isLockedFilePath(path)
-  const { title, text } = problems[isLocked ? 'locked' : state === 'damaged' ? state : 'missing']
+  const problem = problems[isLocked ? 'locked' : state === 'damaged' ? state : 'missing']
+  const { title, text } = failure ? { title: problems.damaged.title, text: `${failure}.` } : problem
   return (
     <div className="middle">
       <EmptyState icon={FileX} title={title}>
