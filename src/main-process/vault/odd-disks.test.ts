@@ -15,8 +15,12 @@ import { createLocalFileSystem, createLockedFileApi, createPathFiles, placeInFro
 import { removeInterruptedSaves, removeOldSave } from './files/interrupted-saves.ts'
 import { withDeleteOriginal } from './protection/delete-original.ts'
 
-/** How the disk behaves: what it does before it refuses to rename a file over another one, and the number of its kind. */
-const disk = vi.hoisted(() => ({ type: 0xef53, refuse: (_target: string): boolean => false, isBroken: false }))
+/** How the disk behaves. `refuse` tells whether it renames no file over this one, and does what it does before. */
+const disk = vi.hoisted(() => ({ isOnNetwork: false, refuse: (_target: string): boolean => false, isBroken: false }))
+vi.mock(import('./files/mounts.ts'), async (original) => ({
+  ...(await original()),
+  isOnNetwork: () => disk.isOnNetwork,
+}))
 vi.mock(import('#desktop/system/native.ts'), async (original) => {
   const native = await original()
   const renameNoReplace: typeof native.renameNoReplace = (from, to) => {
@@ -37,11 +41,8 @@ vi.mock(import('node:fs'), async (original) => {
       throw Object.assign(new Error('Unknown system error -116'), { code: 'Unknown system error -116' })
     return fs.openSync(path, ...how)
   }
-  const statfsSync = (() => ({ type: disk.type })) as unknown as typeof fs.statfsSync
-  return { ...fs, openSync, renameSync, statfsSync }
+  return { ...fs, openSync, renameSync }
 })
-
-const SMB = 0xfe534d42
 
 function isOpen(path: string): boolean {
   return readdirSync('/proc/self/fd').some((descriptor) => {
@@ -61,7 +62,7 @@ beforeEach(() => {
   folder = tempFolder()
   note = join(folder, 'a.md')
   writeFileSync(note, 'old')
-  Object.assign(disk, { type: 0xef53, refuse: () => false, isBroken: false })
+  Object.assign(disk, { isOnNetwork: false, refuse: () => false, isBroken: false })
 })
 
 describe('a share that replaces no open file', () => {
@@ -71,11 +72,11 @@ describe('a share that replaces no open file', () => {
     return refused
   }
   test.each([
-    ['is known as one', SMB, isOpen],
-    ['looks like a local disk', 0xef53, isOpen],
-    ['deletes the file before it refuses', 0xef53, deletes],
-  ])('takes the new text if it %s', async (_name, type, refuse) => {
-    Object.assign(disk, { type, refuse })
+    ['is known as one', true, isOpen],
+    ['looks like a local disk', false, isOpen],
+    ['deletes the file before it refuses', false, deletes],
+  ])('takes the new text if it %s', async (_name, isOnNetwork, refuse) => {
+    Object.assign(disk, { isOnNetwork, refuse })
     const check = () => expect(readFileSync(note, 'utf8')).toBe('old')
     await files.writeFile(note, 'new', { check, keepOther: async () => {} })
     expect(readFileSync(note, 'utf8')).toBe('new')
@@ -86,7 +87,7 @@ describe('a share that replaces no open file', () => {
 
   test('a known one never sees the old file open, since it could delete it for good', async () => {
     const seen: boolean[] = []
-    Object.assign(disk, { type: SMB, refuse: (target: string) => void seen.push(isOpen(target)) })
+    Object.assign(disk, { isOnNetwork: true, refuse: (target: string) => void seen.push(isOpen(target)) })
     await files.writeFile(note, 'new')
     expect(seen).toEqual([false])
   })
