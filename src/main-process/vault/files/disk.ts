@@ -15,7 +15,7 @@ const createThread = () =>
 
 type Paths = [lexical: string, real: string][]
 
-/** Each disk has a thread, so that a silent one holds up no other. It answers in the order of the calls. */
+/** Each network disk has a thread, so that a silent one holds up no other. It answers in the order of the calls. */
 class Disk {
   readonly thread = createThread()
   private readonly unanswered = new Set<object>()

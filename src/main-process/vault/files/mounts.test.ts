@@ -13,7 +13,7 @@ test.each([
   ['/home/me/a.md', '/', false],
   ['/home/me/My notes/a.md', '/home/me/My notes', true],
   ['/home/me/My notes 2/a.md', '/', false],
-  ['/home/me/My notes/Stick', '/home/me/My notes/Stick', false],
+  ['/home/me/My notes/Stick', '/', false],
   ['/mnt/far/a.md', '/mnt/far', true],
   ['/mnt/café/a.md', '/mnt/café', true],
 ])('%s is on the disk at %s', (path, disk, isNetwork) => {

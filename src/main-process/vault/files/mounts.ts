@@ -40,7 +40,8 @@ function mountOf(path: string): Mount {
   return found
 }
 
-export const diskOf = (path: string): string => mountOf(path).place
-
-/** Such a disk has rules of its own for open files, and doesn't report what other machines change. */
+/** Such a disk may be silent, has rules of its own for open files, and doesn't report what other machines change. */
 export const isOnNetwork = (path: string): boolean => NETWORK_TYPE.test(mountOf(path).type)
+
+/** Where the network disk is mounted that the path is on. All other disks count as one. */
+export const diskOf = (path: string): string => (isOnNetwork(path) ? mountOf(path).place : '/')
