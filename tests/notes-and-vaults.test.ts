@@ -119,7 +119,10 @@ test('a vault that was moved while Yorv was closed opens at its new place, with 
 
   await yorv.launch()
   await yorv.willChoose(moved)
-  await yorv.page.getByRole('button', { name: 'Choose another folder' }).click()
+  const choose = yorv.page.getByRole('button', { name: 'Choose another folder' })
+  await choose.click()
+  // Until then, the tree has the rows of the old place.
+  await choose.waitFor({ state: 'hidden' })
   await yorv.openNote('Plan', 'heron')
   await yorv.page.getByRole('button', { name: 'report.pdf' }).first().waitFor()
   await yorv.until('the moved bookmark', async () => (await bookmarks()) === JSON.stringify([join(moved, 'Plan.md')]))

@@ -11,7 +11,13 @@ import {
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { createLocalFileSystem, createLockedFileApi, createPathFiles, placeInFront } from './files/index.ts'
+import {
+  createLocalFileSystem,
+  createLockedFileApi,
+  createPathFiles,
+  describeListed,
+  placeInFront,
+} from './files/index.ts'
 import { removeInterruptedSaves, removeOldSave } from './files/interrupted-saves.ts'
 import { withDeleteOriginal } from './protection/delete-original.ts'
 
@@ -36,12 +42,19 @@ vi.mock(import('node:fs'), async (original) => {
       throw Object.assign(new Error('EACCES: permission denied'), { code: 'EACCES', syscall: 'rename' })
     fs.renameSync(from, to)
   }
-  const openSync: typeof fs.openSync = (path, ...how) => {
-    if (/^\/proc\/self\/fd\/\d/.test(String(path)) && fs.readlinkSync(path).endsWith(' (deleted)'))
+  const refuseDeleted = (path: string) => {
+    if (/^\/proc\/self\/fd\/\d/.test(path) && fs.readlinkSync(path).endsWith(' (deleted)'))
       throw Object.assign(new Error('Unknown system error -116'), { code: 'Unknown system error -116' })
+  }
+  const openSync: typeof fs.openSync = (path, ...how) => {
+    refuseDeleted(String(path))
     return fs.openSync(path, ...how)
   }
-  return { ...fs, openSync, renameSync }
+  const fstatSync = ((descriptor: number) => {
+    refuseDeleted(`/proc/self/fd/${descriptor}`)
+    return fs.fstatSync(descriptor)
+  }) as typeof fs.fstatSync
+  return { ...fs, fstatSync, openSync, renameSync }
 })
 
 function isOpen(path: string): boolean {
@@ -114,9 +127,12 @@ test('if the disk deletes the old text and then fails, the new one stays until t
   expect(clean()).toBe(false)
 })
 
-test('a file gives way to its encrypted copy on a disk that opens no deleted file again', async () => {
+test.each([
+  ['text', () => Buffer.from('old')],
+  ['other file', () => describeListed(note)!.changeToken!],
+])('a %s gives way to its encrypted copy on a disk that tells nothing of deleted files', async (_kind, expected) => {
   const { deleteOriginal } = withDeleteOriginal(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
   writeFileSync(`${note}.yorv-lock`, 'sealed')
-  expect(await deleteOriginal({ from: note, to: `${note}.yorv-lock` }, Buffer.from('old'))).toBe(true)
+  expect(await deleteOriginal({ from: note, to: `${note}.yorv-lock` }, expected())).toBe(true)
   expect(readdirSync(folder)).toEqual(['a.md.yorv-lock'])
 })

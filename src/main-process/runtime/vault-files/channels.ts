@@ -15,6 +15,7 @@ import { askInPage } from '../../shell/questions.ts'
 import {
   createLockedFileApi,
   createPathFiles,
+  isSilent,
   type FileApi,
   giveUpInnerDisks,
   isDiskAway,
@@ -108,7 +109,7 @@ export function registerVaultFileHandlers(context: Context) {
 
   channels.handle('select-folder', async () => {
     const vault = getVaultPath()
-    const start = vault && (await answersSoon(vault)) ? vault : homedir()
+    const start = vault && !isSilent(vault) ? vault : homedir()
     const path = await desktop.dialogs.chooseFolder({ title: 'Choose a folder', start })
     return path && forwardSlashPath(path)
   })

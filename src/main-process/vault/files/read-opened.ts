@@ -1,15 +1,18 @@
-import { fstatSync, readSync } from 'node:fs'
+import { readSync } from 'node:fs'
+
+const PIECE = 64 * 1024
 
 /**
- * Reads an open file from the given place to its end. The file may be deleted already: by its path in /proc some disks
- * wouldn't open it again.
+ * Reads an open file from the given place to its end. The file may be deleted already: then some disks tell neither its
+ * size nor open it again by its path in /proc.
  */
 export function readOpened(descriptor: number, from = 0): Buffer {
-  const bytes = Buffer.alloc(Math.max(0, fstatSync(descriptor).size - from))
-  for (let length = 0; length < bytes.length;) {
-    const added = readSync(descriptor, bytes, length, bytes.length - length, from + length)
-    if (added === 0) return bytes.subarray(0, length)
-    length += added
+  const pieces: Buffer[] = []
+  for (let at = from; ;) {
+    const piece = Buffer.alloc(PIECE)
+    const length = readSync(descriptor, piece, 0, PIECE, at)
+    if (length === 0) return Buffer.concat(pieces)
+    pieces.push(piece.subarray(0, length))
+    at += length
   }
-  return bytes
 }

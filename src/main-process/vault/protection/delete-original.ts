@@ -21,6 +21,15 @@ function isExpected(path: string, descriptor: number, expected: string | Uint8Ar
   return readOpened(descriptor).subarray(0, expected.length).equals(expected)
 }
 
+/** Null on disks that tell nothing of a deleted file. */
+function statusOfDeleted(descriptor: number) {
+  try {
+    return fstatSync(descriptor)
+  } catch {
+    return null
+  }
+}
+
 /**
  * Deletes the file if all of the expected content is in its copy. Another program that had opened it right before may write
  * to it only now: this comes back, and so do lines that were added to the expected text.
@@ -36,10 +45,11 @@ async function deleteExpected({ from, to }: PathMove, expected: string | Uint8Ar
     if (!isExpected(from, descriptor, expected)) return false
     unlinkSync(from)
     if (!expected || !before.isFile() || isLockedFilePath(from)) return true
-    await readLateAdditions(descriptor, size, to)
-    const now = fstatSync(descriptor)
+    const added = await readLateAdditions(descriptor, size, to)
+    const now = statusOfDeleted(descriptor)
     const isText = typeof expected !== 'string'
-    if (now.size === (isText ? expected.length : size) && now.mtimeMs === mtimeMs) return true
+    if (now ? now.size === (isText ? expected.length : size) && now.mtimeMs === mtimeMs : !isText && !added.length)
+      return true
     const content = readOpened(descriptor)
     const isAddedTo = isText && content.subarray(0, expected.length).equals(expected)
     const rest = isAddedTo ? content.subarray(expected.length) : content
