@@ -53,8 +53,9 @@ test('a start right after a crash is the first', async () => {
 
 test('a start doesn’t wait for a killed process that a silent disk holds up', async () => {
   const folder = newFolder()
-  // Nobody waits for the inner process, so the system keeps it after its end, as it keeps one whose call hangs.
-  const parent = spawn('sh', ['-c', 'sh -c exit & echo $!; exec sleep 100'])
+  // Its parent never asks for its end, so the system keeps it, as it keeps a process whose call hangs.
+  const untilParentSleeps = 'while ! grep -q sleep /proc/$$/comm; do :; done'
+  const parent = spawn('sh', ['-c', `(${untilParentSleeps}) & echo $!; exec sleep 100`])
   const [dying] = (await once(parent.stdout, 'data')) as [Buffer]
   const lock = openSync(join(folder, 'instance.lock'), 'a')
   lockFile(lock)
