@@ -19,7 +19,6 @@ import {
   type FileApi,
   giveUpInnerDisks,
   isDiskAway,
-  answersSoon,
   assertAnswers,
   withLockedFileAccess,
 } from '../../vault/files/index.ts'

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -13,6 +13,7 @@ import {
   moveInnerDisks,
   rememberDiskOf,
 } from './inner-disks.ts'
+import { readMountTable } from './mounts.ts'
 import { createLocalFileSystem } from './local-file-system.ts'
 
 const files = createLocalFileSystem()
@@ -68,7 +69,7 @@ test('a disk is known at the new place of its folder', () => {
 })
 
 test("the system's own list of mounts is understood", () => {
-  keepInnerDisks(join(tempFolder(), 'disks.json'), () => readFileSync('/proc/self/mountinfo', 'utf8'))
+  keepInnerDisks(join(tempFolder(), 'disks.json'), readMountTable)
   expect(findInnerDisks('/dev')).toContain('/dev/shm')
 })
 

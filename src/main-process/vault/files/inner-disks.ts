@@ -1,12 +1,12 @@
 import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { isAtOrBelow, isBelow } from '#shared/paths/index.ts'
+import { parseMounts, readMountTable } from './mounts.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 
 // A folder of the vault may be a disk of its own, such as a USB stick, a network drive or an encrypted folder. While it
 // is away, the folder is empty or missing, as if somebody had deleted all its notes. So the folders on which disks were
 // mounted are remembered, also over a restart.
 
-const MOUNTS = '/proc/self/mountinfo'
 const BLOCK_DEVICES = '/sys/dev/block'
 
 /** In place of the time, once the user has deleted a disk's folder. */
@@ -17,8 +17,7 @@ let known = new Map<string, number>()
 /** Those of them that were disks when last asked. */
 const present = new Set<string>()
 let store = (): void => {}
-/** Never waits for a disk. */
-let readMounts = (): string => readFileSync(MOUNTS, 'utf8')
+let readMounts = readMountTable
 
 function readKnown(file: string): typeof known {
   if (!existsSync(file)) return new Map()
@@ -50,14 +49,8 @@ const isPluggedIn = (device: string) =>
  * place, which always stays.
  */
 function mountedFolders(): string[] {
-  const folders = readMounts()
-    .split('\n')
-    .flatMap((line) => {
-      const [, , device = '', , folder = ''] = line.split(' ')
-      if (!folder || !isPluggedIn(device)) return []
-      return folder.replace(/\\([0-7]{3})/g, (_, code: string) => String.fromCharCode(parseInt(code, 8)))
-    })
-  return [...new Set(folders)]
+  const mounts = parseMounts(readMounts()).filter(({ device }) => isPluggedIn(device))
+  return [...new Set(mounts.map(({ place }) => place))]
 }
 
 function remember(disks: readonly string[]): void {

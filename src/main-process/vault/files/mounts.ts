@@ -1,11 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { isAtOrBelow } from '#shared/paths/index.ts'
 
-interface Mount {
+export interface Mount {
   /** The folder at which the disk's files are. */
   place: string
   /** The name of the file system, such as "ext4". */
   type: string
+  /** The numbers of the device, such as "8:1". */
+  device: string
 }
 
 const FRESH_MS = 1000
@@ -15,19 +17,21 @@ const NETWORK_TYPE = /^(9p|afs|ceph|cifs|coda|fuse|fuse\..+|nfs4?|prl_fs|smb3?|s
 let mounts: Mount[] = []
 let readAt = -Infinity
 
-const plainPath = (text: string) =>
-  text.replace(/\\(\d{3})/g, (_all, octal: string) => String.fromCharCode(Number.parseInt(octal, 8)))
-
 /** The system's own list: it is there also while a disk doesn't answer. */
+export const readMountTable = (): string => readFileSync('/proc/self/mountinfo', 'utf8')
+
+export const parseMounts = (table: string): Mount[] =>
+  table.split('\n').flatMap((line) => {
+    const [, device, place, type] = /^\S+ \S+ (\S+) \S+ (\S+) .*? - (\S+) /.exec(line) ?? []
+    if (!device || !place || !type) return []
+    const plain = place.replace(/\\([0-7]{3})/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 8)))
+    return { place: plain, type, device }
+  })
+
 function listMounts(): Mount[] {
   if (performance.now() - readAt < FRESH_MS) return mounts
   readAt = performance.now()
-  mounts = readFileSync('/proc/self/mountinfo', 'latin1')
-    .split('\n')
-    .flatMap((line) => {
-      const [, place, type] = /^(?:\S+ ){4}(\S+) .*? - (\S+) /.exec(line) ?? []
-      return place && type ? [{ place: Buffer.from(plainPath(place), 'latin1').toString(), type }] : []
-    })
+  mounts = parseMounts(readMountTable())
   return mounts
 }
 
@@ -35,7 +39,7 @@ const isOn = (path: string, { place }: Mount) => place === '/' || isAtOrBelow(pa
 
 /** The disk that the path is on, if no folder in it is a link. Of several at the same place the last one counts. */
 function mountOf(path: string): Mount {
-  let found: Mount = { place: '/', type: '' }
+  let found: Mount = { place: '/', type: '', device: '' }
   for (const mount of listMounts()) if (mount.place.length >= found.place.length && isOn(path, mount)) found = mount
   return found
 }

@@ -1,8 +1,15 @@
 import { useEffect, useState } from 'react'
+import { DISK_AWAY } from '#shared/notes/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 
-const isDenied = (error: unknown) => ['EACCES', 'EPERM'].includes(errorCode(error) ?? '')
+function whyUnreadable(error: unknown): string {
+  const code = errorCode(error)
+  if (code === DISK_AWAY) return 'Its disk is not connected'
+  return code === 'EACCES' || code === 'EPERM'
+    ? "You don't have permission to read this file"
+    : 'Its disk reports an error'
+}
 
 /**
  * Why a file can't be read, since whoever has tried often doesn't know. Null if the file is gone, or if there is nothing
@@ -14,10 +21,7 @@ export function useReadFailure(path: string | null): string | null {
     if (path === null) return
     requireAppBridge()
       .readNoteText(path, {})
-      .catch((error: unknown) => {
-        const text = isDenied(error) ? "You don't have permission to read this file" : 'Its disk reports an error'
-        setFailure({ path, text })
-      })
+      .catch((error: unknown) => setFailure({ path, text: whyUnreadable(error) }))
   }, [path])
   return failure?.path === path ? failure.text : null
 }
