@@ -179,6 +179,7 @@ const layers = {
     'suggestions',
     'embeds',
     'selection',
+    'vim',
     'screen',
     'panels',
     'tag-footer',

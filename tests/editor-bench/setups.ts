@@ -24,7 +24,7 @@ import {
   wikilinkClickHandler,
 } from '#editor/extensions/links-and-menus/index.ts'
 import { noteExtensions } from '#editor/screen/note-extensions.ts'
-import { vimLayer } from '#editor/screen/vim-layer.ts'
+import { vimLayer } from '#editor/vim/vim-layer.ts'
 import { NoteSession } from '#editor/session/note-session.ts'
 import type { NoteSessionPorts } from '#editor/session/note-session-ports.ts'
 import { imagePaste, type ImagePastePorts } from '#editor/extensions/clipboard/image-paste.ts'

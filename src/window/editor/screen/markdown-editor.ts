@@ -441,7 +441,7 @@ export class MarkdownEditor {
   }
 
   async #loadVim() {
-    const { vimLayer } = await import('./vim-layer.ts')
+    const { vimLayer } = await import('../vim/vim-layer.ts')
     this.#vim = vimLayer(this.view, () => void this.handleSave())
     this.#reconfigure()
   }

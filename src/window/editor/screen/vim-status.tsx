@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useSetting } from '#core/settings/index.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 import { noteParts, type NotePartProps } from './note-parts.ts'
-import { vimModeOf, type VimMode } from './vim-mode.ts'
+import { vimModeOf, type VimMode } from '../vim/vim-mode.ts'
 
 const VIM_MODE_LABELS = {
   normal: { label: 'NORMAL', tint: 'var(--text-3)' },

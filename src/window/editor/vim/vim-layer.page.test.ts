@@ -146,7 +146,7 @@ test.each([
 })
 
 test('a command that throws does not write its key', async () => {
-  await bench.open('|one', [['screen/vim-layer.ts', 'vimLayer', {}]])
+  await bench.open('|one', [['vim/vim-layer.ts', 'vimLayer', {}]])
   await bench.run((view) => {
     const { cm } = view as unknown as { cm: { getCursor(): void } }
     cm.getCursor = () => {
@@ -171,7 +171,7 @@ test.each([
 test('the mode is "command" while a command is typed, but not beside the message about an unknown one', async () => {
   const mode = () =>
     bench.run(async (view) => {
-      const { vimModeOf } = await window.bench.load('screen/vim-mode.ts')
+      const { vimModeOf } = await window.bench.load('vim/vim-mode.ts')
       return (vimModeOf as (of: typeof view) => string)(view)
     })
   await bench.open('|one', [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])

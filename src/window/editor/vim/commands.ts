@@ -1,6 +1,6 @@
 import { CodeMirror, Vim } from '@replit/codemirror-vim'
 import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
-import { countAsVim } from './vim-whole-lines.ts'
+import { countAsVim } from './whole-lines.ts'
 
 type Command = Parameters<typeof Vim.defineEx>[2]
 type Params = Parameters<Command>[1]
