@@ -1,5 +1,6 @@
 import { CodeMirror, Vim } from '@replit/codemirror-vim'
 import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
+import { setReplacement } from './replacements.ts'
 import { countAsVim } from './whole-lines.ts'
 
 type Command = Parameters<typeof Vim.defineEx>[2]
@@ -16,9 +17,17 @@ function wrap(name: Name, prefix: string, run: (command: Command, ...given: Para
 
 const exact = ({ source, flags }: RegExp) => new RegExp(source, flags.replace('i', ''))
 
-/** The flags of a ":s" command, from its arguments or the whole line. */
-const flagsOf = (text: string, separator = text[0]!) =>
-  text.replaceAll(/\\./g, '').split(separator)[3]?.split(' ')[0] ?? ''
+/** Takes "/pattern/replacement/flags" apart. Another sign may stand for "/". */
+function partsOf(text: string): [pattern: string, replacement: string, flags: string] {
+  const [separator = '', ...rest] = text.match(/\\[^]|[^]/g) ?? []
+  const parts: [string, string, string] = ['', '', '']
+  let at = 0
+  for (const sign of rest) {
+    if (sign === separator && at < 2) at++
+    else parts[at] += sign === `\\${separator}` ? separator : sign
+  }
+  return parts
+}
 
 /** What was searched for last. */
 let query: RegExp | undefined
@@ -47,8 +56,13 @@ function mindCase() {
   wrap('global', 'g', (command, cm, params) => runExactly(params, true, () => command(cm, params)))
   wrap('vglobal', 'v', (command, cm, params) => runExactly(params, true, () => command(cm, params)))
   wrap('substitute', 's', (command, cm, params) => {
-    const flags = flagsOf(params.argString ?? '')
-    const { callback } = params
+    const { argString = '', callback } = params
+    const [pattern, replacement, flags] = partsOf(argString)
+    if (/^[^\w\s]/.test(argString)) {
+      setReplacement(replacement)
+      // The vim layer ends a pattern at its first slash, and takes only "/" for certain.
+      params.argString = `/${pattern.replaceAll('/', '\\x2f')}/${replacement.replaceAll('/', '\\/')}/${flags}`
+    }
     // ":g" goes on to its next line after this call, or once the user has answered for each match.
     if (flags.includes('c')) delete params.callback
     const given = { ...params, callback: flags.includes('c') ? callback : undefined }
@@ -61,7 +75,7 @@ function mindCase() {
   CodeMirror.prototype.addOverlay = function (overlay) {
     const dialog = this.state.dialog
     const typed = dialog?.textContent?.startsWith(':') && dialog.querySelector('input')?.value
-    const isExact = typed && !flagsOf(typed, '/').includes('i')
+    const isExact = typed && !partsOf(typed.slice(typed.indexOf('/')))[2].includes('i')
     return addOverlay.call(this, isExact ? { query: exact(overlay.query) } : overlay)
   }
 }

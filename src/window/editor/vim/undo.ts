@@ -1,26 +1,64 @@
-import { EditorState, Transaction, type Extension } from '@codemirror/state'
+import { invertedEffects, isolateHistory, redo, undo } from '@codemirror/commands'
+import { EditorState, StateEffect, Transaction, type Extension } from '@codemirror/state'
 import { ViewPlugin } from '@codemirror/view'
-import { getCM } from '@replit/codemirror-vim'
+import { CodeMirror, getCM, Vim } from '@replit/codemirror-vim'
 
-/** Lets "u" take back the new line of "o" or the cut of "cc" with the first words that were typed after it. */
-export function undoWithCommand(): Extension {
-  let isFirstKey = false
-  // The history joins what an input method composes with the step before.
-  const joined = { annotations: Transaction.userEvent.of('input.type.compose') }
+/** Whether a change begins what one "u" takes back, or belongs to the change before. */
+const beginsCommand = StateEffect.define<boolean>()
+
+function belongsToLast(transaction: Transaction | undefined) {
+  const marks = transaction?.effects.filter((effect) => effect.is(beginsCommand)) ?? []
+  return marks.length > 0 && marks.every(({ value }) => !value)
+}
+
+/** The vim layer takes back a few words, as Ctrl+Z does. "u" takes back a command with all that was typed after it. */
+export function undoWholeCommands() {
+  const next = (cm: CodeMirror, step: typeof undo) => {
+    let found: Transaction | undefined
+    step({ state: cm.cm6.state, dispatch: (transaction) => void (found = transaction) })
+    return found
+  }
+  const { commands } = CodeMirror
+  const [undoStep, redoStep] = [commands.undo, commands.redo]
+  commands.undo = (cm: CodeMirror) => {
+    for (let goesOn = true; goesOn;) {
+      goesOn = belongsToLast(next(cm, undo))
+      undoStep(cm)
+    }
+  }
+  commands.redo = (cm: CodeMirror) => {
+    do redoStep(cm)
+    while (belongsToLast(next(cm, redo)))
+  }
+  Vim.defineEx('undo', 'u', commands.undo)
+  Vim.defineEx('redo', 'red', commands.redo)
+}
+
+/** Notes where commands begin. As in Vim, whoever moves the cursor in insert mode begins anew. */
+export function commandSteps(): Extension {
+  let isWriting = false
+  let isInCommand = () => false
   return [
-    EditorState.transactionFilter.of((transaction) =>
-      isFirstKey && transaction.docChanged && transaction.isUserEvent('input.type')
-        ? [joined, transaction]
-        : transaction,
-    ),
+    invertedEffects.of(({ effects }) => effects.filter((effect) => effect.is(beginsCommand))),
+    EditorState.transactionExtender.of((transaction) => {
+      if (!transaction.docChanged || transaction.isUserEvent('undo') || transaction.isUserEvent('redo')) return null
+      const begins = !isWriting && !isInCommand()
+      return { effects: beginsCommand.of(begins), annotations: begins ? isolateHistory.of('before') : [] }
+    }),
     ViewPlugin.define((view) => {
       const cm = getCM(view)
+      isInCommand = () => cm?.curOp?.isVimOp === true && cm.curOp.lastChange !== undefined
       cm?.on('vim-mode-change', ({ mode }: { mode: string }) => {
-        isFirstKey = mode === 'insert' && cm.curOp?.lastChange !== undefined
+        // "o" and "cc" have changed the text before.
+        isWriting = mode === 'insert' && isInCommand()
       })
       return {
-        update({ docChanged, selectionSet }) {
-          if ((docChanged || selectionSet) && !cm?.curOp?.isVimOp) isFirstKey = false
+        update({ transactions, selectionSet, focusChanged }) {
+          const isOwn = (one: Transaction) => one.docChanged && one.annotation(Transaction.addToHistory) !== false
+          // A typed closing sign only moves the cursor if the sign is already there.
+          const isTyped = transactions.some((one) => isOwn(one) || one.isUserEvent('input'))
+          if (isTyped) isWriting ||= cm?.state.vim?.insertMode === true
+          else if ((selectionSet || focusChanged) && !cm?.curOp?.isVimOp) isWriting = false
         },
       }
     }),

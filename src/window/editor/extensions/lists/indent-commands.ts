@@ -51,11 +51,11 @@ export const indentListItem = (view: EditorView): boolean => shiftListItems(view
 export const outdentListItem = (view: EditorView): boolean => shiftListItems(view, -1)
 
 /** Indents or outdents lines of any kind. In a quote, only the text behind the quote marks moves. */
-export function shiftLineIndent(view: EditorView, direction: Direction): boolean {
+export function shiftLines(view: EditorView, numbers: number[], direction: Direction): boolean {
   const { state } = view
   if (state.readOnly) return false
   const changes: ChangeSpec[] = []
-  for (const number of selectedLineNumbers(state)) {
+  for (const number of numbers) {
     const { from, to, text } = state.doc.line(number)
     const run = isInCodeBlock(view, to) ? '' : /^[ \t>]*/.exec(text)![0]
     const quote = run.lastIndexOf('>') + 1
@@ -75,6 +75,9 @@ export function shiftLineIndent(view: EditorView, direction: Direction): boolean
   if (changes.length) dispatchIndent(view, changes, direction > 0 ? 'input.indent' : 'delete.dedent')
   return true
 }
+
+export const shiftSelectedLines = (view: EditorView, direction: Direction): boolean =>
+  shiftLines(view, selectedLineNumbers(view.state), direction)
 
 /** Moves the cursor to the first word of the line and, if it is already there, to the start of the line. */
 export function smartHome(view: EditorView, extend = false): boolean {

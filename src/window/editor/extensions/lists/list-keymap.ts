@@ -10,15 +10,15 @@ import {
   newlineUnderList,
   softBreakInListItem,
 } from './enter-commands.ts'
-import { indentListItem, outdentListItem, shiftLineIndent, smartHome } from './indent-commands.ts'
+import { indentListItem, outdentListItem, shiftSelectedLines, smartHome } from './indent-commands.ts'
 
 const firstOf =
   (...commands: Command[]): Command =>
   (view) =>
     commands.some((command) => command(view))
 
-const indentLine: Command = (view) => shiftLineIndent(view, 1)
-const outdentLine: Command = (view) => shiftLineIndent(view, -1)
+const indentLine: Command = (view) => shiftSelectedLines(view, 1)
+const outdentLine: Command = (view) => shiftSelectedLines(view, -1)
 
 export function listKeymap({ smartIndentList = true } = {}): Extension {
   const smartEnter = firstOf(

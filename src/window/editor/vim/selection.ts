@@ -1,0 +1,30 @@
+import { ViewPlugin } from '@codemirror/view'
+import { getCM, Vim } from '@replit/codemirror-vim'
+
+/** After Escape, the vim layer forgets that whole lines or a block were selected, and "gv" selects a part of them. */
+export function rememberSelections() {
+  const { multiSelectHandleKey } = Vim
+  Vim.multiSelectHandleKey = (cm, key, origin) => {
+    if (key !== '<Esc>' || !cm.state.vim?.visualMode) return multiSelectHandleKey(cm, key, origin)
+    return cm.operation(() => {
+      if (cm.curOp) cm.curOp.isVimOp = true
+      return multiSelectHandleKey(cm, key, origin)
+    })
+  }
+}
+
+/** The vim layer notes selected lines by their numbers, so a change from outside would let "d" take other ones. */
+export const followChanges = ViewPlugin.define((view) => ({
+  update({ docChanged, selectionSet, changes, startState, state }) {
+    const cm = getCM(view)
+    const vim = cm?.state.vim
+    // If the selection was set, too, the layer has already read it.
+    if (!docChanged || selectionSet || !vim?.visualMode || cm?.curOp?.isVimOp) return
+    for (const place of [vim.sel.anchor, vim.sel.head]) {
+      const { from, length } = startState.doc.line(Math.min(place.line + 1, startState.doc.lines))
+      const at = changes.mapPos(from + Math.min(place.ch, length), 1)
+      const line = state.doc.lineAt(at)
+      Object.assign(place, { line: line.number - 1, ch: at - line.from })
+    }
+  },
+}))
