@@ -41,7 +41,7 @@ import {
   indentGuides,
   markdownAutoPairExtension,
 } from '../extensions/setup/index.ts'
-import { tableContextMenu } from '../extensions/tables/index.ts'
+import { tableContextMenu, throughCells } from '../extensions/tables/index.ts'
 import { dueBadgeExtension } from '../extensions/tasks/due-badges.ts'
 import { wordsBehindFields } from '../extensions/tasks/words-behind-fields.ts'
 import { timelineExtension } from '../extensions/timeline/index.ts'
@@ -133,6 +133,7 @@ export function noteExtensions(options: NoteExtensionOptions): Extension[] {
     linkKeys({ links, scrollToLine }),
     tripleClickLineSelection,
     tableContextMenu,
+    throughCells,
     editorContextMenu,
     foldingExtension({ foldHeading: get('editor.foldHeading'), foldIndent: get('editor.foldIndent') }),
     previewMode ? [] : indentGuides(get('editor.showIndentGuide')),

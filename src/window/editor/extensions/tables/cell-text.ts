@@ -112,3 +112,25 @@ export function selectInCell(cell: HTMLElement, from: number, to = from) {
   const length = text.textContent!.length
   cell.ownerDocument.getSelection()?.setBaseAndExtent(text, Math.min(from, length), text, Math.min(to, length))
 }
+
+/** Returns the place of a character in the shown text of a cell. */
+export function placeInText(cell: HTMLElement, offset: number) {
+  const range = document.createRange()
+  range.selectNodeContents(cell)
+  const texts = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
+  let left = offset
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    range.setStart(text, Math.min(left, text.length))
+    range.collapse(true)
+    if (left <= text.length) break
+    left -= text.length
+  }
+  const found = range.getClientRects()[0]
+  if (found?.height) return { left: found.left, right: found.left, top: found.top, bottom: found.bottom }
+  // An empty cell has no text that could be measured.
+  const { paddingLeft, paddingRight, paddingTop, paddingBottom, direction } = getComputedStyle(cell)
+  const edge = cell.getBoundingClientRect()
+  const x = direction === 'rtl' ? edge.right - parseFloat(paddingRight) : edge.left + parseFloat(paddingLeft)
+  return { left: x, right: x, top: edge.top + parseFloat(paddingTop), bottom: edge.bottom - parseFloat(paddingBottom) }
+}

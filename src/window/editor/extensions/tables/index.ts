@@ -5,3 +5,4 @@ export { findMarkdownTables, findTableAt, type FoundTable } from './find-tables.
 export { typesInText } from './found-in-cell.ts'
 export { tableDecorationsField } from './table-decorations.ts'
 export { tableContextMenu } from './table-menu.ts'
+export { throughCells } from './through-cells.ts'

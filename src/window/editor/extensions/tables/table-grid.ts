@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
 import { linkResolver, markWikilinks } from '../links-and-menus/link-resolver.ts'
 import { detectLineDirection } from '../setup/line-direction.ts'
-import { setCellText } from './cell-text.ts'
+import { placeInText, setCellText, shownText } from './cell-text.ts'
 import { columnWidths, isNumeric } from './table-columns.ts'
 import { padded, type TableAlignment, type TableContent } from './table-model.ts'
 
@@ -203,6 +203,16 @@ export class DrawnGrid {
     if (part.isDrawn) return part.element.rows[offset]!.getBoundingClientRect()
     const { x, y, width } = part.element.getBoundingClientRect()
     return new DOMRect(x, y + offset * rowHeight, width, rowHeight)
+  }
+
+  /** Returns the place of a character in a cell's text, or the edge of a row that is not drawn yet. */
+  placeInCell(index: number, column: number, offset: number): Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'> {
+    const { left, top, bottom } = this.rowRect(index)
+    const isDrawn = index === 0 || this.#partOf(index).part.isDrawn
+    const cells = isDrawn ? this.row(index).cells : []
+    const cell = cells[Math.min(column, cells.length - 1)]
+    if (!cell) return { left, right: left, top, bottom }
+    return placeInText(cell, shownText((cell.dataset.raw ?? '').slice(0, offset)).length)
   }
 
   /** Returns the first row whose lower edge is below a height on the page. */

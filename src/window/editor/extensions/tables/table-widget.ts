@@ -6,7 +6,7 @@ import { editCells } from './cell-editing.ts'
 import { followCell, followIntoText } from './follow-cell.ts'
 import { addTableButtons } from './table-buttons.ts'
 import { DrawnGrid, gridOf, keepGrid, rowHeight, type TableGrid } from './table-grid.ts'
-import { parseTableLines, tableColumnCount } from './table-model.ts'
+import { parseTableLines, tableCellAtOffset, tableColumnCount } from './table-model.ts'
 import './tables.css'
 
 export interface TableSource {
@@ -114,11 +114,14 @@ export class TableWidget extends WidgetType {
     return !(isPress && isFollowed && event.target.closest('.cm-wikilink'))
   }
 
-  /** Returns the position of the match's row, so that a search scrolls to it. */
+  /** Returns where a position in the text stands in the grid: for the cursor of Vim mode, and for a search that scrolls. */
   override coordsAt(container: HTMLElement, position: number) {
-    const line = this.source.text.slice(0, position).split('\n').length - 1
-    const { top, bottom, left, right } = gridOf(container).rowRect(Math.max(0, line - 1))
-    const side = position < this.source.text.length ? left : right
-    return { top, bottom, left: side, right: side }
+    const lines = this.source.text.slice(0, position).split('\n')
+    const index = lines.length - 1
+    const row = Math.max(0, index - 1)
+    const prefix = this.source.prefixes[index]!.length
+    const line = this.source.text.split('\n', index + 1)[index]!.slice(prefix)
+    const { column, offset } = tableCellAtOffset(line, Math.max(0, lines[index]!.length - prefix))
+    return gridOf(container).placeInCell(row, column, offset)
   }
 }
