@@ -95,8 +95,11 @@ export function countDrawnLines() {
     toLine(({ repeat = 1, forward }) => (forward ? repeat : -repeat)),
   )
   const context = { context: 'operatorPending' }
-  for (const key of 'jk')
-    Vim.mapCommand(key, 'motion', 'selectLines', { forward: key === 'j', linewise: true }, context)
+  for (const key of 'jk+-') {
+    const options = { forward: 'j+'.includes(key), linewise: true }
+    Vim.mapCommand(key, 'motion', 'selectLines', options, context)
+  }
+  Vim.mapCommand('_', 'motion', 'expandToLine', { linewise: true }, context)
 }
 
 /**

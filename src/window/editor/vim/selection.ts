@@ -1,14 +1,18 @@
 import { ViewPlugin } from '@codemirror/view'
 import { getCM, Vim } from '@replit/codemirror-vim'
 
-/** After Escape, the vim layer forgets that whole lines or a block were selected, and "gv" selects a part of them. */
-export function rememberSelections() {
+/**
+ * The vim layer takes the changes of Escape for those of the user. It then forgets that whole lines or a block were
+ * selected, so that "gv" selects a part of them, and "u" takes back only a part of "3o".
+ */
+export function escapeAsCommand() {
   const { multiSelectHandleKey } = Vim
   Vim.multiSelectHandleKey = (cm, key, origin) => {
-    if (key !== '<Esc>' || !cm.state.vim?.visualMode) return multiSelectHandleKey(cm, key, origin)
+    const handle = () => multiSelectHandleKey(cm, key, origin)
+    if (key !== '<Esc>') return handle()
     return cm.operation(() => {
       if (cm.curOp) cm.curOp.isVimOp = true
-      return multiSelectHandleKey(cm, key, origin)
+      return handle()
     })
   }
 }
