@@ -43,8 +43,9 @@ class TypedCode {
     this.#code = isDigit && digits.length < longest ? code : null
     if (this.#code !== null) return true
     const number = Number.parseInt(digits, base)
-    const isKnown = number > 0 && number <= 0x10_ff_ff
-    type(this.#view, (isKnown ? String.fromCodePoint(number) : code) + (isDigit ? '' : sign))
+    const letter = number > 0 && number <= 0x10_ff_ff ? String.fromCodePoint(number) : code
+    // Half of a letter can't be saved.
+    type(this.#view, (/\p{Surrogate}/u.test(letter) ? code : letter) + (isDigit ? '' : sign))
     return true
   }
 }

@@ -65,7 +65,7 @@ export function refuse(args: Parameters<Motion>[2], head: Place, operator?: stri
   return operator === 'changeText' ? head : null
 }
 
-/** The vim layer deletes the only line if "dj" or "2dd" finds no second one. */
+/** The vim layer deletes the last line if "dj" or "2dd" finds none below it. */
 const toLine =
   (linesOf: (args: Parameters<Motion>[2]) => number): Motion =>
   (cm, head, args, _vim, { operator }) => {

@@ -37,6 +37,7 @@ function cutLines(cm: Editor, first: number, end: number): string {
   return text
 }
 
+/** The vim layer cuts the last line with the line break before it, so that "p" also writes an empty line. */
 const cut: Operator = (cm, { linewise, registerName }, ranges) => {
   const { visualBlock } = cm.state.vim
   const { anchor, head } = ranges[0]!
@@ -61,7 +62,7 @@ const change: Operator = function (this: Record<'change', Operator>, cm, args, r
   return this.change(cm, { ...args, fullLine }, isEmptyLine ? [{ anchor, head: anchor }] : ranges, ...given)
 }
 
-/** Puts the cursor where the copied text begins, so that "yapP" does not write into the middle of the paragraph. */
+/** The vim layer leaves the cursor where it was, so that "yapP" writes into the middle of the paragraph. */
 const copy: Operator = function (this: Record<'yank', Operator>, cm, args, ranges, cursor, ...given) {
   const { visualMode, visualBlock } = cm.state.vim
   const { anchor, head } = ranges[0]!
@@ -72,6 +73,7 @@ const copy: Operator = function (this: Record<'yank', Operator>, cm, args, range
   return visualMode ? next : onLetter(cm, place(anchor.line, args.linewise ? cursor.ch : anchor.ch))
 }
 
+/** The vim layer adds a blank behind another one, and joins the last line with the empty one behind it. */
 const join: Action = (cm, { repeat = 1, keepSpaces }, vim) => {
   const { line } = cm.getCursor('start')
   const end = vim.visualMode ? cm.getCursor('end').line : line + repeat - 1
@@ -87,6 +89,7 @@ const join: Action = (cm, { repeat = 1, keepSpaces }, vim) => {
   cm.setCursor(onLetter(cm, joint))
 }
 
+/** For the vim layer, "G" leads to the empty line behind the last line break. */
 const toLastLine: Motion = function (this: Record<'moveToLineOrEdgeOfDocument', Motion>, cm, head, args, ...given) {
   const repeat = lastLineOf(cm) + (cm.getOption('firstLineNumber') as number)
   const line = args.repeatIsExplicit ? args : { ...args, repeatIsExplicit: true, repeat }
