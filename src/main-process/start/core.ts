@@ -9,6 +9,7 @@ import { createIndexingSubject } from '../indexing/index.ts'
 import { createVaultChoice } from '../runtime/vault-choice.ts'
 import { createBridgeServices } from '../shell/bridge-services.ts'
 import { createMenuHost } from '../shell/menu-host.ts'
+import { withQuietShows } from '../shell/quiet-shows.ts'
 import { createShellSubject } from '../shell/subject.ts'
 import { createTelemetrySubject } from '../telemetry/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
@@ -68,7 +69,7 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     channels,
     pages,
     getMainPage: () => pages.main(),
-    desktop,
+    desktop: withQuietShows(desktop, channels),
     getSetting,
     /** Holds the index, the settings and all else that the program keeps for itself. */
     dataFolder: folder,
