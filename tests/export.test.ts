@@ -20,7 +20,11 @@ async function acceptDialogs() {
 test('a note becomes a PDF with its pictures, and what it holds does not run', async () => {
   await acceptDialogs()
   const yorv = await Driver.start({
-    notes: { 'Trips & 50%/Plan.md': '# Plan\n\n![](<far away.png>)\n\n<script>document.body.remove()</script>\n' },
+    notes: {
+      'Trips & 50%/Plan.md':
+        '# Plan\n\n![](<far away.png>)\n\n<script>document.body.remove()</script>\n\n![](phone.png)\n',
+      'Trips & 50%/phone.png': PNG.sync.write(new PNG({ width: 900, height: 1950 })),
+    },
   })
   onTestFinished(() => yorv.close())
   const { page, vault, folder } = yorv
@@ -39,6 +43,8 @@ test('a note becomes a PDF with its pictures, and what it holds does not run', a
   const pdf = await readFile(join(folder, 'Plan.pdf'), 'latin1')
   // A missing picture would be drawn, too, as a broken one of another size.
   expect(pdf).toContain('/Width 41')
+  // A tall picture is on a page of its own, not cut in two.
+  expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(2)
 }, 120_000)
 
 test('an export that is chosen while the note is read holds that note, not the one before', async () => {
@@ -56,17 +62,19 @@ test('an export that is chosen while the note is read holds that note, not the o
   expect(await readFile(join(folder, 'Letter.md'), 'utf8')).toBe('for everybody\n')
 })
 
-test('a slide shows all of a long list and of a tall photo, and one that holds its text stays as it is', async () => {
+test('a slide shows all of a long list, a tall photo and wide lines, and one that holds its text stays as it is', async () => {
   await acceptDialogs()
   const list = Array.from({ length: 20 }, (_, index) => `- Passenger ${index + 1}`).join('\n')
-  const slides = ['# Boats', `## Crew\n\n${list}`, '# Harbour\n\n![](tall.png)']
+  const cells = '| Monday '.repeat(20)
+  const wide = `${cells}|\n${'|---'.repeat(20)}|\n${cells}|\n\n    ${'code '.repeat(30)}\n\n- Log\n\n      ${'code '.repeat(80)}`
+  const slides = ['# Boats', `## Crew\n\n${list}`, '# Harbour\n\n![](tall.png)', wide]
   const tall = PNG.sync.write(new PNG({ width: 900, height: 1400 }))
   const yorv = await Driver.start({ notes: { 'Talk.md': slides.join('\n\n---\n\n'), 'tall.png': tall } })
   onTestFinished(() => yorv.close())
   const { page } = yorv
   await yorv.openNote('Talk', 'Boats')
   await yorv.runCommand('Present Note')
-  await page.getByText('1 / 3').waitFor()
+  await page.getByText('1 / 4').waitFor()
   const heading = page.locator('.slide-show h1:visible')
   expect(await heading.getAttribute('style')).toBeNull()
   /** Where the last of these elements ends on the slide, as a part of its height. */
@@ -79,23 +87,24 @@ test('a slide shows all of a long list and of a tall photo, and one that holds i
     await page.keyboard.press('ArrowRight')
     expect(await endOf(selector)).toBeLessThan(0.95)
   }
+  await page.keyboard.press('ArrowRight')
+  const isCut = (blocks: Element[]) => blocks.map((block) => block.scrollWidth > block.clientWidth)
+  const blocks = page.locator('.slide-show section:visible').locator('pre, table')
+  expect(await blocks.evaluateAll(isCut)).toEqual([false, false, false])
 
   // What no size makes fit can be scrolled, and is named.
   await page.keyboard.press('Escape')
-  await yorv.write(
-    'Talk.md',
-    [...slides, 'All of it\n\n'.repeat(80), '# End', `    ${'code '.repeat(80)}`].join('\n\n---\n\n'),
-  )
+  await yorv.write('Talk.md', ['# Boats', 'All of it\n\n'.repeat(80), '# End'].join('\n\n---\n\n'))
   await page.locator('.cm-content', { hasText: 'All of it' }).waitFor()
   await yorv.runCommand('Present Note')
-  await page.getByText('1 / 6').waitFor()
-  for (let slide = 1; slide < 4; slide++) await page.keyboard.press('ArrowRight')
+  await page.getByText('1 / 3').waitFor()
+  await page.keyboard.press('ArrowRight')
   await page.locator('.slide-show section:visible').hover()
   await page.mouse.wheel(0, 10_000)
   await expect.poll(() => endOf('p')).toBeLessThan(1)
   await page.keyboard.press('Escape')
   await yorv.runCommand('Export Presentation as PDF')
-  await page.getByText('Exported, but not everything fits on slides 4, 6').waitFor()
+  await page.getByText('Exported, but not everything fits on slide 2').waitFor()
 })
 
 test('a note is presented and exported as slides, with its pictures and without its scripts', async () => {
@@ -137,4 +146,40 @@ test('a note is presented and exported as slides, with its pictures and without 
   expect(pdf).toContain('/Width 41')
   expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(3)
   expect(await page.evaluate(() => 'didRun' in window)).toBe(false)
+})
+
+test('while others look at the screen, it stays on, shows no notices, and nothing lies over the slide', async () => {
+  const yorv = await Driver.start({ notes: { 'Talk.md': '# Boats\n\n---\n\n# Harbour' } })
+  onTestFinished(() => yorv.close())
+  const { page } = yorv
+  await yorv.openNote('Talk', 'Boats')
+  await page.evaluate(() => {
+    const locks: WakeLockSentinel[] = []
+    const request = navigator.wakeLock.request.bind(navigator.wakeLock)
+    navigator.wakeLock.request = async (type) => {
+      const lock = await request(type)
+      locks.push(lock)
+      return lock
+    }
+    Object.assign(window, { isKeptOn: () => locks.some(({ released }) => !released) })
+  })
+  const isKeptOn = () => page.evaluate(() => (window as unknown as { isKeptOn(): boolean }).isKeptOn())
+  await yorv.runCommand('Present Note')
+  await page.getByText('1 / 2').waitFor()
+  await expect.poll(isKeptOn).toBe(true)
+  let isNoticeShown = false
+  const notice = page.evaluate(() => window.appBridge!.voiceAnnouncePause()).then(() => (isNoticeShown = true))
+
+  const next = page.getByRole('button', { name: 'Next slide' })
+  const opacity = () => next.evaluate((button) => getComputedStyle(button.parentElement!).opacity)
+  await next.click()
+  await page.keyboard.press('ArrowLeft')
+  await expect.poll(opacity, { timeout: 10_000 }).toBe('0')
+  await page.mouse.move(300, 300)
+  await expect.poll(opacity).toBe('1')
+
+  expect(isNoticeShown).toBe(false)
+  await page.keyboard.press('Escape')
+  await notice
+  await expect.poll(isKeptOn).toBe(false)
 })
