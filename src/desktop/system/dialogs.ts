@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { PathQuestion } from '#shared/channels/protocol.ts'
+import { withExtension } from '#shared/paths/index.ts'
 import type { Desktop, FileFilter } from '../types.ts'
 import { isMissing, runProgram } from './programs.ts'
 
@@ -11,6 +13,9 @@ export interface DialogOptions {
   choosePath?(question: PathQuestion): Promise<string | null>
   log(line: string): void
 }
+
+type SaveOptions = Parameters<Desktop['dialogs']['saveFile']>[0]
+type Question = Parameters<Desktop['dialogs']['ask']>[0]
 
 interface Answer {
   accepted: boolean
@@ -59,6 +64,46 @@ export function createDialogs({
     return answer?.accepted && answer.text ? answer.text : null
   }
 
+  async function ask({ title, message, detail, buttons, defaultId = 0, cancelId = 0 }: Question): Promise<number> {
+    const text = detail ? `${message}\n\n${detail}` : message
+    const texts = [`--title=${title}`, `--text=${text}`, '--no-markup']
+    if (buttons.length < 2) {
+      await show(['--info', ...texts, `--ok-label=${buttons[0] ?? 'OK'}`])
+      return 0
+    }
+    const accept = defaultId === cancelId ? buttons.findIndex((_, index) => index !== cancelId) : defaultId
+    const others = buttons.filter((_, index) => index !== accept && index !== cancelId)
+    const answer = await show([
+      '--question',
+      ...texts,
+      `--ok-label=${buttons[accept]}`,
+      `--cancel-label=${buttons[cancelId]}`,
+      ...(defaultId === cancelId ? ['--default-cancel'] : []),
+      ...others.map((label) => `--extra-button=${label}`),
+    ])
+    if (answer?.accepted) return accept
+    // A further button answers like cancel, but names itself.
+    const other = answer?.text ? buttons.indexOf(answer.text) : -1
+    return other >= 0 ? other : cancelId
+  }
+
+  /** The dialog asks before a file is replaced, but knows only the typed name, not the one with its extension. */
+  async function saveFile({ title, name, filter }: SaveOptions): Promise<string | null> {
+    const extensions = extensionsOf(filter)
+    for (let start = join(homedir(), name); ;) {
+      const path = await choose({ kind: 'save', title, start, extensions }, [
+        '--save',
+        '--confirm-overwrite',
+        filterArgument(filter),
+      ])
+      const full = path && withExtension(path, extensions)
+      if (!full || full === path || !existsSync(full)) return full
+      const message = `“${basename(full)}” already exists.`
+      if ((await ask({ title: 'Replace the file?', message, buttons: ['Cancel', 'Replace'] })) === 1) return full
+      start = full
+    }
+  }
+
   return {
     // The end "/" opens the folder itself instead of selecting it in the one above.
     chooseFolder: ({ title, button, start = homedir() }) =>
@@ -68,34 +113,8 @@ export function createDialogs({
         { kind: 'file', title, start: join(start, '/'), extensions: extensionsOf(filters[0]) },
         filters.map(filterArgument),
       ),
-    saveFile: ({ title, name, filter }) =>
-      choose({ kind: 'save', title, start: join(homedir(), name), extensions: extensionsOf(filter) }, [
-        '--save',
-        '--confirm-overwrite',
-        filterArgument(filter),
-      ]),
-    async ask({ title, message, detail, buttons, defaultId = 0, cancelId = 0 }) {
-      const text = detail ? `${message}\n\n${detail}` : message
-      const texts = [`--title=${title}`, `--text=${text}`, '--no-markup']
-      if (buttons.length < 2) {
-        await show(['--info', ...texts, `--ok-label=${buttons[0] ?? 'OK'}`])
-        return 0
-      }
-      const accept = defaultId === cancelId ? buttons.findIndex((_, index) => index !== cancelId) : defaultId
-      const others = buttons.filter((_, index) => index !== accept && index !== cancelId)
-      const answer = await show([
-        '--question',
-        ...texts,
-        `--ok-label=${buttons[accept]}`,
-        `--cancel-label=${buttons[cancelId]}`,
-        ...(defaultId === cancelId ? ['--default-cancel'] : []),
-        ...others.map((label) => `--extra-button=${label}`),
-      ])
-      if (answer?.accepted) return accept
-      // A further button answers like cancel, but names itself.
-      const other = answer?.text ? buttons.indexOf(answer.text) : -1
-      return other >= 0 ? other : cancelId
-    },
+    saveFile,
+    ask,
     close: () => closing.abort(),
   }
 }

@@ -58,6 +58,12 @@ export function noteBaseName(path: string): string {
   return pathBaseName(path).replace(/\.(?:excalidraw\.md|excalidraw|brain|md|markdown)$/i, '')
 }
 
+/** Adds the first of these extensions to a path that has none of them. */
+export function withExtension(path: string, extensions: string[] = []): string {
+  const lower = path.toLowerCase()
+  return !extensions.length || extensions.some((one) => lower.endsWith(`.${one}`)) ? path : `${path}.${extensions[0]}`
+}
+
 /** The first of name, name-1, name-2 … that is free in the folder; the number stands before the extension. */
 export function deduplicateFilename(folder: string, name: string, exists: (path: string) => boolean): string {
   const dot = name.lastIndexOf('.')

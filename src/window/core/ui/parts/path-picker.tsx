@@ -1,6 +1,7 @@
 import { CornerLeftUp, File, Folder } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { PathRequest, PickerEntry } from '#shared/channels/protocol.ts'
+import { pathBaseName, withExtension } from '#shared/paths/index.ts'
 import { Button } from './button.tsx'
 import { confirmAction, Dialog } from './dialog.tsx'
 import { TextField } from './field.tsx'
@@ -66,8 +67,12 @@ export default function PathPicker({ kind, title, button, start, extensions, lis
   }
 
   async function choose() {
-    const question = { title: 'Replace the file?', text: `“${name}” already exists.`, action: 'Replace', danger: true }
-    if (kind !== 'save' || !named || (await confirmAction(question))) answer(path)
+    if (kind !== 'save') return answer(path)
+    const full = withExtension(path, extensions)
+    const text = `“${pathBaseName(full)}” already exists.`
+    const isTaken = entries?.some((entry) => folder + entry.name === full)
+    if (!isTaken || (await confirmAction({ title: 'Replace the file?', text, action: 'Replace', danger: true })))
+      answer(full)
   }
 
   function onKeyDown(event: KeyboardEvent) {
