@@ -27,6 +27,13 @@ test('without dialogs of the desktop, folders and files are chosen in the page',
   expect(await saved).toEqual({ success: true, path: join(vault, 'Trips/Plan.md') })
   expect(await readFile(join(vault, 'Trips/Plan.md'), 'utf8')).toBe('new')
 
+  // The name gets its ending, and may only then be that of another file.
+  const named = page.evaluate(() => window.appBridge!.exportToMarkdown('newer', 'Plan.md'))
+  await field.fill(`${vault}/Trips/Plan`)
+  await picker.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Replace' }).click()
+  expect(await named).toEqual({ success: true, path: join(vault, 'Trips/Plan.md') })
+
   const cancelled = page.evaluate(() => window.appBridge!.chooseAttachment())
   await field.press('Escape')
   expect(await cancelled).toEqual({ success: true, cancelled: true })
