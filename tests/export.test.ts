@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -151,8 +151,13 @@ test('a note is presented and exported as slides, with its pictures and without 
 test('while others look at the screen, it stays on, shows no notices, and nothing lies over the slide', async () => {
   const yorv = await Driver.start({ notes: { 'Talk.md': '# Boats\n\n---\n\n# Harbour' } })
   onTestFinished(() => yorv.close())
-  const { page } = yorv
+  const { page, folder } = yorv
   await yorv.openNote('Talk', 'Boats')
+  // A message that comes during the show: the dialog for this file is open until then.
+  await mkdir(join(folder, 'bin'))
+  const dialog = `#!/bin/sh\nuntil [ -e ${folder}/go ]; do sleep 0.1; done\necho ${folder}/Talk.html\n`
+  await writeFile(join(folder, 'bin/zenity'), dialog, { mode: 0o755 })
+  await yorv.runCommand('Export as HTML')
   await page.evaluate(() => {
     const locks: WakeLockSentinel[] = []
     const request = navigator.wakeLock.request.bind(navigator.wakeLock)
@@ -167,6 +172,8 @@ test('while others look at the screen, it stays on, shows no notices, and nothin
   await yorv.runCommand('Present Note')
   await page.getByText('1 / 2').waitFor()
   await expect.poll(isKeptOn).toBe(true)
+  await writeFile(join(folder, 'go'), '')
+  await yorv.until('the exported file', () => readFile(join(folder, 'Talk.html'), 'utf8'))
   let isNoticeShown = false
   const notice = page.evaluate(() => window.appBridge!.voiceAnnouncePause()).then(() => (isNoticeShown = true))
 
@@ -178,8 +185,9 @@ test('while others look at the screen, it stays on, shows no notices, and nothin
   await page.mouse.move(300, 300)
   await expect.poll(opacity).toBe('1')
 
-  expect(isNoticeShown).toBe(false)
+  const message = page.getByText('HTML exported successfully')
+  expect([isNoticeShown, await message.count()]).toEqual([false, 0])
   await page.keyboard.press('Escape')
-  await notice
+  await Promise.all([notice, message.waitFor()])
   await expect.poll(isKeptOn).toBe(false)
 })

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { setImmediate } from 'node:timers/promises'
+import { expect, test } from 'vitest'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { Page, RequestHandlers } from '../channels/types.ts'
 import { withQuietShows } from './quiet-shows.ts'
@@ -13,14 +14,15 @@ test('notices wait until no page shows slides any more, however its show ends', 
     return page
   }
   const [first, second] = [openPage(), openPage()]
-  present(first, true)
-  present(second, true)
+  void present(first, true)
+  void present(second, true)
   const shown = [notify({ title: 'Talk to HR', body: '' }), notify({ title: 'Pay the rent', body: '' })]
   leave.get(first)!()
-  await vi.waitFor(() => expect(desktop.notifications).toEqual([]))
-  present(second, false)
+  await setImmediate()
+  expect(desktop.notifications).toEqual([])
+  void present(second, false)
   expect(await Promise.all(shown)).toEqual([true, true])
-  present({ alive: false } as Page, true)
+  void present({ alive: false } as Page, true)
   await notify({ title: 'Water the plants', body: '' })
   expect(desktop.notifications.map(({ title }) => title)).toEqual(['Talk to HR', 'Pay the rent', 'Water the plants'])
 })

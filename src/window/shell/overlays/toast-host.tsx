@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { openOverlays } from '#core/registry/overlays.ts'
 import { uiStore, type Toast } from '#core/workspace/index.ts'
 import { showMessage } from '#core/ui/parts/toast.tsx'
 
@@ -16,9 +17,24 @@ export function ToastHost() {
       remove?.()
       remove = showMessage(type, message, action && { label: action.label, run })
     }
+    // Slides would cover a message until it is gone.
+    let waiting: Toast | null = null
+    const take = (toast: Toast | null) => {
+      if (openOverlays.getState().presentation) waiting = toast ?? waiting
+      else show(toast)
+    }
+    const stopWaiting = openOverlays.subscribe(({ presentation }) => {
+      if (presentation) return
+      show(waiting)
+      waiting = null
+    })
     // Also show a message that was set before this component was mounted.
-    show(uiStore.getState().toast)
-    return uiStore.subscribe(({ toast }, before) => toast !== before.toast && show(toast))
+    take(uiStore.getState().toast)
+    const stopTaking = uiStore.subscribe(({ toast }, before) => toast !== before.toast && take(toast))
+    return () => {
+      stopWaiting()
+      stopTaking()
+    }
   }, [])
   return null
 }
