@@ -14,6 +14,7 @@ import { uiController } from '#core/workspace/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
 import { joinTexts } from '#shared/notes/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
+import { placesOfAlike } from '../pickers/places-of-alike.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
 import { BlockerEditor } from './blocker-editor.tsx'
 import { readRepeat, repeatChange } from './read-repeat.ts'
@@ -251,13 +252,15 @@ function isOtherTask(old: string, title: string): boolean {
  * being typed, or puts another one in its place, the typed words stay.
  */
 export function TaskDetail({ info: found, ...props }: TaskDetailProps) {
-  const [last, setLast] = useState(found)
+  const places = found && placesOfAlike(found.task)
+  const [last, setLast] = useState({ info: found, places })
   const [renamed, setRenamed] = useState<string | null>(null)
   const isOther = (title: string) => found !== undefined && isOtherTask(title, found.title)
-  const info = last && isOther(last.title) && (renamed === null || isOther(renamed)) ? undefined : found
-  if (info && info !== last) setLast(info)
-  if (!last) return null
+  const isReplaced = last.info && isOther(last.info.title) && (renamed === null || isOther(renamed))
+  const info = isReplaced || places !== last.places ? undefined : found
+  if (info && info !== last.info) setLast({ info, places })
+  if (!last.info) return null
   // Without an id, nothing that is still clicked can change the other task.
-  const shown = info ? last : { ...last, task: { ...last.task, id: '' } }
-  return <TaskPanel {...props} key={last.task.id} info={shown} isGone={!info} onRename={setRenamed} />
+  const shown = info ? last.info : { ...last.info, task: { ...last.info.task, id: '' } }
+  return <TaskPanel {...props} key={last.info.task.id} info={shown} isGone={!info} onRename={setRenamed} />
 }
