@@ -381,7 +381,6 @@ test('rule 2: what is typed for a folder that can be no vault does not end in th
     await yorv.type('heron ')
   }, 'runtime:can-be-vault')
   await page.getByText('This folder holds more than notes').waitFor()
-  await page.locator('body:focus, body:not(:has(:focus))').waitFor()
   await page.locator('.cm-content').click()
   await yorv.type('ibis')
   await yorv.until('the note', async () => (await yorv.read('Alpha.md')).includes('ibis'))

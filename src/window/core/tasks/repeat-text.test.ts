@@ -18,6 +18,7 @@ test.each([
   ['every day until January 10', '2027-01-10', null],
   // Its year is the one after the task's day, whenever it is done.
   ['every week until January 10', '2026-12-29', '2027-01-05'],
+  ['every day until 10 January', '2027-01-10', null],
   ['every day until January 10, 2027', '2027-01-10', null],
   ['every day until 2027-01-10', '2027-01-09', '2027-01-10'],
 ])('after %j, planned for %s, comes %s', (rule, due, next) =>

@@ -108,7 +108,7 @@ const DAY = String.raw`(?: the)?(?: (?:\d+(?:st|nd|rd|th)?|first|second|third|la
 const RULE = new RegExp(
   String.raw`^(?:(?:dai|week|month|year|annual|quarter|fortnight)ly|every(?: (?:\d+|other|second))?${UNIT})` +
     String.raw`(?:(?:,| and)${UNIT})*(?: (?:on|in|the)${DAY}(?:(?:,| and)${DAY})*)?(?: at(?: \d+)?)?` +
-    String.raw`(?: for(?: \d+(?: times)?)?| until${UNIT}(?: \d+)?,?(?: \d+)?)?(?: when(?: done)?)?,?$`,
+    String.raw`(?: for(?: \d+(?: times)?)?| until(?: the)?(?: \d+(?:st|nd|rd|th)?)?${UNIT}(?: \d+)?,?(?: \d+)?)?(?: when(?: done)?)?,?$`,
 )
 
 /** "Mon" and "day" stand for the whole words. */

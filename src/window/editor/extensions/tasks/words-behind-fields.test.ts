@@ -50,6 +50,7 @@ test.each([
   ['- [ ] a 🔁 every |week 📅 2027-02-17', '2 ', '- [ ] a 🔁 every 2 week 📅 2027-02-17'],
   ['- [ ] a 🔁 every week| ⏫', ' on Monday and Fri', '- [ ] a 🔁 every week on Monday and Fri ⏫'],
   ['- [ ] a 🔁 every week| ⏫', '<<<<month on the 1st when done', '- [ ] a 🔁 every month on the 1st when done ⏫'],
+  ['- [ ] a 🔁 every day| ⏫', ' until 10 January', '- [ ] a 🔁 every day until 10 January ⏫'],
   ['- [ ] a 📅 2027-02-17| ⏫', '<<<<<<<<<<2028-01-01 b c', '- [ ] a b c 📅 2028-01-01 ⏫'],
   ['- [ ] a ⛔ b| ⏫', ', c', '- [ ] a ⛔ b, c ⏫'],
   ['- [ ] a|', ' 🔁 every week on Monday 📅 2027-02-17 b c', '- [ ] a b c 📅 2027-02-17 🔁 every week on Monday'],
