@@ -277,6 +277,9 @@ test('file managers offer the program for notes, and a double click opens what i
   expect(log).toEqual([])
   const offered = types.map((type) => execFileSync('gio', ['mime', type]).toString().includes('yorv-notes-links'))
   expect(offered).toEqual([true, false])
+  // Not every file manager finds a program between quotes.
+  const written = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
+  expect(readFileSync(join(written, 'yorv-notes-links.desktop'), 'utf8')).toContain('\nExec=false %U\n')
   execFileSync('gio', ['open', note])
   await vi.waitFor(() => expect(existsSync(opened)).toBe(true), 5000)
   vi.unstubAllEnvs()
