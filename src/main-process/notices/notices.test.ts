@@ -139,6 +139,27 @@ test('a task that begins before its reminder would come is announced at the next
   expect(shown()).toEqual([...announced, [expect.stringMatching(/^Task due at 0?8:45/), 'Older']])
 })
 
+test('a reminder that falls while another vault is open comes when its own is back', async () => {
+  settings = { 'advanced.dueTodayReminder': false }
+  const tasks = { '/v': [row('m', '09:02 Call ⏳ 2026-01-14')], '/work': [row('n', '09:01 Offer ⏳ 2026-01-14')] }
+  const openVault = async (path: '/v' | '/work') => {
+    vault = path
+    open = tasks[path]
+    await advance(60_000)
+  }
+  start()
+  await openVault('/v')
+  // This one is opened for the first time, and only after its reminder fell.
+  await advance(120_000)
+  expect(shown()).toEqual([[expect.stringMatching(/^Task due at 0?9:02/), 'Call']])
+  await openVault('/work')
+  expect(shown().slice(1)).toEqual([[expect.stringMatching(/^Task due at 0?9:01/), 'Offer']])
+  tasks['/v'].push(row('o', '09:04 Write ⏳ 2026-01-14'))
+  await advance(300_000)
+  await openVault('/v')
+  expect(shown().slice(2)).toEqual([[expect.stringMatching(/^Task due at 0?9:04/), 'Write']])
+})
+
 test('a machine that wakes after a weekend announces what begins soon', async () => {
   settings = { 'advanced.dueTodayReminder': false }
   open = [row('f', '09:00 Standup ⏳ 2026-01-19'), row('g', '10:00 Review ⏳ 2026-01-19')]
