@@ -2,10 +2,33 @@ import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { draftPath } from '#shared/notes/index.ts'
 import { withSpaceAfter } from '#shared/search/unspaced-search.ts'
 import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
+import { takesText } from '../focus/key-defaults.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 import { appStore } from '../workspace/index.ts'
 
 const STORE_DELAY = 1000
+
+interface DraftOptions {
+  /** Called when the text of another vault has taken the place of this one, for a field that doesn't ask again. */
+  onReplaced?(text: string): void
+  /** For a text that stays with its vault even while it is being typed, or goes along even if it was left. */
+  isFor?: 'one vault' | 'all vaults'
+}
+
+/** Those that were loaded in this window. */
+const drafts = new Set<UnsavedDraft>()
+
+/**
+ * Call this before the window opens another vault, and the returned function as soon as that is open. A text that the
+ * user has left stays with its vault, and comes back with it. One that is being typed goes along.
+ */
+export async function leaveDrafts(): Promise<() => Promise<void>> {
+  const stay = new Set([...drafts].filter((draft) => !draft.goesAlong))
+  await Promise.all([...stay].map((draft) => draft.keepNow().catch(() => stay.delete(draft))))
+  return async () => {
+    await Promise.all([...drafts].map((draft) => draft.changeVault(stay.has(draft))))
+  }
+}
 
 /**
  * The text of a field that belongs to no note yet. Text that was not saved comes back the next time, even if the
@@ -16,11 +39,16 @@ export class UnsavedDraft {
   readonly #separator: string
   /** What is being saved, the oldest first. */
   readonly #sent = new Set<{ text: string }>()
-  #name: string | null = null
+  #name = ''
+  #options: DraftOptions = {}
+  /** Where the text is stored, like the unsaved text of a note: outside the vault and the index. Null without a vault. */
+  #path: string | null = null
   /** The text is null once storing it has failed. */
   #stored: { path: string; text: string | null; done: Promise<void> } | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #loading: Promise<void> | undefined
+  /** The field in which the user has typed last, or the dialog around it. */
+  #field: Element | null = null
 
   /** The separator stands between a text that was not saved and what is written after it. */
   constructor(separator = '\n') {
@@ -42,9 +70,25 @@ export class UnsavedDraft {
     return this.#text.endsWith(this.#separator) ? this.#text : this.#text + this.#separator
   }
 
+  /** Whether this text is for whichever vault opens next: the user is typing or has just sent it. */
+  get goesAlong(): boolean {
+    const { isFor } = this.#options
+    if (isFor) return isFor === 'all vaults'
+    return this.#sent.size > 0 || Boolean(this.#field?.contains(document.activeElement))
+  }
+
   write(text: string): void {
     this.#text = text
+    // What is typed is for the vault that is open now.
+    this.#path = this.#pathNow()
+    const field = globalThis.document?.activeElement
+    this.#field = field && takesText(field) ? (field.closest('[role="dialog"]') ?? field) : null
     this.#timer ??= setTimeout(() => void this.#store().catch(warn), STORE_DELAY)
+  }
+
+  /** Call this when the user has left a field that keeps the focus, as in a window that was hidden. */
+  leave(): void {
+    this.#field = null
   }
 
   /**
@@ -81,18 +125,26 @@ export class UnsavedDraft {
   }
 
   /** Call this before the field is shown. Each window gives its field another name. */
-  load(name: string): Promise<void> {
-    return (this.#loading ??= this.#load(name).catch(warn))
+  load(name: string, options: DraftOptions = {}): Promise<void> {
+    return (this.#loading ??= this.#load(name, options).catch(warn))
   }
 
-  async #load(name: string): Promise<void> {
+  async #load(name: string, options: DraftOptions): Promise<void> {
     this.#name = name
+    this.#options = options
+    drafts.add(this)
     addEventListener(SAVE_EVENT, (event) => {
       const { path, wait } = (event as CustomEvent<SaveRequest>).detail
       if (path === undefined) wait(this.#store())
     })
     addEventListener('pagehide', () => void this.#store().catch(warn))
-    const path = this.#path
+    await this.#read()
+  }
+
+  /** Takes what was stored for the open vault. */
+  async #read(): Promise<void> {
+    const path = this.#pathNow()
+    this.#path = path
     const found = path && (await requireAppBridge().findUnsavedText(path))
     // The user may have begun to type meanwhile.
     if (!found || this.#text) return
@@ -100,10 +152,28 @@ export class UnsavedDraft {
     this.#stored = { path, text: found, done: Promise.resolve() }
   }
 
-  /** The text is stored like the unsaved text of a note, outside the vault and the index. */
-  get #path(): string | null {
+  #pathNow(): string | null {
     const { vaultPath } = appStore.getState()
     return vaultPath && this.#name ? draftPath(vaultPath, this.#name) : null
+  }
+
+  /** Rejects if the text could not be stored. */
+  keepNow(): Promise<void> {
+    return this.#store()
+  }
+
+  /** Called by `leaveDrafts` alone. */
+  async changeVault(stays: boolean): Promise<void> {
+    if (this.#path === this.#pathNow()) return
+    // The user may have begun to type meanwhile.
+    if (!stays || this.goesAlong) {
+      this.#path = this.#pathNow()
+      return this.#store().catch(warn)
+    }
+    this.#text = ''
+    this.#stored = null
+    await this.#read().catch(warn)
+    if (!this.goesAlong) this.#options.onReplaced?.(this.#text)
   }
 
   async #store(): Promise<void> {
@@ -130,7 +200,7 @@ export class UnsavedDraft {
 
 async function replaceStored(oldPath: string | undefined, path: string, text: string): Promise<void> {
   const bridge = requireAppBridge()
-  // The user has switched to another vault meanwhile.
+  // The text has come along into another vault.
   if (oldPath !== undefined && oldPath !== path) await bridge.forgetUnsavedText(oldPath)
   await (text.trim() ? bridge.keepUnsavedText(path, text) : bridge.forgetUnsavedText(path))
 }

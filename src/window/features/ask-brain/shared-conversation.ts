@@ -16,7 +16,7 @@ const unsentQuestion = new UnsavedDraft()
 
 /** Call this before a view shows the field. */
 export async function loadQuestion(): Promise<void> {
-  await unsentQuestion.load('question')
+  await unsentQuestion.load('question', { onReplaced: conversation.setDraft })
   if (!conversation.store.getState().draft) conversation.setDraft(unsentQuestion.text)
 }
 

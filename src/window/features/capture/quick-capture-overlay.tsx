@@ -27,12 +27,15 @@ export default function QuickCaptureOverlay() {
   useViewLoads(!isReady)
   // Whenever the window is shown, it loads what has changed, and gets a new form unless the old one holds a text.
   useEffect(() => {
-    const renew = () => !unsavedCapture.isBlank || beginAnew()
+    const renew = () => {
+      unsavedCapture.leave()
+      if (unsavedCapture.isBlank) beginAnew()
+    }
     const use = () => (isUsed.current = true)
     async function refresh() {
       try {
         await quickCaptureFacade.loadOverlayData()
-        await unsavedCapture.load('capture-window')
+        await unsavedCapture.load('capture-window', { onReplaced: () => beginAnew() })
         setReady(true)
         if (defaultCaptureMode() === 'append') loadNotes()
       } catch (error) {

@@ -11,7 +11,7 @@ declare module '#core/registry/overlays.ts' {
 
 async function loadScratchpad() {
   const { unsavedJot } = await import('./unsaved-jot.ts')
-  await unsavedJot.load('jot')
+  await unsavedJot.load('jot', { isFor: 'all vaults' })
   return import('./scratchpad.tsx')
 }
 

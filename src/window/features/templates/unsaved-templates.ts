@@ -17,6 +17,6 @@ export async function loadTemplateDraft(path?: string): Promise<UnsavedDraft> {
   const name = templateDraft(path)
   const draft = drafts.get(name) ?? new UnsavedDraft()
   drafts.set(name, draft)
-  await draft.load(name)
+  await draft.load(name, path === undefined ? {} : { isFor: 'one vault' })
   return draft
 }

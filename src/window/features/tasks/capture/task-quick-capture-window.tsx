@@ -32,8 +32,13 @@ function focusField() {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-function hide() {
+function leave() {
   focusField()
+  unsavedTasks.window.leave()
+}
+
+function hide() {
+  leave()
   void tasksController.hideTaskQuickCapture()
 }
 
@@ -43,9 +48,13 @@ function openInMainWindow({ note_path }: ActionItem) {
   hide()
 }
 
-/** Loads settings and vault again whenever the window is shown. Returns how often that was done. */
-function useRefresh(): number {
+/**
+ * Loads settings and vault again whenever the window is shown. Returns how often that was done, and how often another
+ * vault brought its half-written task.
+ */
+function useRefresh() {
   const [refreshed, setRefreshed] = useState(0)
+  const [replaced, setReplaced] = useState(0)
   useEffect(() => {
     let latest = 0
     async function refresh() {
@@ -53,7 +62,7 @@ function useRefresh(): number {
       try {
         await settingsService.load()
         await vaultController.adoptStoredVault()
-        await loadUnsavedTask('window')
+        await loadUnsavedTask('window', () => setReplaced((times) => times + 1))
         void tasksController.loadAll()
       } catch (error) {
         console.error('[TaskQuickCapture] refresh failed:', error)
@@ -67,7 +76,7 @@ function useRefresh(): number {
       remove()
     }
   }, [])
-  return refreshed
+  return { refreshed, replaced }
 }
 
 const PAUSE_MS = 100
@@ -97,7 +106,7 @@ function Capture() {
   const [tab, setTab] = useState<CaptureView>('today')
   const { infos, isLoading } = useTaskInfos()
   useEffect(() => {
-    const removeLeft = onCaptureLeft(focusField)
+    const removeLeft = onCaptureLeft(leave)
     addEventListener('keydown', hideOnEscape)
     return () => {
       removeLeft()
@@ -141,8 +150,8 @@ function Capture() {
 
 /** The page of the small window that a global key opens over other programs. */
 export default function TaskQuickCaptureWindow() {
-  const refreshed = useRefresh()
+  const { refreshed, replaced } = useRefresh()
   useViewLoads(!refreshed)
   useTaskEvents()
-  return refreshed > 0 && <Capture />
+  return refreshed > 0 && <Capture key={replaced} />
 }

@@ -9,5 +9,5 @@ export const unsavedTasks = {
 }
 
 /** Before the field is shown. */
-export const loadUnsavedTask = (place: keyof typeof unsavedTasks): Promise<void> =>
-  unsavedTasks[place].load(`task-${place}`)
+export const loadUnsavedTask = (place: keyof typeof unsavedTasks, onReplaced?: () => void): Promise<void> =>
+  unsavedTasks[place].load(`task-${place}`, { onReplaced })
