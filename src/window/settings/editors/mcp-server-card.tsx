@@ -118,7 +118,7 @@ export function McpServerCard({ enabled, onChange }: McpServerCardProps) {
       )}
       <p>
         Exposes list, search, and read tools only. Password-protected notes and Yorv internal files are excluded.
-        Clients must send the copied token as a Bearer token.
+        Clients read whichever vault is open, and must send the copied token as a Bearer token.
       </p>
       {!hasKeystore && <p className="warning">An OS keychain is required to protect the access token.</p>}
       {status?.error && <p className="failed">{status.error}</p>}

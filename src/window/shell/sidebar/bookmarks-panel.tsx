@@ -5,6 +5,7 @@ import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { useTranslation } from '#core/language/index.ts'
 import { EmptyState, Icon, IconButton, Row, TextField } from '#core/ui/index.ts'
+import { isBelow } from '#shared/paths/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import { protectionOf } from '../protected-items/protected-item-layer.tsx'
 import { sidebarStore } from './sidebar-store.ts'
@@ -12,8 +13,9 @@ import { folderInVault, shortName } from './tagged-notes.tsx'
 
 export function BookmarksPanel() {
   const { t } = useTranslation('sidebar')
-  const bookmarks = appStore((state) => state.bookmarks)
+  const all = appStore((state) => state.bookmarks)
   const vaultPath = appStore((state) => state.vaultPath)
+  const bookmarks = useMemo(() => all.filter((path) => isBelow(path, vaultPath ?? '')), [all, vaultPath])
   const active = appStore(focusedPath)
   const { index, version } = vaultTree()
   const filter = sidebarStore((state) => state.bookmarkFilter)

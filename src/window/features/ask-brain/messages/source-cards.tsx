@@ -1,11 +1,17 @@
 import { askBrainController, type AskBrainSource } from '#core/ask-brain/index.ts'
 import { notesController } from '#core/notes/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
 import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { isBelow, pathBaseName } from '#shared/paths/index.ts'
 import styles from './messages.module.css'
 
-function openSource({ path }: AskBrainSource) {
+function openSource({ path, title }: AskBrainSource) {
   askBrainController.resultClicked()
-  if (path) notesController.open(path, 'read', true, 'ask_brain')
+  if (!path) return
+  const { vaultPath, recentVaults } = appStore.getState()
+  const vault = isBelow(path, vaultPath ?? '') ? undefined : recentVaults.find((other) => isBelow(path, other))
+  if (vault) uiController.showToast(`“${title}” is in the vault “${pathBaseName(vault)}”`, 'info')
+  else notesController.open(path, 'read', true, 'ask_brain')
 }
 
 /** A note often begins with its properties, and with its title, which stands on the card already. */

@@ -95,6 +95,15 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   await page.getByText('Want to plan tomorrow').waitFor()
 })
 
+test('a source that lies in another vault says in which one', async () => {
+  const { page, ask, next } = await showPage()
+  await ask('What did I write?')
+  const asked = await next(1)
+  asked.answer({ answer: 'Much', sources: [{ title: 'Diary', path: '/home/private/Diary.md', snippet: '' }] })
+  await page.getByRole('button', { name: 'S1 Diary' }).click()
+  await page.getByText('“Diary” is in the vault “private”').waitFor()
+})
+
 test('a question goes to the chosen folder, and a spent budget is explained', async () => {
   const { page, ask, next, index } = await showPage({
     spent_cents: 250,
