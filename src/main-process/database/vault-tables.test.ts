@@ -32,8 +32,8 @@ const ask = (sql: string) => connection.prepare(sql).pluck().all()
 
 function open(next: string): void {
   const old = index.getPreference('vaultPath')!
-  const overlaps = (vault: string) => isPathInside(vault, next) || isPathInside(next, vault)
-  changeVaultTables(connection, { old, next, overlaps, store: () => index.setPreference('vaultPath', next) })
+  const isOutdated = (vault: string) => isPathInside(vault, next) || isPathInside(next, vault)
+  changeVaultTables(connection, { old, next, isOutdated, store: () => index.setPreference('vaultPath', next) })
 }
 
 /** A note with words, a vector, and all that its file doesn't tell. */

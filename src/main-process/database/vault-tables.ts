@@ -171,23 +171,29 @@ interface Change {
   next: string
   /** Stores which vault is open. */
   store(): void
-  /** Whether notes of the next vault may also lie in this one. What becomes of them there, its tables would not tell. */
-  overlaps(vault: string): boolean
+  /** Whether the tables of this vault are of no use while it isn't open. */
+  isOutdated(vault: string): boolean
 }
 
 /**
  * Puts the tables of the next vault in the place of the old one's. Whatever happens, one of the two is open afterwards,
  * with all of its tables. Call this in a step of the connection's queue.
  */
-export function changeVaultTables(connection: Connection, { old, next, store, overlaps }: Change): void {
+export function changeVaultTables(connection: Connection, { old, next, store, isOutdated }: Change): void {
   connection.exec(CREATE_KEPT_VAULTS)
   changeSchema(connection, () => {
+    const keepsOld = !isOutdated(old)
     const others = listKept(connection).filter(({ vault }) => vault !== next)
-    const isOutdated = ({ vault }: KeptVault, at: number) => vault === old || at >= MOST_KEPT - 1 || overlaps(vault)
-    giveUpAll(connection, others.filter(isOutdated))
+    const kept = others
+      .filter(({ vault }) => vault !== old && !isOutdated(vault))
+      .slice(0, MOST_KEPT - Number(keepsOld))
+    giveUpAll(
+      connection,
+      others.filter((vault) => !kept.includes(vault)),
+    )
     dropTemporaryTriggers(connection)
     leave(connection, old)
-    if (overlaps(old)) giveUpAll(connection, listKept(connection).slice(0, 1))
+    if (!keepsOld) giveUpAll(connection, listKept(connection).slice(0, 1))
     const back = listKept(connection).find(({ vault }) => vault === next)
     if (back) comeBack(connection, back)
     store()

@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import type { Channels } from '../channels/index.ts'
 import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { assertPageScript } from './page-statements.ts'
 import { createVaultChoice } from './vault-choice.ts'
@@ -15,10 +14,15 @@ let vault: ReturnType<typeof createVaultChoice>
 beforeEach(() => {
   folder = tempFolder()
   index = openIndexDatabase(`${folder}/yorv.db`)
-  const channels = {
-    handle: (name: string, handler: typeof store) => void (name.endsWith('store-vault-path') && (store = handler)),
-  }
-  vault = createVaultChoice(index, channels as unknown as Channels['registry'])
+  vault = createVaultChoice(index)
+  vault.registerChannels({
+    channels: {
+      handle: (name: string, handler: unknown) =>
+        void (name.endsWith('store-vault-path') && (store = handler as typeof store)),
+    },
+    indexing: { changeVault: (change) => change() },
+    unsavedTexts: { followVault: async () => {} },
+  })
 })
 afterEach(() => void index.getDb().close())
 

@@ -102,8 +102,8 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   }
 }
 
-function chooseFirstVault(launch: LaunchArguments, { version, settings, context, setVaultPath }: Core) {
-  const { getVaultPath } = context
+function chooseFirstVault(launch: LaunchArguments, { version, settings, vaultChoice }: Core) {
+  const { getVaultPath, setVaultPath } = vaultChoice
   const testVault = process.env.YORV_TEST_VAULT_PATH
   if (testVault && existsSync(testVault)) setVaultPath(testVault)
   if (getVaultPath()) return void createNamedFolder(launch)

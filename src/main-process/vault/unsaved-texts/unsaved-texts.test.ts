@@ -135,3 +135,16 @@ test('copies by earlier versions are still read', async () => {
   await createPathFiles(folder).write('/v/a.md', Buffer.from('typed'))
   expect([await texts.find('/v/a.md'), await texts.findOfGoneNotes(tempFolder())]).toEqual(['typed', []])
 })
+
+test('what was typed after the folder of the vault was moved is found at its new place', async () => {
+  const [folder, old, moved] = [tempFolder(), join(tempFolder(), 'old'), join(tempFolder(), 'moved')]
+  const texts = createUnsavedTexts(folder, open)
+  mkdirSync(moved)
+  writeFileSync(join(moved, 'a.md'), 'saved')
+  await texts.keep(join(old, 'a.md'), 'typed')
+  await texts.keep(draftPath(old, 'jot'), 'in a field')
+  await texts.keep(`${old}er/a.md`, 'elsewhere')
+  await texts.followVault(old, moved)
+  const paths = [join(moved, 'a.md'), draftPath(moved, 'jot'), join(old, 'a.md'), `${old}er/a.md`]
+  expect(await Promise.all(paths.map(texts.find))).toEqual(['typed', 'in a field', null, 'elsewhere'])
+})

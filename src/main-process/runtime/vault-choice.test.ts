@@ -1,0 +1,53 @@
+import { mkdirSync, renameSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '#tests/temp-folder.ts'
+import type { Page } from '../channels/index.ts'
+import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
+import { createVaultChoice } from './vault-choice.ts'
+
+let folder: string
+let index: IndexDatabase
+const followed = vi.fn(async (_from: string, _to: string) => {})
+/** Opens a vault as the window does. */
+let choose: (path: string) => Promise<void>
+
+beforeEach(() => {
+  folder = tempFolder()
+  index = openIndexDatabase(`${folder}/yorv.db`)
+  const page = { send() {} } as unknown as Page
+  createVaultChoice(index).registerChannels({
+    channels: {
+      handle(name: string, handler: unknown) {
+        if (name === 'runtime:store-vault-path')
+          choose = (path) => (handler as (page: Page, path: string) => Promise<void>)(page, path)
+      },
+    },
+    indexing: { changeVault: (change) => change() },
+    unsavedTexts: { followVault: followed },
+  })
+})
+afterEach(() => void index.getDb().close())
+
+test('folders that were opened only for a note push no vault out of the index', async () => {
+  const paths = ['work', 'private', '1', '2', '3', '4', '5'].map((name) => `${folder}/${name}`)
+  for (const path of paths) mkdirSync(path)
+  const [work = '', own = '', ...others] = paths
+  index.setPreference('recentVaults', JSON.stringify([own, work]))
+  for (const vault of [work, own]) {
+    await choose(vault)
+    index.upsertNote({ path: `${vault}/a.md`, title: 'a', created: 1, modified: 1 })
+  }
+  for (const path of others) await choose(path)
+  for (const vault of [work, own]) {
+    await choose(vault)
+    expect(index.getNote(`${vault}/a.md`)?.title).toBe('a')
+  }
+})
+
+test('what was typed into a vault whose folder has moved goes along', async () => {
+  mkdirSync(`${folder}/old`)
+  await choose(`${folder}/old`)
+  renameSync(`${folder}/old`, `${folder}/new`)
+  await choose(`${folder}/new`)
+  expect(followed.mock.calls).toEqual([[`${folder}/old`, `${folder}/new`]])
+})
