@@ -82,14 +82,41 @@ export function createOpenEditorRegistry() {
     if (failed) throw new Error(EDITOR_SAVE_REQUIRED, { cause: failed.reason })
   }
 
-  async function runPaused<Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> {
+  async function runPaused<Result>(
+    operation: () => Promise<Result>,
+    filter?: EditorFilter,
+    save: () => Promise<void> = () => flush(filter),
+  ): Promise<Result> {
     const resume = pause(filter)
     try {
-      await flush(filter)
+      await save()
       return await operation()
     } finally {
       resume()
     }
+  }
+
+  /** Tells the fate of the text that fared worst, and why the lost ones are lost. */
+  async function saveOrKeep(): Promise<{ fate: 'saved' | 'kept' | 'lost'; reasons: string[] }> {
+    const reasons: string[] = []
+    const fates = await Promise.all(
+      Array.from(editors.keys(), async (editor) => {
+        try {
+          await editor.flush(() => true)
+          return 'saved'
+        } catch {
+          if (await editor.keepCopy?.()) return 'kept'
+          reasons.push(editor.whyUnsaved?.() ?? '')
+          return 'lost'
+        }
+      }),
+    )
+    return { fate: (['lost', 'kept'] as const).find((fate) => fates.includes(fate)) ?? 'saved', reasons }
+  }
+
+  async function saveOrKeepAll(): Promise<void> {
+    const { fate, reasons } = await saveOrKeep()
+    if (fate === 'lost') throw new Error(EDITOR_SAVE_REQUIRED, { cause: reasons })
   }
 
   return {
@@ -104,23 +131,8 @@ export function createOpenEditorRegistry() {
     pause,
     flush,
     refresh,
-    /** Called before the page closes. Tells the fate of the text that fared worst, and why the lost ones are lost. */
-    async saveOrKeep(): Promise<{ fate: 'saved' | 'kept' | 'lost'; reasons: string[] }> {
-      const reasons: string[] = []
-      const fates = await Promise.all(
-        Array.from(editors.keys(), async (editor) => {
-          try {
-            await editor.flush(() => true)
-            return 'saved'
-          } catch {
-            if (await editor.keepCopy?.()) return 'kept'
-            reasons.push(editor.whyUnsaved?.() ?? '')
-            return 'lost'
-          }
-        }),
-      )
-      return { fate: (['lost', 'kept'] as const).find((fate) => fates.includes(fate)) ?? 'saved', reasons }
-    },
+    /** Called before the page closes. */
+    saveOrKeep,
     async keepCopies(): Promise<void> {
       await Promise.all(Array.from(editors.keys(), async (editor) => editor.keepCopy?.()))
     },
@@ -130,6 +142,12 @@ export function createOpenEditorRegistry() {
      */
     run: <Result>(operation: () => Promise<Result>, filter?: EditorFilter): Promise<Result> =>
       inTurn(() => runPaused(operation, filter)),
+    /**
+     * Runs an operation that closes all editors. A text that can't be saved, as on a disk that was taken out, comes back
+     * with its note. The operation doesn't begin only if a text can't be kept for that either.
+     */
+    runClosing: <Result>(operation: () => Promise<Result>): Promise<Result> =>
+      inTurn(() => runPaused(operation, undefined, saveOrKeepAll)),
     /** Takes all moves of an operation at once, which may be thousands. */
     rename(moves: readonly PathMove[]): void {
       const oldPathOf = (path: string) => moves.reduceRight((at, { from, to }) => pathAfterMove(at, to, from), path)

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { unfinishedFields } from '../lib/finish-before-leaving.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import '../testing/empty-page.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -227,4 +228,49 @@ test('a folder that is refused leaves everything as it was', async () => {
   const { controller, log } = start({}, { canBeVault: async (path) => path !== '/' })
   await expect(controller.setVaultPath('/')).rejects.toThrow('This folder holds more than notes')
   expect([state().vaultPath, log]).toEqual([null, []])
+})
+
+test('a folder that is opened only for a note pushes no vault out of the list, unless the user works in it', async () => {
+  const { controller, stored } = start({})
+  const vaults = ['/a', '/b', '/c', '/d', '/e']
+  for (const vault of vaults.toReversed()) await controller.switchToVault(vault)
+  for (const folder of ['/1', '/2']) {
+    await controller.switchToVault(folder, { forNote: `${folder}/x.md` })
+    state().openNote(`${folder}/x.md`)
+    expect(state().recentVaults).toEqual([folder, ...vaults.slice(0, 4)])
+  }
+  await controller.switchToVault('/b')
+  expect(stored.recentVaults).toBe(JSON.stringify(['/b', '/a', '/c', '/d', '/e']))
+
+  await controller.switchToVault('/3', { forNote: '/3/x.md' })
+  state().openNote('/3/other.md')
+  await controller.switchToVault('/a')
+  expect(state().recentVaults).toEqual(['/a', '/3', '/b', '/c', '/d'])
+})
+
+test('a vault whose disk is gone can be left once its last words are kept elsewhere', async () => {
+  const { controller } = start({})
+  await controller.setVaultPath('/a')
+  const kept: string[] = []
+  const remove = openEditorRegistry.register({
+    path: () => '/a/x.md',
+    pause: () => {},
+    rename: () => {},
+    flush: () => Promise.reject(new Error('no such disk')),
+    keepCopy: async () => kept.push('x.md') > 0,
+  })
+  expect(await controller.switchToVault('/b')).toEqual({ success: true })
+  remove()
+  expect([state().vaultPath, kept]).toEqual(['/b', ['x.md']])
+})
+
+test('what is being typed in a field is taken over before its vault is left', async () => {
+  const { controller, log } = start({})
+  await controller.setVaultPath('/a')
+  log.length = 0
+  const finish = async () => void log.push(`save in ${state().vaultPath}`)
+  unfinishedFields.add(finish)
+  await controller.switchToVault('/b')
+  unfinishedFields.delete(finish)
+  expect(log.slice(0, 2)).toEqual(['save in /a', 'stop watching'])
 })

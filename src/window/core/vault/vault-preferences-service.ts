@@ -33,7 +33,10 @@ export const VaultPreferencesService = {
     const vaultPath = stored.vaultPath || null
     const recent = VaultPreferencesService.parseRecentVaults(stored.recentVaults)
     // The command that started the program chose this vault, so no window has added it to the list.
-    if (vaultPath && !recent.includes(vaultPath)) recent.unshift(vaultPath)
+    if (vaultPath && !recent.includes(vaultPath)) {
+      recent.unshift(vaultPath)
+      await preferences.set('recentVaults', JSON.stringify(recent))
+    }
     return {
       vaultPath,
       recentVaults: await VaultPreferencesService.pruneRecentVaults(preferences, recent, vaultPath, exists),

@@ -12,28 +12,37 @@ afterEach(() => {
 
 test.each([
   ['inside', 'linux', '/notes/a.md', '/notes/', ['open /notes/a.md', 'current']],
-  ['elsewhere', 'linux', '/other/b.md', '/notes', ['switch /other', 'open /other/b.md', 'switched']],
+  ['elsewhere', 'linux', '/other/b.md', '/notes', ['switch /other for /other/b.md', 'open /other/b.md', 'switched']],
   [
     'in a folder that only begins alike',
     'linux',
     '/notes2/b.md',
     '/notes',
-    ['switch /notes2', 'open /notes2/b.md', 'switched'],
+    ['switch /notes2 for /notes2/b.md', 'open /notes2/b.md', 'switched'],
   ],
-  ['at the root', 'linux', '/b.md', '/notes', ['switch /', 'open /b.md', 'switched']],
+  ['at the root', 'linux', '/b.md', '/notes', ['switch / for /b.md', 'open /b.md', 'switched']],
   ['inside, in other letters', 'win32', 'C:\\Notes\\a.md', 'c:/notes/', ['open C:\\Notes\\a.md', 'current']],
-  ['in a drive', 'win32', 'D:\\a.md', 'C:\\Notes', ['switch D:\\', 'open D:\\a.md', 'switched']],
+  ['in a drive', 'win32', 'D:\\a.md', 'C:\\Notes', ['switch D:\\ for D:\\a.md', 'open D:\\a.md', 'switched']],
   ['a folder', 'linux', '/other', '/notes', ['switch /other', 'switched']],
-  ['without a vault', 'linux', '/other/b.md', null, ['switch /other', 'open /other/b.md', 'switched']],
-  ['while the vault may not be left', 'linux', '/busy/b.md', '/notes', ['switch /busy']],
+  ['without a vault', 'linux', '/other/b.md', null, ['switch /other for /other/b.md', 'open /other/b.md', 'switched']],
+  [
+    'in another known vault',
+    'linux',
+    '/work/Plans/Old/b.md',
+    '/notes',
+    ['switch /work/Plans', 'open /work/Plans/Old/b.md', 'switched'],
+  ],
+  ['a folder in another known vault', 'linux', '/work/Old', '/notes', ['switch /work', 'switched']],
+  ['while the vault may not be left', 'linux', '/busy/b.md', '/notes', ['switch /busy for /busy/b.md']],
   ['nowhere', 'linux', 'b.md', '/notes', ['Yorv could not determine the folder for that Markdown file.']],
 ])('a file handed over %s', async (_name, platform, path, vault, expected) => {
   const done: string[] = []
   let open = vault
   await OpenExternalMarkdownService.call([path], {
     getVaultPath: () => open,
-    async switchVault(folder) {
-      done.push(`switch ${folder}`)
+    getRecentVaults: () => ['/notes', '/work', '/work/Plans'],
+    async switchVault(folder, { forNote } = {}) {
+      done.push(`switch ${folder}${forNote ? ` for ${forNote}` : ''}`)
       if (folder !== '/busy') open = folder
     },
     openNote: (note) => done.push(`open ${note}`),
