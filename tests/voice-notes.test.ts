@@ -149,3 +149,27 @@ test('a voice note that was protected before its transcript came gets it once it
   expect(await yorv.query('SELECT id FROM audio_recordings WHERE transcript_text IS NOT NULL')).toEqual([])
   expect(await yorv.query("SELECT title FROM notes_fts WHERE notes_fts MATCH 'quokkamole'")).toEqual([])
 })
+
+test('a discarded recording comes back in the vault in which it was made', async () => {
+  const { page } = yorv
+  const other = join(yorv.folder, 'second')
+  mkdirSync(other)
+  writeFileSync(join(other, 'New.md'), 'new\n')
+  await yorv.willChoose(other)
+  const before = readdirSync(join(yorv.vault, 'Voice Notes')).length
+  await record()
+  await page
+    .getByRole('timer')
+    .getByText(/0:0[2-9]/)
+    .waitFor()
+  await yorv.press('Escape')
+  const undo = page.getByRole('button', { name: 'Undo' })
+  await undo.waitFor()
+  await page.getByRole('button', { name: /^Switch vault/ }).click()
+  await page.getByRole('menuitem', { name: 'Open another vault...' }).click()
+  await yorv.row('New').waitFor()
+  await undo.click()
+  await page.getByText('Voice note saved in “vault”, where it was recorded').waitFor()
+  expect(readdirSync(join(yorv.vault, 'Voice Notes'))).toHaveLength(before + 1)
+  expect(readdirSync(other).filter((name) => !name.startsWith('.'))).toEqual(['New.md'])
+})

@@ -13,7 +13,7 @@ export function createAttachmentPaths({ getVaultPath, getSetting }: Pick<Context
   }
   return {
     /** Copies under names of their own, which only the index knows. */
-    attachmentsDir: () => `${vaultOr('No vault selected')}/.yorv/attachments`,
+    attachmentsDir: (vault = vaultOr('No vault selected')) => `${vault}/.yorv/attachments`,
     /** Pictures that a note shows, as ordinary files of the vault. */
     attachmentDir: (notePath?: string) =>
       attachmentFolderFor(

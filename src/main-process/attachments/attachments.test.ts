@@ -4,7 +4,7 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
 import type { RequestName } from '#shared/channels'
 import { createMainTranslator } from '../settings/index.ts'
-import { openIndexDatabase, type IndexDatabase } from '../database/index.ts'
+import { changeVaultTables, openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { postPatiently } from '../ai/providers/ollama-request.ts'
 import type { Context } from './context.ts'
@@ -41,8 +41,8 @@ beforeEach(() => {
     indexing: { indexNoteContent() {} },
     getVaultPath: () => vault,
     getSetting: (key: string, fallback: unknown) => settings[key] ?? fallback,
-    assertInsideVault(path: string) {
-      if (!isPathInside(path, vault)) throw new Error('Access denied: path is outside the vault')
+    assertInsideVault(path: string, inside = vault) {
+      if (!isPathInside(path, inside)) throw new Error('Access denied: path is outside the vault')
     },
   } as unknown as Context)
   ask = async (name, ...args) => handlers.get(name)!({}, ...args)
@@ -110,17 +110,18 @@ test('covers have a folder of their own, and a cancelled choice is no error', as
   expect(await ask('choose-attachment')).toEqual({ success: true, cancelled: true })
 })
 
-const recording = {
+const memo = {
   audioBytes: text('sound'),
   mimeType: 'audio/webm;codecs=opus',
   durationMs: 65_000.4,
   recordedAt: new Date(2026, 0, 27, 9, 30, 15).getTime(),
   destinationFolder: '/Meetings/Voice/',
 }
+const recording = () => ({ ...memo, vaultPath: vault })
 
 test('a recording becomes a note, a file and a row, and its transcript goes into the note', async () => {
-  const first = await ask('voice-recording-save', recording)
-  const second = await ask('voice-recording-save', recording)
+  const first = await ask('voice-recording-save', recording())
+  const second = await ask('voice-recording-save', recording())
   expect(first).toMatchObject({
     success: true,
     notePath: `${vault}/Meetings/Voice/2026-01-27 093015 voice.md`,
@@ -148,7 +149,7 @@ test('a recording becomes a note, a file and a row, and its transcript goes into
   expect(await ask('voice-list-recordings-for-note', first.notePath)).toMatchObject([
     { id, transcript_status: 'complete' },
   ])
-  expect(await ask('voice-recording-save', { ...recording, destinationFolder: 'a/../b' })).toEqual({
+  expect(await ask('voice-recording-save', { ...recording(), destinationFolder: 'a/../b' })).toEqual({
     success: false,
     error: 'Voice destination folder is invalid.',
   })
@@ -157,7 +158,7 @@ test('a recording becomes a note, a file and a row, and its transcript goes into
 test('what a reloaded page was transcribing is taken up again', async () => {
   const page = { alive: true }
   const claim = (id: string) => handlers.get('voice-claim-transcription')!(page, { id, provider: 'whisperLocal' })
-  const { recordingId } = await ask('voice-recording-save', recording)
+  const { recordingId } = await ask('voice-recording-save', recording())
   expect(await claim(recordingId)).toEqual({ success: true })
   expect(await ask('voice-list-pending-transcriptions')).toEqual([])
   page.alive = false
@@ -171,7 +172,7 @@ test('a click on the message about a paused recording shows the window', async (
 })
 
 test('a save that a crash interrupted is finished, and a note from another device gets its row', async () => {
-  const saved = await ask('voice-recording-save', recording)
+  const saved = await ask('voice-recording-save', recording())
   const note = readFileSync(saved.notePath, 'utf8')
   const [row] = index.getAudioRecordingsForNote(saved.notePath)
   index.deleteAudioRecording(row!.id)
@@ -212,7 +213,7 @@ test('a recording that a crash cut off becomes a note, but not while it goes on'
   const page = { alive: true }
   const piece = (sound: string, durationMs: number) =>
     handlers.get('voice-recording-keep-piece')!(page, {
-      ...recording,
+      ...recording(),
       recordingId,
       audioBytes: text(sound),
       durationMs,
@@ -226,9 +227,9 @@ test('a recording that a crash cut off becomes a note, but not while it goes on'
   expect(readFileSync(row.file_path, 'utf8')).toBe('first second')
   expect(readdirSync(`${vault}/.yorv/voice-recovery`)).toEqual([])
   // The page was only slow, and now saves the same recording.
-  expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ notePath: row.note_path })
+  expect(await ask('voice-recording-save', { ...recording(), recordingId })).toMatchObject({ notePath: row.note_path })
   expect(readdirSync(`${vault}/Meetings/Voice`)).toHaveLength(1)
-  expect(await ask('voice-recording-save', { ...recording, recordingId: '../../x' })).toEqual({
+  expect(await ask('voice-recording-save', { ...recording(), recordingId: '../../x' })).toEqual({
     success: false,
     error: 'invalid input',
   })
@@ -238,8 +239,8 @@ test('a save that failed can be tried again, also in another folder', async () =
   const recordingId = 'b1a6f2d4-3c5e-4f70-8a9b-0c1d2e3f4a5b'
   mkdirSync(`${vault}/Meetings`)
   writeFileSync(`${vault}/Meetings/Voice`, 'in the way')
-  expect(await ask('voice-recording-save', { ...recording, recordingId })).toMatchObject({ success: false })
-  const elsewhere = { ...recording, recordingId, destinationFolder: 'Memos' }
+  expect(await ask('voice-recording-save', { ...recording(), recordingId })).toMatchObject({ success: false })
+  const elsewhere = { ...recording(), recordingId, destinationFolder: 'Memos' }
   expect(await ask('voice-recording-save', elsewhere)).toMatchObject({
     success: true,
     recordingId,
@@ -279,7 +280,7 @@ test('insights of a transcript go into its note, unless it was made on a device 
   const asked = vi.mocked(postPatiently)
   const line = JSON.stringify({ message: { content: JSON.stringify(answer) }, done: true })
   asked.mockImplementation(async () => new Response(`${line}\n`))
-  const { recordingId: id, notePath } = await ask('voice-recording-save', recording)
+  const { recordingId: id, notePath } = await ask('voice-recording-save', recording())
   const transcribe = async (provider: string, transcript = `${'We talked about roses. '.repeat(9)}![](${picture})`) => {
     await ask('voice-apply-transcript', { recordingId: id, transcript, provider })
     return ask('voice-generate-insights', id)
@@ -301,4 +302,27 @@ test('insights of a transcript go into its note, unless it was made on a device 
   expect(note.match(/## Action Items\n\n- \[ \] Buy seeds <.*>\n/g)).toHaveLength(1)
   // A picture's address could send the transcript to its host.
   expect(note).toContain(`roses. <${picture}>`)
+})
+
+test('a transcript that is being read when another vault opens is read again once its own is back', async () => {
+  settings = { 'voice.insightsEnabled': true, 'ai.provider': 'ollama', 'ai.ollama.model': 'm' }
+  const [own, other] = [vault, `${root}/other`]
+  const open = (next: string) =>
+    changeVaultTables(index.getDb(), { old: vault, next, isOutdated: () => false, store: () => void (vault = next) })
+  const { recordingId: id, notePath } = await ask('voice-recording-save', recording())
+  await ask('voice-apply-transcript', { recordingId: id, transcript: 'We talked about roses. ', provider: 'openai' })
+  const answer = { summary: 'The garden', actionItems: [], openQuestions: [], decisions: [] }
+  const line = JSON.stringify({ message: { content: JSON.stringify(answer) }, done: true })
+  vi.mocked(postPatiently).mockImplementation(async () => new Response(`${line}\n`))
+  vi.mocked(postPatiently).mockImplementationOnce(async () => {
+    open(other)
+    return new Response(`${line}\n`)
+  })
+  expect(await ask('voice-generate-insights', id)).toMatchObject({ skipped: 'no-result' })
+  expect(await ask('voice-list-unread-transcripts')).toEqual([])
+  open(own)
+  expect(await ask('voice-list-unread-transcripts')).toEqual([id])
+  expect(await ask('voice-generate-insights', id)).toMatchObject({ insights: { summary: 'The garden' } })
+  expect(readFileSync(notePath, 'utf8')).toContain('summary: The garden')
+  expect(await ask('voice-list-unread-transcripts')).toEqual([])
 })

@@ -13,7 +13,7 @@ export interface Context {
   translate: Translate
   getSetting: GetSetting
   getVaultPath(): string | null
-  assertInsideVault(path: string): void
+  assertInsideVault(path: string, vault?: string): void
   index: IndexDatabase
   indexing: Indexing
 }

@@ -40,6 +40,8 @@ export interface AudioRecording {
 export interface VoiceRecordingSaveRequest {
   /** A UUID. A save that is tried again under the same id makes no second note. */
   recordingId?: string
+  /** The vault that was open when the recording began. The recording stays there, whichever is open by now. */
+  vaultPath: string
   audioBytes: Uint8Array
   mimeType: string
   durationMs: number
@@ -109,7 +111,9 @@ export const attachmentsChannels = {
     request<(recording: VoiceRecordingSaveRequest) => IpcResult<SavedVoiceNote>>()('voice-recording-save'),
   /** Survives a crash: what is neither saved nor discarded becomes a voice note later. */
   voiceKeepPiece: request<(piece: VoiceRecordingPiece) => IpcResult>()('voice-recording-keep-piece'),
-  voiceDiscardPieces: request<(recordingId: string) => IpcResult>()('voice-recording-discard-pieces'),
+  voiceDiscardPieces: request<(recording: Pick<VoiceRecordingPiece, 'recordingId' | 'vaultPath'>) => IpcResult>()(
+    'voice-recording-discard-pieces',
+  ),
   /** Tells the user, who can't see the window, that a recording is paused. */
   voiceAnnouncePause: request<() => IpcResult>()('voice-recording-announce-pause'),
   voiceListPendingTranscriptions: request<(limit?: number) => AudioRecording[]>()('voice-list-pending-transcriptions'),
@@ -141,5 +145,7 @@ export const attachmentsChannels = {
       'voice-apply-transcript',
     ),
   voiceGenerateInsights: request<(recordingId: string) => InsightsAnswer>()('voice-generate-insights'),
+  /** The recordings of the open vault whose analysis was cut off, by the end of the program or by another vault. */
+  voiceListUnreadTranscripts: request<() => string[]>()('voice-list-unread-transcripts'),
   voiceGetInsights: request<(notePath: string) => VoiceInsightsRecord | null>()('voice-get-insights'),
 }

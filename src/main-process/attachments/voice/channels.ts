@@ -9,7 +9,7 @@ import { answering } from '../answering.ts'
 import type { Context } from '../context.ts'
 import {
   cloudTranscriptionSchema,
-  recordingIdSchema,
+  keptRecordingSchema,
   transcriptClaimSchema,
   transcriptDraftSchema,
   transcriptStatusSchema,
@@ -23,7 +23,7 @@ import { createVoiceNotes, voiceRecoveryFolder } from './voice-notes.ts'
 
 interface Given extends Context {
   files: FileApi
-  attachmentsDir(): string
+  attachmentsDir(vault?: string): string
 }
 
 export function registerVoiceHandlers(given: Given): void {
@@ -33,20 +33,20 @@ export function registerVoiceHandlers(given: Given): void {
 
   const unfinished = createUnfinishedRecordings({
     files: given.files,
-    folder() {
-      const vault = getVaultPath()
-      if (vault) assertInsideVault(voiceRecoveryFolder(vault))
-      return vault && voiceRecoveryFolder(vault)
+    folderIn(vault) {
+      const folder = voiceRecoveryFolder(vault)
+      assertInsideVault(folder, vault)
+      return folder
     },
   })
   const isProtected = (path: string) => createProtectedCheck(getVaultPath() ?? '').isProtected(path)
   const getAIConfig = createGetAIConfig(given)
   const transcribeInCloud = createCloudTranscription(given)
-  const generateInsights = createVoiceInsights({ ...given, getAIConfig, isProtected })
+  const insights = createVoiceInsights({ ...given, getAIConfig, isProtected })
 
   async function saveRecording(recording: VoiceRecordingSaveRequest) {
     const saved = await notes.save(recording)
-    await unfinished.remove(saved.recordingId).catch((error) => {
+    await unfinished.remove(saved.recordingId, recording.vaultPath).catch((error) => {
       console.warn('[Voice] Could not remove the pieces of a saved recording:', error)
     })
     return saved
@@ -63,9 +63,9 @@ export function registerVoiceHandlers(given: Given): void {
     })
   })
 
-  handleChecked(channels, 'voice-recording-discard-pieces', { schema: recordingIdSchema }, (_page, id) => {
+  handleChecked(channels, 'voice-recording-discard-pieces', { schema: keptRecordingSchema }, (_page, input) => {
     return answering('[Voice] Error discarding a recording', async () => {
-      await unfinished.remove(id)
+      await unfinished.remove(input.recordingId, input.vaultPath)
       return { success: true }
     })
   })
@@ -80,8 +80,10 @@ export function registerVoiceHandlers(given: Given): void {
   })
 
   async function finishInterrupted(): Promise<void> {
+    const vault = getVaultPath()
+    if (!vault) return
     await notes.recover()
-    for (const recording of await unfinished.listAbandoned()) {
+    for (const recording of await unfinished.listAbandoned(vault)) {
       try {
         // During the recovery no user can choose another folder, so the default one is used.
         await saveRecording(recording).catch(() => saveRecording({ ...recording, destinationFolder: undefined }))
@@ -200,8 +202,9 @@ export function registerVoiceHandlers(given: Given): void {
   })
 
   handleChecked(channels, 'voice-generate-insights', nonEmptyText('recordingId'), (page, recordingId) =>
-    answering('[VoiceInsights] failed', () => generateInsights(recordingId, forwardAITelemetry(page))),
+    answering('[VoiceInsights] failed', () => insights.generate(recordingId, forwardAITelemetry(page))),
   )
+  channels.handle('voice-list-unread-transcripts', async () => insights.listUnread())
   handleChecked(channels, 'voice-get-insights', { ...nonEmptyText('notePath'), refusal: null }, (_page, notePath) =>
     index.getLatestVoiceInsightsForNote(notePath),
   )

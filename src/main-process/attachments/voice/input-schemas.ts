@@ -1,13 +1,17 @@
 import { z } from 'zod'
 import { bytesSchema, nonEmptyStringSchema } from '../../channels/index.ts'
+import { canBeVault } from '../../runtime/index.ts'
 
 const text = z.string()
 const finite = z.number()
 
 /** Names files, too. */
-export const recordingIdSchema = z.uuid()
+const recordingIdSchema = z.uuid()
+const vaultPathSchema = z.string().refine(canBeVault)
+export const keptRecordingSchema = z.object({ recordingId: recordingIdSchema, vaultPath: vaultPathSchema })
 export const voiceRecordingSchema = z.object({
   recordingId: recordingIdSchema.optional(),
+  vaultPath: vaultPathSchema,
   audioBytes: bytesSchema,
   mimeType: nonEmptyStringSchema,
   durationMs: finite,

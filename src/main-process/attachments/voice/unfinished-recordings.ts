@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { appendFile, readdir } from 'node:fs/promises'
 import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
+import { vaultGone } from '#shared/notes/index.ts'
 import type { Page } from '../../channels/index.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import { voiceRecordingPieceSchema } from './input-schemas.ts'
@@ -10,19 +11,19 @@ const ABOUT = '.recording'
 
 interface Given {
   files: Pick<FileApi, 'mkdir' | 'readFile' | 'readFileBytes' | 'writeFile' | 'deleteFile'>
-  /** Null without a vault. */
-  folder(): string | null
+  /** Where the recordings of this vault are. */
+  folderIn(vault: string): string
 }
 
 /** Recordings that go on. Their sound is on the disk every few seconds, so that a crash loses no more than that. */
-export function createUnfinishedRecordings({ files, folder }: Given) {
+export function createUnfinishedRecordings({ files, folderIn }: Given) {
   /** The pages that still record. */
   const recorders = new Map<string, Page>()
 
-  async function remove(id: string): Promise<void> {
+  async function remove(id: string, vault: string): Promise<void> {
     recorders.delete(id)
     for (const suffix of [ABOUT, SOUND]) {
-      const path = `${folder()}/${id}${suffix}`
+      const path = `${folderIn(vault)}/${id}${suffix}`
       if (existsSync(path)) await files.deleteFile(path)
     }
   }
@@ -31,8 +32,9 @@ export function createUnfinishedRecordings({ files, folder }: Given) {
     remove,
 
     async keepPiece(page: Page, { audioBytes, ...about }: VoiceRecordingPiece): Promise<void> {
-      const place = folder()
-      if (!place) throw new Error('No vault selected')
+      // A new folder in the place of a missing vault would hide the recording.
+      if (!existsSync(about.vaultPath)) throw vaultGone()
+      const place = folderIn(about.vaultPath)
       const path = `${place}/${about.recordingId}`
       recorders.set(about.recordingId, page)
       await files.mkdir(place)
@@ -41,9 +43,9 @@ export function createUnfinishedRecordings({ files, folder }: Given) {
     },
 
     /** Returns the recordings whose page has closed. */
-    async listAbandoned(): Promise<VoiceRecordingPiece[]> {
-      const place = folder()
-      if (!place || !existsSync(place)) return []
+    async listAbandoned(vaultPath: string): Promise<VoiceRecordingPiece[]> {
+      const place = folderIn(vaultPath)
+      if (!existsSync(place)) return []
       const found: VoiceRecordingPiece[] = []
       for (const name of await readdir(place)) {
         const id = name.slice(0, -ABOUT.length)
@@ -51,7 +53,7 @@ export function createUnfinishedRecordings({ files, folder }: Given) {
         try {
           const about = JSON.parse(await files.readFile(`${place}/${name}`))
           const audioBytes = await files.readFileBytes(`${place}/${id}${SOUND}`)
-          found.push(voiceRecordingPieceSchema.parse({ ...about, recordingId: id, audioBytes }))
+          found.push(voiceRecordingPieceSchema.parse({ ...about, recordingId: id, vaultPath, audioBytes }))
         } catch (error) {
           console.error('[Voice] Could not read an interrupted recording:', name, error)
         }

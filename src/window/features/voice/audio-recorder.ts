@@ -40,6 +40,7 @@ export interface AudioRecorderOptions {
 
 export interface RecordingPlace {
   platform: RecorderPlatform
+  vaultPath: string
   destinationFolder: string
 }
 
@@ -49,6 +50,7 @@ interface Session {
   pieces: RecordingPieces
   meter: LevelMeter | null
   recordingId: string
+  vaultPath: string
   recordedAt: number
   /** The total length of the parts before the last pause. */
   accumulated: number
@@ -108,7 +110,7 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     session = null
     current.meter?.close()
     release(current.recorder.stream)
-    const { chunks, isCancelled, error, onEnd, accumulated: durationMs, recordingId, recordedAt } = current
+    const { chunks, isCancelled, error, onEnd, accumulated: durationMs, recordingId, vaultPath, recordedAt } = current
     const isLost = !isCancelled && !chunks.length
     status.setState({
       duration: 0,
@@ -121,7 +123,7 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     }
     const mimeType = current.recorder.mimeType || 'audio/webm'
     const [sound] = await Promise.all([new Blob(chunks).arrayBuffer(), current.pieces.flush(durationMs)])
-    const capture = { recordingId, bytes: new Uint8Array(sound), mimeType, durationMs, recordedAt }
+    const capture = { recordingId, vaultPath, bytes: new Uint8Array(sound), mimeType, durationMs, recordedAt }
     if (onEnd) onEnd(capture)
     else await onInterrupted(capture, error ?? 'The microphone was disconnected.')
   }
@@ -136,18 +138,20 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
     }
   }
 
-  function begin(stream: MediaStream, { platform, destinationFolder }: RecordingPlace) {
+  function begin(stream: MediaStream, { platform, vaultPath, destinationFolder }: RecordingPlace) {
     const picked = pickRecorderMimeType()
     const recorder = new MediaRecorder(stream, picked ? { mimeType: picked } : undefined)
     const recordingId = crypto.randomUUID()
     const recordedAt = Date.now()
-    const about = { recordingId, recordedAt, mimeType: picked ?? 'audio/webm', deviceId: platform, destinationFolder }
+    const mimeType = picked ?? 'audio/webm'
+    const about = { recordingId, vaultPath, recordedAt, mimeType, deviceId: platform, destinationFolder }
     const current: Session = {
       recorder,
       chunks: [],
       pieces: createRecordingPieces(about),
       meter: null,
       recordingId,
+      vaultPath,
       recordedAt,
       accumulated: 0,
       runningSince: null,

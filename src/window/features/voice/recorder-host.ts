@@ -1,8 +1,9 @@
 import { createStore } from 'zustand'
 import { getVoicePort, hapticLight, hapticMedium } from '#core/platform/index.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { settingsService } from '#core/settings/index.ts'
 import { BREAKPOINTS, confirmAction } from '#core/ui/index.ts'
-import { uiController, uiStore } from '#core/workspace/index.ts'
+import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { errorText } from '#shared/result.ts'
 import { createAudioRecorder } from './audio-recorder.ts'
@@ -20,6 +21,9 @@ const WORTH_KEEPING_MS = 2000
 /** Too long to be said once more. */
 const WORTH_ASKING_MS = 30_000
 
+const discardPieces = ({ recordingId, vaultPath }: VoiceRecordingCapture) =>
+  getVoicePort().discardPieces({ recordingId, vaultPath })
+
 /** What the recorder's screens do. A recording ends in a note, or by the user's own wish. */
 function createRecorderHost() {
   const store = createStore<RecorderHostState>(() => ({ isSaving: false, unsaved: null }))
@@ -31,8 +35,15 @@ function createRecorderHost() {
     if (!isRunning()) uiStore.getState().closeVoiceRecorder()
   }
 
+  /** The new places of vaults whose folders were moved since a recording began there. */
+  const movedVaults = new Map<string, string>()
+  findAppBridge()?.onFileRenamed?.(({ oldPath, newPath }) => {
+    if (oldPath === appStore.getState().vaultPath) movedVaults.set(oldPath, newPath)
+  })
+
   /** True when there is a note. */
-  async function save(capture: VoiceRecordingCapture): Promise<boolean> {
+  async function save(recorded: VoiceRecordingCapture): Promise<boolean> {
+    const capture = { ...recorded, vaultPath: movedVaults.get(recorded.vaultPath) ?? recorded.vaultPath }
     store.setState({ isSaving: true, unsaved: null })
     let error: string
     try {
@@ -40,7 +51,7 @@ function createRecorderHost() {
       if (saved.success || saved.isTooShort) {
         if (!saved.success) {
           uiController.showToast(saved.error ?? 'Could not save recording.', 'error')
-          void getVoicePort().discardPieces(capture.recordingId)
+          void discardPieces(capture)
         }
         close()
         return saved.success
@@ -104,8 +115,9 @@ function createRecorderHost() {
       if (store.getState().unsaved || store.getState().isSaving) return
       openedAt = Date.now()
       voiceController.recordingStarted(platform())
+      const { vaultPath } = appStore.getState()
       const destinationFolder = settingsService.get('voice.destinationFolder')
-      void recorder.start({ platform: platform(), destinationFolder })
+      void recorder.start({ platform: platform(), vaultPath: vaultPath ?? '', destinationFolder })
     },
 
     async cancel(): Promise<void> {
@@ -120,7 +132,7 @@ function createRecorderHost() {
       const capture = stopped && (await stopped)
       if (!capture) return
       // The pieces on the disk are deleted, too, since the next start would otherwise restore the discarded recording.
-      void getVoicePort().discardPieces(capture.recordingId)
+      void discardPieces(capture)
       uiController.showToast('Recording discarded', 'info', { label: 'Undo', onPress: () => void save(capture) })
     },
 
@@ -162,7 +174,7 @@ function createRecorderHost() {
       if (!unsaved || !isSure) return
       store.setState({ unsaved: null })
       close()
-      await getVoicePort().discardPieces(unsaved.capture.recordingId)
+      await discardPieces(unsaved.capture)
     },
     closeUnsaved(): void {
       close()

@@ -43,7 +43,8 @@ export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioByt
     flush,
     async discard(): Promise<void> {
       isDiscarded = true
-      await inTurn(() => getVoicePort().discardPieces(about.recordingId))
+      const { recordingId, vaultPath } = about
+      await inTurn(() => getVoicePort().discardPieces({ recordingId, vaultPath }))
     },
   }
 }

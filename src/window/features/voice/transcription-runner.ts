@@ -44,7 +44,8 @@ export interface TranscriptionRunnerOptions {
   adapter: VoicePort
   readSettings(): VoiceTranscriptionSettings
   onStatusChange?(recordingId: string, status: TranscriptStatus, error: string | null, notePath: string): void
-  onTranscriptApplied?(recordingId: string, notePath: string): void
+  /** The transcript can be read. Called again if the reading was cut off. */
+  onTranscriptApplied?(recordingId: string): void
   transcribeLocally?: typeof transcribeWithLocalWhisper
   operationTimeoutMs?: number
 }
@@ -171,7 +172,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
         latency_ms: Date.now() - startedAt,
         transcript_chars: transcript.length,
       })
-      onTranscriptApplied?.(id, notePath)
+      onTranscriptApplied?.(id)
     } catch (error) {
       if (isInterruption(error)) report('pending')
       else await fail(error)
@@ -189,6 +190,7 @@ export function createTranscriptionRunner(options: TranscriptionRunnerOptions) {
   }
 
   async function pollOnce(): Promise<void> {
+    for (const id of await adapter.listUnreadTranscripts()) onTranscriptApplied?.(id)
     const pending = await voiceRecordingService.listPendingTranscriptions(adapter, TRANSCRIPTION_POLL_BATCH)
     const waiting = pending.filter(({ id }) => !inFlight.has(id))
     if (!waiting.length) return

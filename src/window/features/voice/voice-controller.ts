@@ -7,7 +7,7 @@ import { settingsService } from '#core/settings/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { appStore, recordingStatusStore, uiController } from '#core/workspace/index.ts'
 import type { SavedVoiceNote } from '#shared/channels/attachments.ts'
-import { isBelow } from '#shared/paths/index.ts'
+import { isBelow, pathBaseName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import { createTranscriptionRunner, type TranscriptionRunner } from './transcription-runner.ts'
 import { isTranscriptionProviderReady, readVoiceTranscriptionSettings } from './transcription-settings.ts'
@@ -16,6 +16,8 @@ import { voiceRecordingService } from './voice-recording-service.ts'
 export interface VoiceRecordingCapture {
   /** A UUID. */
   recordingId: string
+  /** The vault that was open when the recording began. */
+  vaultPath: string
   bytes: Uint8Array
   mimeType: string
   /** The length of the recording without its pauses. */
@@ -89,7 +91,7 @@ function createVoiceController() {
       recording: VoiceRecordingCapture,
       platform: RecorderPlatform,
     ): Promise<VoiceRecordingCompletion> {
-      const { recordingId, bytes, mimeType, durationMs, recordedAt } = recording
+      const { recordingId, vaultPath, bytes, mimeType, durationMs, recordedAt } = recording
       if (!bytes.length || durationMs < SHORTEST_MS)
         return {
           success: false,
@@ -98,6 +100,7 @@ function createVoiceController() {
         }
       const saved = await voiceRecordingService.saveRecording(getVoicePort(), {
         recordingId,
+        vaultPath,
         audioBytes: bytes,
         mimeType,
         durationMs,
@@ -110,6 +113,10 @@ function createVoiceController() {
       trackEvent('voice_recording_completed', details)
 
       const { notePath } = saved
+      if (vaultPath !== appStore.getState().vaultPath) {
+        uiController.showToast(`Voice note saved in “${pathBaseName(vaultPath)}”, where it was recorded`, 'success')
+        return saved
+      }
       openVoiceNote(notePath)
       const settings = readVoiceTranscriptionSettings()
       const isSkipped = settings.provider === 'none'
