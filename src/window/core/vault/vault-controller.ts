@@ -215,7 +215,14 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         clearEditorStates,
         keepTabs: async () => oldVault && keepVaultSession(preferences, oldVault, state()),
         clearSession: () => preferences.set(SESSION_PREFERENCE, ''),
-        forceReindex: () => operations.forceReindex(path),
+        async forceReindex() {
+          if (visit && endsVisit) {
+            appStore.setState({ recentVaults: visit.vaults })
+            // First, since the main process keeps the index of listed vaults only.
+            await keepRecentVaults()
+          }
+          await operations.forceReindex(path)
+        },
         resetAppState() {
           // The main process forgets their keys, as the window does.
           for (const root of state().unlockedProtectedRoots) state().lockProtectedRoot(root)
@@ -236,11 +243,6 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         resetEditorPanels: () => editorPanelsStore.getState().reset(),
         resetTasks: () => featureService('task-lists')?.reset(),
         async setVaultPath(vault) {
-          if (visit && endsVisit) {
-            appStore.setState({ recentVaults: visit.vaults })
-            // First, since the main process keeps the index of listed vaults only.
-            await keepRecentVaults()
-          }
           const { recentVaults: vaults } = state()
           const isVisit = forNote !== undefined && vaults.length > 0 && !vaults.includes(vault)
           visit = isVisit ? { folder: vault, note: forNote, vaults } : null
