@@ -61,3 +61,14 @@ test.each([
   // Stored once, so that it doesn't come back after it was saved.
   expect([...stored.keys()].filter((path) => path.endsWith(name))).toEqual([draftPath('/work', name)])
 })
+
+test('a text that is still being read when another vault opens does not come into that one', async () => {
+  const draft = new UnsavedDraft()
+  let found = (_text: string) => {}
+  vi.spyOn(window.appBridge!, 'findUnsavedText').mockImplementationOnce(() => new Promise((read) => (found = read)))
+  const loading = draft.load('slow')
+  await openVault('/private')
+  found('heron')
+  await loading
+  expect(draft.text).toBe('')
+})

@@ -146,8 +146,8 @@ export class UnsavedDraft {
     const path = this.#pathNow()
     this.#path = path
     const found = path && (await requireAppBridge().findUnsavedText(path))
-    // The user may have begun to type meanwhile.
-    if (!found || this.#text) return
+    // The user may have begun to type meanwhile, or another vault may have opened.
+    if (!found || this.#text || this.#path !== path) return
     this.#text = found
     this.#stored = { path, text: found, done: Promise.resolve() }
   }
