@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
 function Counted({ label, repeats }: { label: string; repeats?: true }) {
   const [presses, setPresses] = useState(0)
@@ -18,14 +18,19 @@ function Note({ onClose }: { onClose(): void }) {
   return <p>Note</p>
 }
 
-/** A list whose next row takes the place of a removed one, buttons, and a text that replaces its button. */
+/** A list whose next row takes the place of a removed one, buttons, texts, and one that replaces its button. */
 export default function Presses() {
   const [rows, setRows] = useState(['a', 'b', 'c'])
   const [isOpen, setOpen] = useState(false)
+  const text = useRef<HTMLTextAreaElement>(null)
   return (
     <>
       <Counted label="Create" />
       <Counted label="Next" repeats />
+      <button type="button" onClick={() => text.current!.focus()}>
+        Write
+      </button>
+      <textarea aria-label="Text" ref={text} />
       <ul aria-label="Rows">
         {rows.map((row) => (
           <li key={row}>

@@ -25,6 +25,28 @@ test('rules 1 and 2: a double click counts once, except in a text and for steps'
   expect(await selected()).toBe('Word')
 })
 
+test('rule 4: a held Enter or Space counts once, except in a text and for steps', async () => {
+  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  const { page } = bench
+  const hold = async (name: string, key: string) => {
+    await page.getByRole(name === 'Text' ? 'textbox' : 'button', { name }).focus()
+    for (let press = 0; press < 4; press++) await page.keyboard.down(key)
+    await page.keyboard.up(key)
+  }
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await hold('Create', 'Enter')
+  await hold('Create', 'Space')
+  await page.getByText('Create 2').waitFor()
+  await hold('Next', 'Enter')
+  await page.getByText('Next 4').waitFor()
+  // The text gets the focus from the first press.
+  await hold('Write', 'Enter')
+  expect(await text.inputValue()).toBe('')
+  await hold('Text', 'Enter')
+  await hold('Text', 'Space')
+  expect(await text.inputValue()).toBe('\n\n\n\n    ')
+})
+
 test('rule 5: a space or Enter among typed words presses no button', async () => {
   await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench

@@ -59,8 +59,8 @@ function button(className: string, label: string, run: () => void) {
   return made
 }
 
-/** For steps through the matches: each of several quick presses counts. */
-function repeating(made: HTMLElement) {
+/** For steps through the matches: each of several quick presses counts, as does a held Enter. */
+function repeating<Element extends HTMLElement>(made: Element) {
   made.dataset.repeats = ''
   return made
 }
@@ -78,8 +78,8 @@ class FindPanel implements Panel {
   readonly top = true
   readonly dom: HTMLElement
   readonly #view: EditorView
-  readonly #find = input('cm-search-input', 'Find...')
-  readonly #replace = input('cm-replace-input', 'Replace...')
+  readonly #find = repeating(input('cm-search-input', 'Find...'))
+  readonly #replace = repeating(input('cm-replace-input', 'Replace...'))
   readonly #count = element('span', 'cm-search-count')
   readonly #replaceRow: HTMLElement
   readonly #toggle: HTMLElement

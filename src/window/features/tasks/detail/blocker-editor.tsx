@@ -84,7 +84,7 @@ export function BlockerEditor({ info, change }: BlockerEditorProps) {
           onChange={setTyped}
           onKeyDown={(event) => {
             const first = offered.find((other) => !isWaiting(other))
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.repeat || !first) return
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing || !first) return
             event.preventDefault()
             void waitFor(first)
           }}

@@ -101,7 +101,7 @@ export function TaskInput(props: TaskInputProps) {
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault()
-      if (!event.repeat && !task.isEmpty) void task.commit()
+      if (!task.isEmpty) void task.commit()
     } else if (event.key === 'Escape' && !isInCard) {
       event.preventDefault()
       task.discard()
