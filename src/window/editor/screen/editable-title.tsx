@@ -4,8 +4,7 @@ import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { writeInOpened } from '#core/focus/typed-ahead.ts'
-import { Icon, IconButton, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
-import { isLeftForCapture } from '#core/ui/parts/capture-card.tsx'
+import { Icon, IconButton, isLeftForNow, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
@@ -169,7 +168,7 @@ export function EditableTitle(props: EditableTitleProps) {
           }}
           // If the user leaves a refused name as it is, the note keeps its old name.
           onBlur={(event) => {
-            if (!isLeftForCapture(event)) void (error === null ? commit(edited) : setEdited(null))
+            if (!isLeftForNow(event)) void (error === null ? commit(edited) : setEdited(null))
           }}
           onKeyDown={(event) => {
             if (!isShortcutPress(event)) event.stopPropagation()

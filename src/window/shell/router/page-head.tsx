@@ -46,7 +46,7 @@ export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
             name={displayName(path)}
             onDone={(name) => {
               setNaming(false)
-              if (name) void renameNote(path, name)
+              return name && renameNote(path, name)
             }}
           />
         ) : (

@@ -136,7 +136,7 @@ export function TabRow(props: TabRowProps) {
         name={displayName(path)}
         onDone={(name) => {
           setRenaming(null)
-          if (name) void renameNote(path, name)
+          return name && renameNote(path, name)
         }}
       />
     )

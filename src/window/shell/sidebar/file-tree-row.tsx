@@ -119,7 +119,7 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
       selected={isActive}
       reached={isReached}
       mark={isRenaming ? undefined : <Marks file={file} isIdle={isIdle} protection={protection} />}
-      onRename={isRenaming ? (typed, gaveUp) => void finishNaming(path, typed, gaveUp) : undefined}
+      onRename={isRenaming ? (typed, gaveUp) => finishNaming(path, typed, gaveUp) : undefined}
       draggable={!isRenaming && !isNativeMobile()}
       onDragStart={(event) => treeDrag.start(event, { path, isDirectory, name })}
       onDragEnd={treeDrag.end}

@@ -1,8 +1,9 @@
 import { ChevronRight } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react'
 import { VAULT_MEDIA_SUFFIXES } from '#shared/paths/index.ts'
-import { isLeftForCapture } from './capture-card.tsx'
 import { Icon, type IconShape } from './icon.tsx'
+import { isLeftForNow } from '../../focus/leave-on-enter.ts'
+import { useBeforeLeaving } from './use-before-leaving.ts'
 import { isShortcutPress } from './window-keys.ts'
 import './row.css'
 
@@ -69,8 +70,11 @@ export function TreeRow(props: TreeRowProps) {
 
 export interface NameFieldProps {
   name: string
-  /** Called with the new name, or with null if the name is unchanged or the user cancelled. */
-  onDone(name: string | null, gaveUp: boolean): void
+  /**
+   * Called with the new name, or with null if the name is unchanged or the user cancelled. Before the page closes, it waits
+   * for the returned promise.
+   */
+  onDone(name: string | null, gaveUp: boolean): unknown
   className?: string
 }
 
@@ -82,7 +86,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
     if (done.current) return
     done.current = true
     const typed = value?.trim()
-    onDone(typed && typed !== name ? typed : null, !typed)
+    return onDone(typed && typed !== name ? typed : null, !typed)
   }
   // If what the field stands in goes, it is left without a blur. It must not wait there and take the focus later.
   const leave = useEffectEvent(finish)
@@ -92,6 +96,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       if (!input!.isConnected) leave(input!.value)
     }
   }, [])
+  useBeforeLeaving(true, () => finish(field.current!.value))
   return (
     <input
       className={className}
@@ -107,7 +112,7 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
           input.setSelectionRange(0, name.length - ending.length)
         }
       }}
-      onBlur={(event) => isLeftForCapture(event) || finish(event.target.value)}
+      onBlur={(event) => isLeftForNow(event) || finish(event.target.value)}
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         if (!isShortcutPress(event)) event.stopPropagation()

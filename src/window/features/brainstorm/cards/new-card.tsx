@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { BrainstormNode } from '#core/brainstorm/index.ts'
+import { isLeftForNow } from '#core/ui/index.ts'
 import styles from './cards.module.css'
 
 /** Gives the focus to the field in an element: an input method needs it before the first key. */
@@ -31,7 +32,7 @@ export function FrameName({ frame, onChange, onEnd, onLeave }: FrameNameProps) {
         spellCheck={false}
         value={frame.title ?? ''}
         onChange={(event) => onChange(event.target.value)}
-        onBlur={({ target }) => target !== document.activeElement && onLeave()}
+        onBlur={(event) => isLeftForNow(event) || onLeave()}
         onKeyDown={({ key, nativeEvent }) => {
           if ((key === 'Enter' || key === 'Escape') && !nativeEvent.isComposing) onEnd()
         }}

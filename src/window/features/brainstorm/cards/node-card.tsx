@@ -2,7 +2,7 @@ import { ArrowUpRight } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, useState, type PointerEvent } from 'react'
 import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode } from '#core/brainstorm/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
-import { IconButton } from '#core/ui/index.ts'
+import { IconButton, isLeftForNow } from '#core/ui/index.ts'
 import { vaultTree } from '#core/workspace/index.ts'
 import { RESIZE_HANDLES, type ResizeHandle } from '../editor/board-changes.ts'
 import { findCardFile, nodeVaultPath } from '../links/file-cards.ts'
@@ -105,8 +105,7 @@ export const BrainstormNodeCard = memo(function BrainstormNodeCard(props: Brains
       onPointerEnter={() => setReached(true)}
       onPointerLeave={() => setReached(false)}
       onFocus={() => !isSelected && actions.onFocus(node.id)}
-      // When another window gets the focus, the field keeps it in this one.
-      onBlur={({ target }) => isNew && target !== document.activeElement && actions.onNewCardLeft()}
+      onBlur={(event) => isNew && !isLeftForNow(event) && actions.onNewCardLeft()}
       onDoubleClick={({ target }) => {
         // In a text this selects a word.
         if ((target as Element).closest('textarea, .cm-editor, button')) return
