@@ -60,7 +60,8 @@ let heldOn: { target: EventTarget | null; layer: Element | null } | null = null
 const isSameKey = (one: KeyboardEvent, other: KeyboardEvent) =>
   shortcutKeyOf(one) === shortcutKeyOf(other) && one.shiftKey === other.shiftKey && one.altKey === other.altKey
 
-const isPress = ({ key }: KeyboardEvent) => key === 'Enter' || key === ' '
+/** Whether the key presses the button that has the focus. */
+export const isPress = ({ key }: KeyboardEvent) => key === 'Enter' || key === ' '
 
 /** An arrow key that is held leads on from one entry to the next, but Enter and Space are meant for the first. */
 function isRepeatMeant(event: KeyboardEvent, layer: Element | null): boolean {

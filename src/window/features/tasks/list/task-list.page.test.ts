@@ -34,6 +34,29 @@ test('the keyboard stays in the list when a ticked task leaves it', async () => 
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-task-input]'))).toBe(true)
 })
 
+test('what the keys after a tick reach does not depend on how fast they come', async () => {
+  const reached: (string | null | undefined)[] = []
+  for (const pause of [0, 1000]) {
+    const { files, index, send } = await showOldTasks(['Buy rope', 'Oil the gate', 'Sweep'])
+    const { page } = bench
+    await page.getByRole('checkbox', { name: 'Mark done: Buy rope' }).focus()
+    await page.clock.install()
+    await page.clock.pauseAt(Date.now() + 60_000)
+    // A hand that trembles presses twice.
+    for (const key of ['Space', 'Space']) await page.keyboard.press(key)
+    await expect.poll(() => files.get(PATH)).toContain('- [x] Buy rope')
+    index.ingestTaskLinesForNote(PATH, parseTasksOfNote(files.get(PATH)!, PATH, taskExclusionOf({})))
+    send('onActionItemsChanged', { notePath: PATH })
+    await page.getByRole('tab', { name: 'All notes 2' }).waitFor()
+    await page.clock.runFor(pause)
+    for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab']) await page.keyboard.press(key)
+    reached.push(await page.evaluate(() => document.activeElement!.outerHTML))
+    await page.clock.resume()
+    expect(files.get(PATH)!.match(/\[x\]/g)).toHaveLength(1)
+  }
+  expect(reached[0]).toBe(reached[1])
+})
+
 test('tasks that are ticked one after the other stay in their places, so that each click ticks the one it is aimed at', async () => {
   const tasks = ['Buy rope', 'Oil the gate', 'Pay Ada', 'Sweep']
   const text = tasks.map((task) => `- [ ] ${task} 📅 ${dateFromToday(0)}`).join('\n')
