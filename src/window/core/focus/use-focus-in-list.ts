@@ -32,14 +32,23 @@ export function useFocusInList(list: RefObject<HTMLElement | null>, { items, par
     const next = order.current.slice(at + 1).find(isThere) ?? order.current.slice(0, at).findLast(isThere)
     ;(next ? partOf(next, part) : whenEmpty())?.focus()
   })
+  // React reports no focus that returns while it renders, such as from a dialog that closes.
+  useLayoutEffect(() => {
+    const element = list.current!
+    const follow = ({ target }: Event) => {
+      const part = target as HTMLElement
+      const item = part.closest<HTMLElement>(items)
+      // The pointer needs no focus, and the keys of who uses it are meant for the page.
+      last.current = item && part.matches(':focus-visible') ? { part, item, isIn: true } : null
+      order.current = [...element.querySelectorAll<HTMLElement>(items)]
+    }
+    element.addEventListener('focusin', follow)
+    return () => element.removeEventListener('focusin', follow)
+  }, [list, items])
   return {
     onFocus({ target }: FocusEvent<HTMLElement>) {
-      const item = list.current?.contains(target) ? target.closest<HTMLElement>(items) : undefined
       // Menus and dialogs of an item stand elsewhere in the page.
-      if (item === undefined) last.current &&= { ...last.current, isIn: true }
-      // The pointer needs no focus, and the keys of who uses it are meant for the page.
-      else last.current = item && target.matches(':focus-visible') ? { part: target, item, isIn: true } : null
-      order.current = [...(list.current?.querySelectorAll<HTMLElement>(items) ?? [])]
+      if (!list.current?.contains(target)) last.current &&= { ...last.current, isIn: true }
     },
     onBlur({ target }: FocusEvent<HTMLElement>) {
       // The list keeps its focus while another window is in front.

@@ -24,6 +24,22 @@ test('a jot is kept, appears in every window, and can become a note', async () =
   expect(await accessibilityFaults(page)).toEqual([])
 })
 
+test('the keyboard stays among the jots when one is deleted, and comes to the field after the last one', async () => {
+  await bench.show('features/scratchpad/scratchpad.tsx')
+  const { page } = bench
+  for (const text of ['Buy rope', 'Oil the gate']) {
+    await page.locator('textarea:focus').fill(text)
+    await page.keyboard.press('Enter')
+    await page.getByRole('listitem').filter({ hasText: text }).waitFor()
+  }
+  await page.getByRole('button', { name: 'Delete entry' }).first().focus()
+  await page.keyboard.press('Enter')
+  await page.getByText('Oil the gate').waitFor({ state: 'detached' })
+  await page.locator('li', { hasText: 'Buy rope' }).locator('[aria-label="Delete entry"]:focus').waitFor()
+  await page.keyboard.press('Enter')
+  await page.locator('textarea:focus').waitFor()
+})
+
 test('what is typed into the jot window before it says that it is shown stays', async () => {
   const { send } = await bench.show('features/scratchpad/jot-window.fixture.tsx', {
     answers: { scratchpadJotHide: async () => true as const },

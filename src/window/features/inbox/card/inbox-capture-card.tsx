@@ -40,6 +40,8 @@ export const InboxCaptureCard = memo(function InboxCaptureCard(props: InboxCaptu
 
   const isOff = ({ id, disabled }: CaptureAction) =>
     !!disabled || (!!usedKind && (id === 'make_task' || id === 'make_note'))
+  const isUnavailable = (action: CaptureAction) => isBusy || isOff(action)
+  const run = (action: CaptureAction) => void (isUnavailable(action) || onAction(item, action.id))
   const labelOf = ({ id, label }: CaptureAction) =>
     usedKind && id === `make_${usedKind}` ? PROMOTED_LABELS[usedKind] : label
   const openMenu = (button: HTMLElement) =>
@@ -49,7 +51,7 @@ export const InboxCaptureCard = memo(function InboxCaptureCard(props: InboxCaptu
         icon: captureActionIcon(action),
         danger: action.id === 'delete',
         disabled: isOff(action),
-        run: () => void onAction(item, action.id),
+        run: () => run(action),
       })),
       button,
     )
@@ -86,14 +88,16 @@ export const InboxCaptureCard = memo(function InboxCaptureCard(props: InboxCaptu
             ))}
           </div>
         )}
+        {/* A disabled button would lose the focus, and the keyboard its place in the list. */}
         <div className={styles.actions} role="group" aria-label={`Actions for ${title}`}>
           {buttons.map((action, at) => (
             <Button
               key={action.id}
               kind={at ? 'plain' : 'ordinary'}
               icon={captureActionIcon(action)}
-              disabled={isBusy || isOff(action)}
-              onClick={() => void onAction(item, action.id)}
+              className={isUnavailable(action) ? 'is-disabled' : ''}
+              aria-disabled={isUnavailable(action)}
+              onClick={() => run(action)}
             >
               <span className="cut">{labelOf(action)}</span>
               {isMedia && action.id === 'open_source' && <Icon of={ArrowUpRight} turns />}
@@ -103,7 +107,6 @@ export const InboxCaptureCard = memo(function InboxCaptureCard(props: InboxCaptu
             icon={Ellipsis}
             label="More actions"
             aria-haspopup="menu"
-            disabled={isBusy}
             onClick={(event) => void openMenu(event.currentTarget)}
           />
         </div>

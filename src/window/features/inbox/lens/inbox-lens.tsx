@@ -1,7 +1,7 @@
 import { Check, Clock, Inbox, Minus, Search, Settings } from 'lucide-react'
-import { useCallback, useDeferredValue, useState } from 'react'
+import { useCallback, useDeferredValue, useRef, useState } from 'react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { Button, EmptyState, Icon, TextField } from '#core/ui/index.ts'
+import { Button, EmptyState, Icon, TextField, useFocusInList } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import type { CaptureKind, InboxCapture } from '../capture-types.ts'
@@ -86,6 +86,12 @@ export default function InboxLens() {
     observer.observe(end)
     return () => observer.disconnect()
   }
+  const cards = useRef<HTMLDivElement>(null)
+  const focusKeeping = useFocusInList(cards, {
+    items: 'article',
+    partOf: (card, before) => card.querySelector(before.ariaHasPopup ? '[aria-haspopup]' : 'button'),
+    whenEmpty: () => cards.current?.parentElement?.querySelector('button'),
+  })
   const toggle = (kind: CaptureKind) =>
     setHidden(hidden.includes(kind) ? hidden.filter((other) => other !== kind) : [...hidden, kind])
   const emptyText = wanted
@@ -146,7 +152,7 @@ export default function InboxLens() {
           </div>
         </header>
         {visible?.length === 0 && <EmptyState icon={Inbox} title={emptyText} />}
-        <div className={styles.captures}>
+        <div className={styles.captures} ref={cards} {...focusKeeping}>
           {visible?.slice(0, count).map((item) => (
             <InboxCaptureCard
               key={item.id}
