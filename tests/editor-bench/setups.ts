@@ -105,6 +105,7 @@ export function wholeEditor(settings: Partial<SettingsMap> = {}, notePath: strin
       resolveLink,
       links: { open() {} },
     }),
+    EditorView.contentAttributes.of({ 'aria-label': 'Note' }),
     EditorView.exceptionSink.of((error) => reportError(error)),
   ]
 }

@@ -1,5 +1,5 @@
 import { isCommandPress, isModifier, shortcutKeyOf, signOf } from '#shared/shortcut-key.ts'
-import { takesText } from '../../registry/key-defaults.ts'
+import { takesText } from './key-defaults.ts'
 
 /*
  * A press that was not meant as one of its own does nothing:

@@ -24,6 +24,7 @@ import { NoteFooter } from './note-footer.tsx'
 import { NoteHead } from './note-head.tsx'
 import { noteParts } from './note-parts.ts'
 import { NoteStatus } from './note-status.tsx'
+import { ONLY_READABLE } from './preview-only.ts'
 import { SidePanels } from './side-panels.tsx'
 import { UnreadableNote } from './unreadable-note.tsx'
 import { useNoteEditor } from './use-note-editor.ts'
@@ -46,7 +47,7 @@ const dropHints: Record<DropKind, string> = {
 
 const OnlyReadable = ({ isWriteProtected }: Pick<ShownNote, 'isWriteProtected'>) => (
   <div className="only-readable">
-    <Callout kind="warning" title="This note can only be read here">
+    <Callout kind="warning" title={ONLY_READABLE}>
       {isWriteProtected
         ? 'Its file or folder is read-only, or belongs to another user.'
         : 'It is not UTF-8 text. Saved by Yorv, it would no longer open in the program that it comes from.'}

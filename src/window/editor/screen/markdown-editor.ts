@@ -3,6 +3,7 @@ import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, typ
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
 import { endOfRename, isComing } from '#core/note-files/new-files.ts'
+import { nameText } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { getNativePlatformName, hapticLight } from '#core/platform/index.ts'
 import { afterKeysIn, holdKeysIn, holdWord } from '#core/focus/typed-ahead.ts'
@@ -23,6 +24,7 @@ import { createState, keepState } from './editor-state-json.ts'
 import { keepPlace } from './kept-places.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
 import { resolveLink } from './note-names.ts'
+import { sayOnlyReadable } from './preview-only.ts'
 
 export interface ShownNote {
   /**
@@ -54,6 +56,8 @@ const asReadOnly = (isReadOnly: boolean): Extension => [
 
 /** Read-only for a moment. The editor keeps the focus, so that keys can be held until it is writable again. */
 const asHeld: Extension = [asReadOnly(true), EditorView.contentAttributes.of({ tabindex: '0' })]
+
+const onlyReadable: Extension = [asReadOnly(true), sayOnlyReadable]
 
 /** How long the user has to pause before outline and word count are updated. */
 const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
@@ -136,7 +140,7 @@ export class MarkdownEditor {
 
   #showEmptyPage() {
     const { getSetting: get } = settingsStore.getState()
-    this.#clear([textField({ get, isNarrow: this.#narrow.matches, getNotePath: () => null }), editorTheme()], [])
+    this.#clear([textField({ get, isNarrow: this.#narrow.matches }), editorTheme()], [])
   }
 
   #clear(extensions: Extension, readOnly: Extension) {
@@ -174,6 +178,7 @@ export class MarkdownEditor {
 
   /** Shows the note of a tab, and has the previous note saved. */
   show(tabId: string | null, path: string | null): void {
+    nameText(this.view.contentDOM, path)
     const mayRead = path !== null && isUnlocked(path)
     if (mayRead && tabId === this.tabId && this.#session?.path === path && !this.isReading) {
       // The note was only renamed.
@@ -341,8 +346,9 @@ export class MarkdownEditor {
     })
   }
 
-  get #isReadOnly(): boolean {
-    return this.#isHeld || this.#session?.isWritable === false
+  get #access(): Extension {
+    if (this.#session?.isWritable === false) return onlyReadable
+    return this.#isHeld ? asHeld : asReadOnly(false)
   }
 
   get #isHeld(): boolean {
@@ -369,9 +375,9 @@ export class MarkdownEditor {
     }
   }
 
-  #setReadOnly(isReadOnly: boolean, extension = asReadOnly(isReadOnly)) {
+  #updateAccess() {
     const hadFocus = document.activeElement === this.view.contentDOM
-    this.view.dispatch({ effects: this.#readOnly.reconfigure(extension) })
+    this.view.dispatch({ effects: this.#readOnly.reconfigure(this.#access) })
     // The browser removes the focus from an element that becomes editable or read-only.
     if (hadFocus) this.view.focus()
   }
@@ -384,8 +390,7 @@ export class MarkdownEditor {
     if (isHeld && isWritable)
       holdKeysIn(this.view.contentDOM, new Promise<void>((resolve) => (this.#release = resolve)))
     this.shown.setState({ isWritable, isWriteProtected })
-    if (isHeld || !isWritable) this.#setReadOnly(true, isWritable ? asHeld : undefined)
-    else if (this.view.state.readOnly) this.#setReadOnly(false)
+    if (isHeld || !isWritable || this.view.state.readOnly) this.#updateAccess()
   }
 
   /** Restores an older version. The user can undo it like an edit. */
@@ -420,9 +425,7 @@ export class MarkdownEditor {
         rawMode,
         isNarrow: this.#narrow.matches,
         vim: this.#vim ?? [],
-        readOnly: this.#readOnly.of(
-          this.#isReadOnly && this.#session?.isWritable ? asHeld : asReadOnly(this.#isReadOnly),
-        ),
+        readOnly: this.#readOnly.of(this.#access),
         getNotePath: () => this.path,
         getSession: () => this.#session,
         scrollToLine: (line) => this.scrollToLine(line, 'heading'),

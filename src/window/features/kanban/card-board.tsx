@@ -102,6 +102,11 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
   const [held, setHeld] = useState<HeldCard | null>(null)
   const [landings, setLandings] = useState(0)
   const columns = Object.keys(order)
+  const focused = held?.isByKeys ? held.place : grip && placeIn(order, grip.id)
+  const place = focused ? `${columns.indexOf(focused.column) + 1}, ${focused.index + 1}` : ''
+  /** Screen readers are told where the focused card is once it has moved, by whatever key or button. */
+  const [told, setTold] = useState({ id: grip?.id, place, hasMoved: false })
+  if (told.id !== grip?.id || told.place !== place) setTold({ id: grip?.id, place, hasMoved: told.id === grip?.id })
 
   function take({ target }: SyntheticEvent) {
     const handle = (target as Element).closest<HTMLElement>(`[${CARD_HANDLE}]`)
@@ -178,7 +183,7 @@ export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
         {(source) => held && !held.isByKeys && <div className={styles.lifted}>{textOf(String(source.id))}</div>}
       </DragOverlay>
       <span className="hidden" role="status">
-        {held?.isByKeys && `${held.text}: ${columns.indexOf(held.place.column) + 1}, ${held.place.index + 1}`}
+        {grip && place && (held?.isByKeys || told.hasMoved) && `${textOf(grip.id)}: ${place}`}
       </span>
     </DragDropProvider>
   )

@@ -92,6 +92,7 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await lane(0).locator('li').last().getByRole('button', { name: 'Move right' }).press('Enter')
   // The card keeps its id and the focus.
   await untilBoth([['d'], ['e', 'c', 'a'], ['b']])
+  await page.getByRole('status').getByText('a: 2, 3').waitFor()
   await page.keyboard.press('Enter')
   await untilBoth([['d'], ['e', 'c'], ['b', 'a']])
 

@@ -9,10 +9,10 @@ import {
   placeCard,
   type KanbanBoardData,
 } from '#core/kanban/index.ts'
-import { showInFolder } from '#core/notes/index.ts'
+import { showInFolder, useAskedFocus } from '#core/notes/index.ts'
 import { useReadFailure } from '#core/open-files/index.ts'
 import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
-import { appStore, editorPanelsStore, navigationController } from '#core/workspace/index.ts'
+import { appStore, navigationController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
 import { CardBoard } from './card-board.tsx'
@@ -183,21 +183,15 @@ const problems = {
   },
 }
 
-/** Puts the focus on the first card if the user opened the board to work on it, for example from the search. */
-function useAskedFocus(path: string, isLoading: boolean) {
-  const request = editorPanelsStore((panels) => panels.pendingEditorFocus)
-  useEffect(() => {
-    if (isLoading || request?.path !== path) return
-    const first = document.querySelector<HTMLElement>(`[data-lane] [${CARD_HANDLE}]`)
-    const target = first ?? document.querySelector<HTMLElement>('[data-lane] [data-add-task], .middle button')
-    target?.focus()
-    editorPanelsStore.getState().consumeEditorFocus(request.requestId)
-  }, [path, isLoading, request])
+function focusFirstCard() {
+  const first = document.querySelector<HTMLElement>(`[data-lane] [${CARD_HANDLE}]`)
+  const target = first ?? document.querySelector<HTMLElement>('[data-lane] [data-add-task], .middle button')
+  target?.focus()
 }
 
 function BoardPage({ path }: { path: string }) {
   const { board, state, ...actions } = useBoard(path)
-  useAskedFocus(path, state === 'loading')
+  useAskedFocus(path, state !== 'loading', focusFirstCard)
   const failure = useReadFailure(state === 'missing' && !isLockedFilePath(path) ? path : null)
   if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
   if (state === 'shown' && board) return <Board board={board} path={path} {...actions} />

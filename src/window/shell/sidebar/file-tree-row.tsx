@@ -102,6 +102,8 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
   const folderIcon = sidebarStore((state) => (isDirectory ? state.folderIcons.get(path) : undefined))
 
   const label = stripNoteExtension(name)
+  // What only the look of the row says otherwise.
+  const states = [isSelected && 'selected', protection === 'locked' && 'locked', isIdle && 'idle'].filter(Boolean)
   const kind = isDirectory ? folderIconFor(folderIcon, expanded) : fileKindStyle(path)
   // Most entries are notes, so only other kinds have a colour.
   const isPlain = kind.color === 'var(--accent-primary)'
@@ -110,6 +112,7 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
       id={`line-${number}`}
       data-path={path}
       aria-label={isDirectory ? `${label}, folder, ${expanded ? 'expanded' : 'collapsed'}` : label}
+      aria-description={states.join(', ') || undefined}
       className={`${isIdle ? 'idle' : ''} ${isSelected ? 'picked' : ''} ${drop}`}
       name={isRenaming ? stripKnownNoteSuffix(name) : label}
       depth={depth}

@@ -1,6 +1,6 @@
 import { useEffect, useState, type MouseEvent as ReactMouseEvent } from 'react'
 import { isModifier } from '#shared/shortcut-key.ts'
-import { isPress } from './second-press.ts'
+import { isPress } from '../../focus/second-press.ts'
 
 /** While the pointer moves, it may be on its way to the next row. */
 const POINTER_REST_MS = 1000

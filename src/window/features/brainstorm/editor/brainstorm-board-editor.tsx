@@ -1,7 +1,8 @@
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import { LockedItem } from '#core/notes/locked-item.tsx'
 import type { FileViewProps } from '#core/registry/views.ts'
-import { protectedFilesService } from '#core/notes/index.ts'
+import { protectedFilesService, useAskedFocus } from '#core/notes/index.ts'
+import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { Tray, type TrayActions } from '../cards/tray.tsx'
@@ -35,6 +36,7 @@ function Board({ document, buffer, isFocused }: BoardProps) {
     [editor],
   )
   useBoardKeys(editor, isFocused)
+  useAskedFocus(document.path, isFocused, editor.takeFocus)
   return (
     <>
       <BoardCanvas editor={editor} board={board} />
@@ -52,6 +54,7 @@ function Board({ document, buffer, isFocused }: BoardProps) {
 function OpenBoard({ path, isFocused }: FileViewProps) {
   const document = useBoardDocument(path)
   const [buffer] = useState<CopyBuffer>({ copied: null })
+  useViewLoads(!document)
   if (!document) return <p className={styles.loading}>Loading Brainstorm</p>
   return <Board document={document} buffer={buffer} isFocused={isFocused} />
 }
