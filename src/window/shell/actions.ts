@@ -1,5 +1,5 @@
 import { dailyNotesController } from '#core/daily-notes/index.ts'
-import { notesController, tellOfOpenItem } from '#core/notes/index.ts'
+import { notesController, tellOfOpenItem, writeIn } from '#core/notes/index.ts'
 import { appStore, focusedPath, shownTabOf, uiController, uiStore } from '#core/workspace/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { shellController } from '#core/platform/index.ts'
@@ -48,13 +48,24 @@ export async function openDailyNote(dateOffset = 0, userInitiated = true): Promi
 }
 
 /**
+ * Whoever works in a tab goes on in the one that is shown after `change`. The next note takes over the focus of a text,
+ * but a board doesn't.
+ */
+export function goOnAfter(change: () => void): void {
+  const isInTab = document.activeElement?.closest('[data-pane]')
+  change()
+  const path = shownTabOf(appStore.getState())?.path
+  if (isInTab && path) writeIn(path)
+}
+
+/**
  * Hides the window instead if the tab is pinned, or if there is none. Who means a tab never ends the program with all
  * others.
  */
 export function closeActiveTab(): void {
   const state = appStore.getState()
   const tab = shownTabOf(state)
-  if (tab && !tab.pinned) state.closeTab(tab.id)
+  if (tab && !tab.pinned) goOnAfter(() => state.closeTab(tab.id))
   else void shellController.close(true)
 }
 

@@ -2,7 +2,7 @@ import { leadBackFrom } from '#core/focus/focus-trail.ts'
 import { activeTabIdOf, appStore, focusedPaneOf, focusedPath, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
-import { closeActiveTab } from '../actions.ts'
+import { closeActiveTab, goOnAfter } from '../actions.ts'
 import { editName } from '../sidebar/sidebar-store.ts'
 
 /** Activates the next or previous tab, from the last one the first. */
@@ -12,7 +12,7 @@ function stepThroughTabs(step: number): void {
   const tabs = tabsOfPane(state.tabs, pane)
   const at = tabs.findIndex(({ id }) => id === activeTabIdOf(state, pane))
   const next = tabs.at(at < 0 ? Math.min(step, 0) : (at + step) % tabs.length)
-  if (next) state.setActiveTab(next.id)
+  if (next) goOnAfter(() => state.setActiveTab(next.id))
 }
 
 const AREAS =
