@@ -61,6 +61,8 @@ test('who uses only keys and hears the window gets where they want, and knows wh
   // A mind map takes the keys through every door, also when the tree had them before.
   await search('Mind')
   await canvas.waitFor()
+  await yorv.press('F6', 'Shift+F6')
+  await canvas.waitFor()
   await yorv.openNote('Alpha', 'first', { inNewTab: true })
   await yorv.press('Control+Tab')
   await canvas.waitFor()

@@ -19,7 +19,7 @@ const AREAS =
   '.window-frame > .side .shell-sidebar:not(.closed), .shell-pane, .main-place:not(.notes), .right-bar:not(.closed)'
 /** Selectors for the element of an area that gets the focus: the first one that is visible. */
 const LANDINGS = [
-  '[role="tree"], .cm-content',
+  '[role="tree"], [role="application"], .excalidraw[tabindex], .cm-content',
   'input:not([type="checkbox"])',
   '[role="tab"][aria-selected="true"]',
   'button:not(:disabled)',

@@ -102,7 +102,7 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
   const folderIcon = sidebarStore((state) => (isDirectory ? state.folderIcons.get(path) : undefined))
 
   const label = stripNoteExtension(name)
-  // What only the look of the row says otherwise.
+  // Screen readers don't hear these from the row's colors and icons, since it has a name of its own.
   const states = [isSelected && 'selected', protection === 'locked' && 'locked', isIdle && 'idle'].filter(Boolean)
   const kind = isDirectory ? folderIconFor(folderIcon, expanded) : fileKindStyle(path)
   // Most entries are notes, so only other kinds have a colour.

@@ -50,7 +50,7 @@ export const InboxCaptureCard = memo(function InboxCaptureCard(props: InboxCaptu
         label: action.label,
         icon: captureActionIcon(action),
         danger: action.id === 'delete',
-        disabled: isOff(action),
+        disabled: isUnavailable(action),
         run: () => run(action),
       })),
       button,
