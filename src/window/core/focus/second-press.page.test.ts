@@ -26,7 +26,7 @@ test('rules 1 and 2: a double click counts once, except in a text and for steps'
 })
 
 test('rule 4: a held Enter or Space counts once, except in a text and for steps', async () => {
-  await bench.show('core/ui/parts/second-press.fixture.tsx')
+  await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench
   const hold = async (name: string, key: string) => {
     await page.getByRole(name === 'Text' ? 'textbox' : 'button', { name }).focus()
