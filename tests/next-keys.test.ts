@@ -187,6 +187,30 @@ test('what is typed after a return to a note leaves the word there that was foun
   await yorv.untilSaved('Plan.md', 'The lunch! is on Monday')
 })
 
+test('a selection is found again by whoever changes tabs, and is no danger for the next words in a note that opens anew', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'The lunch is on Monday', 'Other.md': 'other' } })
+  const text = 'The lunch is on Monday'
+  await yorv.openNote('Plan', 'lunch')
+  // Opened from the tree: first after another note in the same tab, then from another tab, then after it was closed.
+  for (const [sign, leave] of [
+    ['1', () => yorv.openNote('Other', 'other')],
+    ['2', () => yorv.openNote('Other', 'other', { inNewTab: true })],
+    ['3', () => yorv.press('Control+w')],
+  ] as const) {
+    await yorv.press('Control+a')
+    await leave()
+    await yorv.openNote('Plan', 'lunch')
+    await yorv.type(sign)
+    await yorv.untilSaved('Plan.md', text + '123'.slice(0, Number(sign)))
+  }
+  await yorv.press('Control+a')
+  await yorv.openNote('Other', 'other', { inNewTab: true })
+  await yorv.page.getByRole('tab', { name: 'Plan', exact: true }).click()
+  await yorv.untilWritingIn('lunch')
+  await yorv.type('new')
+  await yorv.untilSaved('Plan.md', 'new')
+})
+
 test('what the small window captures after the vault has changed is a note of the new one', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
   const { page } = yorv

@@ -6,6 +6,7 @@ import { fileViewFor, mainViews } from '../registry/views.ts'
 import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
+import { endSelections } from '../workspace/editor-states.ts'
 import { editorPanelsStore, type EditorFocusOptions } from '../workspace/editor-panels-store.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import type { PaneId } from '../workspace/tab-list.ts'
@@ -100,6 +101,7 @@ export function openFor(
   open: () => void,
   pane = focusedPaneOf(appStore.getState()),
 ): void {
+  endSelections(path)
   if (purpose === 'look') return open()
   leaveFor(path, pane)
   open()

@@ -47,6 +47,25 @@ export function takeClosedState(path: string): unknown {
   return state
 }
 
+/** The part of a state that tells what is selected, in the editor's own form. */
+interface KeptSelection {
+  selection: { ranges: { anchor: number; head: number }[]; main: number }
+}
+
+/**
+ * Whoever opens a note anew begins with a cursor: the next key would replace what was selected when the note was left.
+ * Only a mere change of tabs leads back to the selection.
+ */
+export function endSelections(path: string): void {
+  for (const notes of states.values()) {
+    const state = notes.get(path) as KeptSelection | undefined
+    if (!state) continue
+    const { anchor, head } = state.selection.ranges[state.selection.main]!
+    const end = Math.max(anchor, head)
+    notes.set(path, { ...state, selection: { ranges: [{ anchor: end, head: end }], main: 0 } })
+  }
+}
+
 /** Call this after a file or folder has moved. If the note is protected now, its states are deleted. */
 export function renameEditorStates(oldPath: string, newPath: string): void {
   for (const [tabId, notes] of states) {

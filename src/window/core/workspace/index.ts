@@ -13,6 +13,7 @@ export {
 } from './editor-panels-store.ts'
 export {
   CLOSED_TABS,
+  endSelections,
   registerEditorStateFields,
   restoreEditorState,
   saveEditorState,
