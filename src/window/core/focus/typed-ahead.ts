@@ -149,7 +149,9 @@ class HeldKeys {
 
   #press(event: Input) {
     const focused = document.activeElement ?? document.body
-    const target = this.#field ?? focused
+    // A part of the field may have taken the focus, such as a table's cell.
+    const isInField = this.#field && takesText(this.#field) && this.#field.contains(focused)
+    const target = isInField ? focused : (this.#field ?? focused)
     this.#pressed = event
     // A field without the focus still handles the event, but the browser would write into another text: one that has
     // lost the focus keeps its selection.

@@ -4,6 +4,8 @@ import { endOfRename, pathOnDisk } from '#core/note-files/new-files.ts'
 interface ActiveEditor {
   readonly view: EditorView
   readonly path: string | null
+  /** Where the cursor is, be it in the text or in a table's cell. */
+  readonly place: number
   untilRead(): Promise<void>
 }
 
@@ -19,8 +21,7 @@ export async function activePathOnceNamed(): Promise<string | null> {
 }
 
 /** Where the user last worked in this note, if its editor still shows it. */
-export const activePlaceIn = (path: string): number | null =>
-  active?.path === path ? active.view.state.selection.main.head : null
+export const activePlaceIn = (path: string): number | null => (active?.path === path ? active.place : null)
 
 export function setActiveEditor(editor: ActiveEditor | null): void {
   active = editor

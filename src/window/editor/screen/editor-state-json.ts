@@ -10,6 +10,7 @@ import {
 } from '#core/workspace/index.ts'
 import { docOf } from '../dialect/index.ts'
 import { isMatchSelected } from '../extensions/search/find-commands.ts'
+import { userSelection } from '../extensions/tables/index.ts'
 import { findPlace } from './kept-places.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
 import { changesBetween, type TextChange } from '#shared/notes/index.ts'
@@ -32,10 +33,11 @@ interface KeptState extends Pick<ShownState, 'scrollTo'> {
 /** Keeps a note's undo history, folds and scroll position until its tab shows the note again. */
 export function keepState(tabId: string, view: EditorView, path: string, isScrolled: boolean): void {
   const scrollTo = isScrolled ? view.scrollSnapshot() : undefined
+  const selected = userSelection(view)
+  let { state } = view
+  if (selected !== state.selection.main) state = state.update({ selection: selected }).state
   // The next words would replace what was found, although its search is gone.
-  const { state } = isMatchSelected(view.state)
-    ? view.state.update({ selection: { anchor: view.state.selection.main.to } })
-    : view
+  if (isMatchSelected(state)) state = state.update({ selection: { anchor: selected.to } }).state
   saveEditorState(tabId, path, { toJSON: () => ({ ...(state.toJSON(fields) as object), scrollTo }) })
 }
 

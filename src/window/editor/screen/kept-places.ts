@@ -2,6 +2,7 @@ import { EditorSelection, type Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { localTextStorage } from '#core/platform/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
+import { userSelection } from '../extensions/tables/index.ts'
 
 /** Lengths of texts, since the browser must not store words of notes. */
 interface Place {
@@ -41,14 +42,15 @@ function topOf(view: EditorView, cursorLine: number): Place['top'] {
 /** Keeps the place of a tab in its note, for the next start of the program and for other tabs. */
 export function keepPlace(tabId: string, path: string, view: EditorView, isScrolled: boolean): void {
   if (isLockedFilePath(path)) return
-  const { doc, selection } = view.state
-  const line = doc.lineAt(selection.main.head)
+  const { doc } = view.state
+  const { head } = userSelection(view)
+  const line = doc.lineAt(head)
   const place: Place = {
     path,
     before: line.from,
     line: line.length,
     behind: doc.length - line.to,
-    column: selection.main.head - line.from,
+    column: head - line.from,
     top: isScrolled ? topOf(view, line.number) : null,
   }
   lastPlaces.set(path, place)

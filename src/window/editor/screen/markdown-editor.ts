@@ -13,6 +13,7 @@ import { BREAKPOINTS } from '#core/ui/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
+import { leaveTable, userSelection } from '../extensions/tables/index.ts'
 import { noteExtensions, noteExtensionSettings, textField } from './note-extensions.ts'
 import type { NoteSession } from '../session/note-session.ts'
 import type { NoteViewer } from '../session/note-session-ports.ts'
@@ -288,6 +289,7 @@ export class MarkdownEditor {
     // The tab goes on to another note.
     if (tab?.path !== session.path) endSelections(session.path)
     this.#keepPlace()
+    leaveTable(this.view)
     this.#session = this.#viewer = null
     leaveNote(session, viewer)
   }
@@ -320,6 +322,10 @@ export class MarkdownEditor {
 
   get path(): string | null {
     return this.#session?.path ?? null
+  }
+
+  get place(): number {
+    return userSelection(this.view).head
   }
 
   /** The text with the newest keys. */

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { activePathOnceNamed, getActiveEditorView } from '#editor/screen/active-editor-view.ts'
+import { leaveTable } from '#editor/extensions/tables/index.ts'
 import { insertTemplate } from '#editor/templates/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -17,6 +18,7 @@ async function insertAtCursor({ name, content }: NoteTemplate): Promise<string |
   const view = getActiveEditorView()
   if (!view || notePath === null) return 'No active editor. Open a note first.'
   if (view.state.readOnly) return 'This note can only be read.'
+  leaveTable(view)
   const { from, to } = view.state.selection.main
   const selection = view.state.sliceDoc(from, to)
   const { vaultPath } = appStore.getState()

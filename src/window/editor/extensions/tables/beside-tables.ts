@@ -30,6 +30,7 @@ function besideTable(state: EditorState, position: number, text: string): [befor
   const rowAt = (line: number) => doc.line(line).text.slice(prefixes[line - startLine]!.length)
   const columns = parseTableAlignments(rowAt(separatorLine)).length
   const prefix = prefixes[1]!
+  if (text.startsWith('\n\n')) return ['', '']
   return isWholeRow(rowAt(endLine), columns) ? [`\n${prefix.trimEnd()}\n${prefix}`, ''] : ['', '']
 }
 

@@ -1,33 +1,20 @@
 import type { EditorView } from '@codemirror/view'
 import { beginDrag, dropDragged, offerMarkdown } from '../clipboard/index.ts'
+import { selectionInNote } from './cell-place.ts'
 import { isEdited, selectInCell, selectionInCell } from './cell-text.ts'
-import { findTableAt } from './find-tables.ts'
-import { tableCellStart, withinTableCell } from './table-model.ts'
-
-/** Returns where the text of a cell begins in the note, or null if its row has fewer cells there. */
-function startInNote({ state: { doc } }: EditorView, cell: HTMLElement, tableStart: number): number | null {
-  const table = findTableAt(doc, tableStart)
-  const row = Number(cell.dataset.row)
-  const index = row && row + 1
-  const prefix = table?.prefixes[index]
-  if (prefix === undefined) return null
-  const line = doc.line(table!.startLine + index)
-  const start = tableCellStart(line.text.slice(prefix.length), Number(cell.dataset.col))
-  return start === null ? null : line.from + prefix.length + start
-}
+import { withinTableCell } from './table-model.ts'
 
 /** Offers the dragged text of a cell as Markdown. */
-export function dragCellText(cell: HTMLElement, { dataTransfer }: DragEvent, view: EditorView, tableStart: number) {
+export function dragCellText(cell: HTMLElement, { dataTransfer }: DragEvent, view: EditorView) {
   const selected = isEdited(cell) ? selectionInCell(cell) : null
   if (!dataTransfer || !selected) return
-  const { from, to } = selected
-  offerMarkdown(view.state, dataTransfer, cell.textContent.slice(from, to))
-  const start = startInNote(view, cell, tableStart)
-  if (start !== null) beginDrag(view, { from: start + from, to: start + to })
+  offerMarkdown(view.state, dataTransfer, cell.textContent.slice(selected.from, selected.to))
+  const inNote = selectionInNote(view, cell)
+  if (inNote) beginDrag(view, inNote)
 }
 
 /** Takes what is dropped on a cell. If it comes from elsewhere, this puts the cursor there and returns true. */
-export function dropInCell(cell: HTMLElement, event: DragEvent, view: EditorView, tableStart: number): boolean {
+export function dropInCell(cell: HTMLElement, event: DragEvent, view: EditorView): boolean {
   const { dataTransfer, clientX, clientY } = event
   event.preventDefault()
   if (!dataTransfer || view.state.readOnly) return false
@@ -36,6 +23,6 @@ export function dropInCell(cell: HTMLElement, event: DragEvent, view: EditorView
   const place = document.caretPositionFromPoint(clientX, clientY)
   if (place && cell.contains(place.offsetNode)) getSelection()!.collapse(place.offsetNode, place.offset)
   else selectInCell(cell, cell.textContent.length)
-  const start = startInNote(view, cell, tableStart)
-  return start === null || !dropDragged(event, view, start + selectionInCell(cell)!.to, withinTableCell)
+  const inNote = selectionInNote(view, cell)
+  return !inNote || !dropDragged(event, view, inNote.to, withinTableCell)
 }

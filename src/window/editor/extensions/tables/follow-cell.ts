@@ -1,5 +1,6 @@
 import { EditorView } from '@codemirror/view'
-import { cellAt, cellOf, focusCell, placeOf, tableStart } from './cell-editing.ts'
+import { focusCell } from './cell-editing.ts'
+import { cellAt, cellOf, placeOf, tableStart } from './cell-place.ts'
 import { typedIn, typeOn } from './cell-text.ts'
 import { findCell } from './find-cell.ts'
 import { findTableAt } from './find-tables.ts'

@@ -1,6 +1,7 @@
 export { besideTables } from './beside-tables.ts'
 export { focusCell, walkIntoCell } from './cell-editing.ts'
 export { renderTableCellHtml } from './cell-html.ts'
+export { leaveTable, userSelection } from './cell-place.ts'
 export { findMarkdownTables, findTableAt, type FoundTable } from './find-tables.ts'
 export { typesInText } from './found-in-cell.ts'
 export { tableDecorationsField } from './table-decorations.ts'

@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view'
-import { focusCell, tableStart } from './cell-editing.ts'
+import { focusCell } from './cell-editing.ts'
+import { tableStart } from './cell-place.ts'
 import { tableColumnCount } from './table-model.ts'
 import {
   appendTableColumn,

@@ -1,7 +1,8 @@
 import { EditorView } from '@codemirror/view'
 import { showMenu, type MenuEntry } from '#core/ui/index.ts'
 import { consume, isByKey, positionUnder } from '../links-and-menus/pointer.ts'
-import { cellOf, focusCell, tableStart } from './cell-editing.ts'
+import { focusCell } from './cell-editing.ts'
+import { cellOf, tableStart } from './cell-place.ts'
 import { shownText } from './cell-text.ts'
 import { findTableAt } from './find-tables.ts'
 import {

@@ -462,6 +462,18 @@ test('a long table stays where it is while it is written in', async () => {
   expect([await top(), (await shown()).find((row) => row.startsWith('['))]).toEqual([before, '[row 799yz<>] 799'])
 })
 
+test('a place in a table that is not drawn yet is written in in its cell', async () => {
+  const lines = (word: string) => Array.from({ length: 500 }, (_, index) => `${word} ${index}`)
+  const rows = lines('row').map((row) => `| ${row} |`)
+  await open(`top\n\n${lines('line').join('\n')}\n\n| a |\n| - |\n${rows.join('\n')}\n`)
+  await bench.run((view) => {
+    view.focus()
+    view.dispatch({ selection: { anchor: view.state.doc.toString().indexOf('row 400') + 3 } })
+  })
+  await type('s')
+  expect(await text()).toContain('| row 399 |\n| rows 400 |\n| row 401 |')
+})
+
 test('a long table that is gone from the note leaves the memory', async () => {
   const rows = Array.from({ length: 500 }, (_, index) => `| ${index} |`)
   await open(`| a |\n| - |\n${rows.join('\n')}`)

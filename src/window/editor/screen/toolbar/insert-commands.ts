@@ -7,13 +7,16 @@ import { uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { awaitText } from '../../extensions/awaited-text.ts'
 import { breaksBeforeBlock } from '../../extensions/formatting/index.ts'
+import { drawnBlockAt } from '../../extensions/live-preview/index.ts'
 import { imageLink } from '../../extensions/search/index.ts'
+import { leaveTable } from '../../extensions/tables/index.ts'
 import type { MarkdownEditor } from '../markdown-editor.ts'
 
 /** Below the line of the cursor, or on it while it is empty. The new cursor counts from the start of the block. */
 function insertBlock(view: EditorView, block: string, cursor = block.length): boolean {
+  if (view.state.readOnly) return false
+  leaveTable(view)
   const { state } = view
-  if (state.readOnly) return false
   const line = state.doc.lineAt(state.selection.main.head)
   const space = breaksBeforeBlock(state, line)
   // The text below would become a part of the last line.
@@ -51,12 +54,14 @@ export const insertMermaidTemplate = (view: EditorView): boolean =>
 export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   const { path, view } = editor
   if (view.state.readOnly) return
+  leaveTable(view)
   const { to } = view.state.selection.main
+  const space = drawnBlockAt(view.state, to)?.to === to ? '\n\n' : ''
   const finish = awaitText(view, { from: to, to, label: 'Adding...' })
   let link = ''
   try {
     const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
-    if (chosen.success) link = `${imageLink(chosen.relativePath)}\n`
+    if (chosen.success) link = `${space}${imageLink(chosen.relativePath)}\n`
   } finally {
     await finish(link)
   }
