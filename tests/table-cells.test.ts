@@ -98,6 +98,13 @@ test('what was found in a table is gone on with in its cell', async () => {
   await yorv.untilSaved('Plan.md', table('rowing').replace('row |', 'Q |'))
 })
 
+test('a click in the margin beside a table leads into the nearest cell', async () => {
+  const { x, y, height } = (await cell('Ben').boundingBox())!
+  await yorv.page.mouse.click(x - 20, y + height / 2)
+  await yorv.type('!')
+  await yorv.untilSaved('Plan.md', table('sail').replace('Ben', 'Ben!'))
+})
+
 test('a template that is inserted from a cell stands below the table', async () => {
   await yorv.write('Templates - Yorv/Two.md', 'one\ntwo')
   await cell('sail').click()

@@ -1,7 +1,7 @@
 import { Prec, type EditorState } from '@codemirror/state'
-import { keymap, type Command } from '@codemirror/view'
+import { keymap, ViewPlugin, type Command } from '@codemirror/view'
 import { findDrawnBlock, stepOver, writeBeside } from '../live-preview/index.ts'
-import { pageIntoTable, pageOf, walkIntoCell } from './cell-editing.ts'
+import { enterFromBeside, pageIntoTable, pageOf, walkIntoCell } from './cell-editing.ts'
 import { findTableAt } from './find-tables.ts'
 import { foundInCell, isTypingInText } from './found-in-cell.ts'
 import { tableDecorationsField } from './table-decorations.ts'
@@ -103,4 +103,21 @@ const walkKeys = Prec.high(
   ]),
 )
 
-export const besideTables = [stepOver(drawnTables), writeBeside(besideTable), walkKeys, foundInCell]
+/** The editor takes a click in the margin beside a table for one at the table's edge, where words would be a new line. */
+const clickBeside = ViewPlugin.define((view) => {
+  const { scrollDOM, contentDOM } = view
+  const enter = (event: MouseEvent) => {
+    const { selection, readOnly } = view.state
+    const { head, empty } = selection.main
+    if (readOnly || !empty || !view.hasFocus || !findDrawnBlock(drawnTables(view.state), head, head, () => true)) return
+    const container = [...contentDOM.querySelectorAll<HTMLElement>('.cm-table-container')].find((one) => {
+      const { top, bottom } = one.getBoundingClientRect()
+      return top <= event.clientY && event.clientY < bottom
+    })
+    if (container) enterFromBeside(view, container, event)
+  }
+  scrollDOM.addEventListener('click', enter)
+  return { destroy: () => scrollDOM.removeEventListener('click', enter) }
+})
+
+export const besideTables = [stepOver(drawnTables), writeBeside(besideTable), walkKeys, clickBeside, foundInCell]

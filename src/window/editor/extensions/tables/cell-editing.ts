@@ -94,6 +94,19 @@ function walkOut(view: EditorView, start: number, down: boolean): boolean {
   return true
 }
 
+/** Leads from a place beside a table into the nearest cell, and from one below it into the next line. */
+export function enterFromBeside(view: EditorView, container: HTMLElement, { clientX, clientY }: MouseEvent): void {
+  const start = tableStart(view, container)
+  const grid = gridOf(container)
+  if (clientY > grid.rowRect(grid.rowCount - 1).bottom) return void walkOut(view, start, true)
+  const row = grid.rowAt(clientY)
+  const distances = [...grid.row(row).cells].map((cell) => {
+    const { left, right } = cell.getBoundingClientRect()
+    return Math.max(left - clientX, clientX - right)
+  })
+  walkIntoCell(view, start, row, distances.indexOf(Math.min(...distances)))
+}
+
 const markers = new Map<string, InlineMarker>([
   ['b', '**'],
   ['i', '*'],
@@ -343,6 +356,11 @@ export function editCells(container: HTMLElement, view: EditorView) {
       if (cell) listener(cell, event)
     })
 
+  container.addEventListener('mousedown', (event) => {
+    if (event.target !== container || event.button !== 0 || view.state.readOnly) return
+    event.preventDefault()
+    enterFromBeside(view, container, event)
+  })
   listen('mousedown', (cell, event) => {
     // A click that follows a link must not open the cell for editing.
     const isLink = (event.target as Element).closest('a, .cm-wikilink')

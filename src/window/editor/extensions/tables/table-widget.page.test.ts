@@ -442,6 +442,21 @@ test('a click selects a cell, and a double click its word', async () => {
   expect(await shown()).toEqual(['[<one> two]'])
 })
 
+test.each<[string, place: [side: 'right' | 'bottom', distance: number], expected: string]>([
+  ['below', ['bottom', 10], `x\n\n${table}\n\n!\ny`],
+  ['on the right', ['right', 2], `x\n\n|a|b|\n|:--|--:|\n| **1** | 2! |\n\ny`],
+])('a click just beside a table leads to what is nearest: %s', async (_name, [side, distance], expected) => {
+  await open(`x\n\n${table}\n\ny`)
+  const { x, y, width, height } = (await cell(1, 1).boundingBox())!
+  const places = {
+    right: [x + width + distance, y + height / 2],
+    bottom: [x + width / 2, y + height + distance],
+  } as const
+  await bench.page.mouse.click(...places[side])
+  await type('!')
+  expect(await text()).toBe(expected)
+})
+
 test('a table stays drawn when a line is added right above it', async () => {
   await open(table)
   await press('Enter')
