@@ -60,6 +60,14 @@ test('an export that is chosen while the note is read holds that note, not the o
   })
   await page.getByText('Markdown exported successfully').waitFor()
   expect(await readFile(join(folder, 'Letter.md'), 'utf8')).toBe('for everybody\n')
+
+  // Of two panes, the one in which the user writes counts.
+  await yorv.chooseFor('Diary', 'Split Right')
+  await yorv.untilWritingIn('private', 'secondary')
+  await yorv.runCommand('Export as Markdown')
+  await yorv.until('the other note', async () => (await readFile(join(folder, 'Diary.md'), 'utf8')) === 'private\n')
+  await yorv.press('Control+Shift+P')
+  await page.locator('.slide-show').getByText('private').waitFor()
 })
 
 test('a slide shows all of a long list, a tall photo and wide lines, and one that holds its text stays as it is', async () => {

@@ -16,8 +16,8 @@ export const useFocusedPath = (): string | null => appStore(focusedPath)
 
 export const useNoteAt = (path: string | null) => appStore((state) => (path ? findNote(state.notes, path) : undefined))
 
-/** The note of the first pane, also while the other one has the focus. */
+/** The note that the user works in. With two panes, it is the one in the pane that has the focus. */
 export function activeNote(state = appStore.getState()) {
-  const path = activePath(state)
+  const path = focusedPath(state)
   return path === null ? undefined : findNote(state.notes, path)
 }

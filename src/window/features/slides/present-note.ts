@@ -2,7 +2,7 @@ import { exportController } from '#core/export/index.ts'
 import { linkName } from '#core/note-files/note-names.ts'
 import { readCurrentText } from '#core/notes/index.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { activeNote, activePath, uiController } from '#core/workspace/index.ts'
+import { activeNote, focusedPath, uiController } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildPresentationPdfHtml } from './presentation-page.ts'
@@ -18,7 +18,7 @@ async function readForSlides(path: string | null = null): Promise<string | null>
 }
 
 export async function presentCurrentNote(source: 'palette' | 'shortcut'): Promise<void> {
-  const path = activePath()
+  const path = focusedPath()
   const content = await readForSlides(path)
   if (path && content) sendWindowEvent('presentation-open', { content, path, source })
 }

@@ -65,7 +65,9 @@ function Show({ deck, source, onClose }: ShowProps) {
     onClose()
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
-    const by = STEPS[event.key]
+    // The sideways arrows lead where those below the slides point.
+    const isTurned = document.documentElement.dir === 'rtl' && /^Arrow(?:Left|Right)$/.test(event.key)
+    const by = isTurned ? -STEPS[event.key]! : STEPS[event.key]
     if (by === undefined && event.key !== 'Escape') return
     event.preventDefault()
     event.stopPropagation()

@@ -92,10 +92,13 @@ const closedBrackets = Prec.highest(
   }),
 )
 
+/** Characters that are shown as a dot. Marks of direction are none of them: they work only as they are. */
+const INVISIBLE = /[\0-\x08\n-\x1f\x7f-\x9f\xad\u200b\u2028\u2029\ufeff\ufff9-\ufffc]/gu
+
 /** The features of every text editor, and the language of the notes. */
 export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   options.showLineNumbers ? [lineNumbers(), highlightActiveLineGutter()] : [],
-  highlightSpecialChars(),
+  highlightSpecialChars({ specialChars: INVISIBLE }),
   undoSteps,
   // The style sheet makes the cursor blink.
   drawSelection({ cursorBlinkRate: 0 }),
