@@ -39,9 +39,13 @@ export class ItemVersions {
     return { scope: this.#scope, itemId }
   }
 
+  header(itemId: string, metadataCiphertext: string): FileItemHeader {
+    return this.#codec.describe(this.identity(itemId), metadataCiphertext)
+  }
+
   describe(itemId: string, version: VersionMetadata | null): FileItemHeader | null {
     if (version?.kind !== 'put') return null
-    const header = this.#codec.describe(this.identity(itemId), version.metadataCiphertext)
+    const header = this.header(itemId, version.metadataCiphertext)
     this.#codec.assertPathClaim(this.#scope, header.path, version.pathClaim)
     if (this.#codec.fingerprint(header) !== version.fingerprint) this.#fail('snapshot-fingerprint-mismatch')
     return header

@@ -1,4 +1,4 @@
-import { isLockedFilePath, LOCKED_FILE_SUFFIX, pathIdentityKey, stripLockedSuffix } from '#shared/paths/index.ts'
+import { otherFormPath, pathBaseName, pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { FileItemHeader, ItemCapture } from '../codecs/index.ts'
 import type {
@@ -39,10 +39,10 @@ export interface InspectedCase {
   localVersionId: string | null
   resolving: boolean
   /**
-   * The file is deleted on one side only because its note was locked or unlocked there. This is what the note has become,
-   * which lies beside it.
+   * The file is deleted on one side only because its note was locked or unlocked there, or moved across the border of a
+   * protected folder. This is the path of what the note has become.
    */
-  replacedBy: 'locked' | 'plain' | null
+  otherForm: string | null
   /** How the folder spells the path of a version. */
   spelled: (path: string) => string
 }
@@ -177,16 +177,28 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
   const shown = (isDeleted && text?.capture) || stored
   const localVersionId = seen.localVersionId ?? (shown && versionId(shown))
   const isDeletedHere = localVersionId === versionId(null)
-  const replacedBy = isDeletedHere || isDeletedThere ? await findOtherForm(files, [...spellings.values()]) : null
-  return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving, replacedBy, spelled }
+  const { revision } = latest.remotes[isDeletedThere ? latest.remotes.length - 1 : 0]!.change
+  const otherForm =
+    isDeletedHere || isDeletedThere ? await findOtherForm(context, run, [...spellings.values()], revision) : null
+  return { metadata: latest, versions, guards, path: casePath, localVersionId, resolving, otherForm, spelled }
 }
 
 /** One side may have renamed the note or its folder while the other one locked it, so all its paths are looked at. */
-async function findOtherForm(files: VaultFiles, paths: readonly string[]): Promise<InspectedCase['replacedBy']> {
-  for (const path of paths) {
-    const isLocked = isLockedFilePath(path)
-    const other = isLocked ? stripLockedSuffix(path) : path + LOCKED_FILE_SUFFIX
-    if (await files.exists(other)) return isLocked ? 'plain' : 'locked'
+async function findOtherForm(
+  { journal, files, versions }: CaseContext,
+  run: RunToken,
+  paths: readonly string[],
+  revision: number,
+): Promise<string | null> {
+  const others = paths.map(otherFormPath)
+  for (const path of others) if (await files.exists(path)) return path
+  // In another folder, the same name may belong to another note, unless the file is as new as the deletion.
+  const names = new Set(others.map((path) => pathIdentityKey(pathBaseName(path))))
+  for (const { itemId, metadataCiphertext } of await journal.filesCreatedNear(run, revision)) {
+    const { path } = versions.header(itemId, metadataCiphertext)
+    if (!names.has(pathIdentityKey(pathBaseName(path)))) continue
+    const place = await files.localSpelling(path)
+    if (await files.exists(place)) return place
   }
   return null
 }

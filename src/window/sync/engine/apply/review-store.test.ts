@@ -100,6 +100,29 @@ const cases: Record<string, Case> = {
     replacedBy: 'locked',
     moved: [['/Trip.md', '/Trip (kept copy).md']],
   },
+  'what was written in a note while another device moved it into a protected folder': {
+    here: (device, path) => device.write(path, 'Here.'),
+    there: (device, path) => {
+      device.publish(A, path, null)
+      device.publish(B, `/Private${path}.yorv-lock`, 'Locked.')
+    },
+    choose: (view) => take(view.localVersionId!),
+    notes: { '/Plan (kept copy).md': 'Here.', '/Private/Plan.md.yorv-lock': 'Locked.' },
+    replacedBy: 'locked',
+    moved: [['/Plan.md', '/Plan (kept copy).md']],
+  },
+  'what another device wrote in a note that was moved into a protected folder here': {
+    here: (device, path) => device.files.delete(path),
+    there: (device, path) => {
+      device.publish(A, path, 'There.')
+      // The cloud vault tells of what this device has sent, too.
+      device.publish(B, `/Private${path}.yorv-lock`, 'Here.')
+    },
+    choose: (view) => take(remote(view)),
+    notes: { '/Plan (kept copy).md': 'There.', '/Private/Plan.md.yorv-lock': 'Here.' },
+    replacedBy: 'locked',
+    moved: [['/Plan.md', '/Plan (kept copy).md']],
+  },
   'what was written in a locked note while another device unlocked it': {
     path: '/Plan.md.yorv-lock',
     here: (device, path) => device.write(path, 'Here.'),
@@ -131,7 +154,7 @@ async function deviceWithConflict({ path = '/Plan.md', here, there }: Pick<Case,
   await device.sync()
   await here(device, path)
   there(device, path)
-  expect((await device.sync()).at(-1)).toBe('review')
+  expect(await device.sync()).toContain('review')
   const view = await device.firstConflict()
   return { device, view }
 }

@@ -1,4 +1,4 @@
-import { assertNoPortableCollisions } from '#shared/paths/index.ts'
+import { assertNoPortableCollisions, isLockedFilePath } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import type { FileCodec, ItemCapture, OpenedFile } from '../codecs/index.ts'
 import {
@@ -49,7 +49,7 @@ export interface ReviewView {
   /** An earlier choice has not ended yet. */
   resolving: boolean
   /** What the note has become on the side that seems to have deleted it. */
-  replacedBy: InspectedCase['replacedBy']
+  replacedBy: 'locked' | 'plain' | null
   versions: ReviewVersion[]
 }
 
@@ -161,7 +161,7 @@ export class ReviewStore {
     const occupant = guards.find(({ path }) => path === primaryPath)?.before ?? null
     const isOwnPlace = primaryPath === found.path || cleared.some((path) => path === primaryPath)
     const isOccupied = !isOwnPlace && occupant?.kind === 'put' && versionId(occupant) !== chosenId
-    if (primaryPath && (isOccupied || found.replacedBy)) {
+    if (primaryPath && (isOccupied || found.otherForm)) {
       // The user decides about one file, and must not lose another one that has come to lie there. Nor may a readable and
       // a locked note have the same name.
       primaryPath = keptCopyPath(primaryPath, decision.id)
@@ -293,20 +293,21 @@ export class ReviewStore {
   }
 }
 
-function viewOf(caseId: string, { metadata, versions, guards, ...found }: InspectedCase): ReviewView {
-  const replacedBy = found.replacedBy ?? undefined
+const formOf = (path: string) => (isLockedFilePath(path) ? 'locked' : 'plain')
+
+function viewOf(caseId: string, { metadata, versions, guards, otherForm, ...found }: InspectedCase): ReviewView {
   const ids = [...versions.keys()].toSorted()
   const held = guards.map(({ path, before }) => [path, before?.kind === 'put' ? before.fingerprint : 'delete'])
   return {
     caseId,
     itemId: metadata.intent.itemId,
-    token: sha256Hex(JSON.stringify({ journal: metadata.journalToken, versions: ids, guards: held, replacedBy })),
+    token: sha256Hex(JSON.stringify({ journal: metadata.journalToken, versions: ids, guards: held, otherForm })),
     reason: metadata.intent.reason,
     path: found.path,
     localVersionId: found.localVersionId,
     remoteRevision: metadata.remotes.at(-1)!.change.revision,
     resolving: found.resolving,
-    replacedBy: found.replacedBy,
+    replacedBy: otherForm === null ? null : formOf(otherForm),
     versions: ids.map((id) => {
       const { header, labels } = versions.get(id)!
       return {

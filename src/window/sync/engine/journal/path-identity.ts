@@ -2,13 +2,16 @@ import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { ItemCapture } from '../codecs/item-capture.ts'
 import { isSha256Hex, type SyncChange } from '../protocol/index.ts'
 import { captureIn, version } from './captures.ts'
-import { inRun } from './control.ts'
+import { inRun, queryInRun } from './control.ts'
 import { itemState, type ItemState } from './item-state.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasOpenApply } from './local-changes.ts'
 import { incomingAncestor } from './receiving.ts'
 import type { InboxRow, ItemRow } from './rows.ts'
+
+/** A device sends what it did at once in a row, deletions first. */
+const NEAR = 500
 
 /** Versions that claimed a path, through an index that only these very words can use. */
 const CLAIMS = `sf_versions v INDEXED BY sf_versions_path_history JOIN sf_items i USING (item_id)
@@ -33,6 +36,21 @@ export async function filePathOwners(
     return first ? [first, ...(await next(first.itemId))] : []
   })
 }
+
+/** The files that devices have created around a revision of the cloud vault. */
+export const filesCreatedNear = (
+  journal: JournalContext,
+  run: RunToken,
+  revision: number,
+): Promise<{ itemId: string; metadataCiphertext: string }[]> =>
+  queryInRun(
+    journal,
+    run,
+    `SELECT item_id AS itemId, change_json->>'$.metadataCiphertext' AS metadataCiphertext FROM sf_inbox
+    WHERE revision BETWEEN ? AND ? AND change_json->>'$.itemType'='file' AND change_json->>'$.kind'='put'
+      AND change_json->>'$.parentRevision'=0`,
+    [revision - NEAR, revision + NEAR],
+  )
 
 /** The file at the path that the cloud vault has never had, other than `exceptItemId`. */
 export async function unpublishedAtPath(

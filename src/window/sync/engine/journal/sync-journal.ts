@@ -33,7 +33,7 @@ import {
   retryRecoverableRejections,
   retryRejected,
 } from './outgoing.ts'
-import { adoptPathIdentity, filePathOwners, unpublishedAtPath } from './path-identity.ts'
+import { adoptPathIdentity, filePathOwners, filesCreatedNear, unpublishedAtPath } from './path-identity.ts'
 import { hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
 import { commitNewFiles, type NewFilePlace, newFiles, prepareNewFiles } from './new-files.ts'
 import { incoming, incomingContents, isIncomingStaged, readyIncoming, stageIncoming } from './received-versions.ts'
@@ -118,6 +118,7 @@ function functionsOf(journal: JournalContext) {
     captureObservation: of(captureObservation),
     localMoveReceipt: of(localMoveReceipt),
     filePathOwners: of(filePathOwners),
+    filesCreatedNear: of(filesCreatedNear),
     unpublishedAtPath: of(unpublishedAtPath),
     adoptPathIdentity: of(adoptPathIdentity),
 
