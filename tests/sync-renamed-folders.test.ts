@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { dateFromToday } from '../src/shared/paths/date-keys.ts'
@@ -115,6 +115,47 @@ test('whoever writes in a protected folder goes on while another device renames 
   await a.openNote('Note 3', 'Note 3')
   await untilArrived([a, b], 'the words', async () => (await a.page.locator('.cm-content').innerText()).includes(words))
   for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
+})
+
+test('a note that another device drags into a protected folder leaves no word of it behind', async () => {
+  devices = await startDevices()
+  const notes = { 'Plan.md': 'zebrafinch', 'Trip.md': 'quokkamole', 'Private/Old.md': 'old' }
+  const [a, b] = await startPair(devices, notes)
+  for (const device of [a, b]) await device.press('Escape')
+  await a.protect(folderRow(a, 'Private'))
+  await a.page.getByRole('button', { name: 'OK', exact: true }).click()
+  await unlock(a, 'Private')
+  await untilArrived([a, b], 'the protected folder', async () => existsSync(join(b.vault, 'Private/Old.md.yorv-lock')))
+
+  await setPageOnline(b, false)
+  await b.openNote('Trip', 'quokkamole')
+  await b.press('Control+End')
+  await b.type(' wombatino')
+  await b.until('the saved words', async () => (await b.read('Trip.md')).includes('wombatino'))
+  for (const name of ['Plan', 'Trip']) {
+    await a.row(name).dragTo(folderRow(a, 'Private'))
+    await a.until(`the protected ${name}`, async () => existsSync(join(a.vault, `Private/${name}.md.yorv-lock`)))
+  }
+  await openSettings(a, 'Sync')
+  await untilSynced(a)
+  await setPageOnline(b, true)
+  await untilArrived([b], 'the notes', async () => !existsSync(join(b.vault, 'Plan.md')))
+  const untilForgotten = (word: string) =>
+    untilArrived([b], `nothing of ${word}`, async () => {
+      // As when nobody uses the window for a minute.
+      await b.page.evaluate(() => window.appBridge!.tidyIndex!())
+      return !['yorv.db', 'yorv.db-wal'].some((name) => readFileSync(join(b.data, name)).includes(word))
+    })
+  await untilForgotten('zebrafinch')
+
+  const settings = await openSettings(b, 'Sync')
+  await settings.getByRole('button', { name: /^Conflict Center/ }).click()
+  const card = settings.getByTestId('foundation-conflict')
+  await card.getByText('This note was protected with a password meanwhile.').waitFor()
+  const deleted = card.locator('section', { hasText: 'Deleted' })
+  await deleted.getByRole('button', { name: 'Use this version' }).click()
+  await untilForgotten('quokkamole')
+  expect(readdirSync(b.vault).toSorted()).toEqual(['.yorv', 'Private'])
 })
 
 test('a vault whose folder was moved stays connected, and its renamed notes keep their new names', async () => {

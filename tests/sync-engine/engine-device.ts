@@ -66,6 +66,8 @@ export interface DeviceData {
   moves: AppMove[]
   /** The folders of which sync has told that another device renamed them. */
   renamedFolders: [from: string, to: string][]
+  /** The notes of which sync has told that another device moved them into a protected folder. */
+  protectedNotes: [from: string, to: string][]
 }
 
 export const newDeviceData = (): DeviceData => ({
@@ -74,6 +76,7 @@ export const newDeviceData = (): DeviceData => ({
   secret: null,
   moves: [],
   renamedFolders: [],
+  protectedNotes: [],
 })
 
 /** Renames a note or folder as the program does: with the vault to itself, and noted, so that sync sends it as a move. */
@@ -162,6 +165,7 @@ export function devicePlatform(service: SyncService, data: DeviceData) {
       prepare: async () => {},
       cancel: async () => {},
       folderMoved: async (from, to) => void data.renamedFolders.push([from, to]),
+      protected: async (from, to) => void data.protectedNotes.push([from, to]),
       commit: async (id) => ({ id, source: '/', target: null }),
     }),
     newId: randomUUID,

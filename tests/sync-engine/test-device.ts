@@ -43,6 +43,7 @@ export async function testDevice() {
       prepare: async (change) => void prepared.set(change.id, change),
       cancel: async (id) => void prepared.delete(id),
       folderMoved: async () => {},
+      protected: async () => {},
       async commit(id) {
         effect()
         const change = prepared.get(id)!
@@ -66,6 +67,7 @@ export async function testDevice() {
       withFiles: (job) => job(memoryFiles(ROOT, files, effect)),
       openNotes: () => port,
       folders: new RenamedFolders(),
+      onResolved() {},
       rename: async () => {
         throw new Error('no program')
       },

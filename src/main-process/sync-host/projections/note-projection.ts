@@ -60,7 +60,7 @@ export interface Followers {
 }
 
 interface Given extends Followers {
-  index: Pick<IndexDatabase, 'getDb' | 'moveNotePaths'>
+  index: Pick<IndexDatabase, 'getDb' | 'moveNotePaths' | 'protectNote'>
   indexing: Pick<Indexing, 'purgeNotes'>
 }
 
@@ -168,6 +168,7 @@ export async function openNoteProjection(
     },
 
     folderMoved: (source: string, target: string) => followMove(absolute(source), absolute(target)),
+    protected: (source: string, target: string) => index.protectNote(absolute(source), absolute(target)),
 
     async cancel(id: string): Promise<void> {
       await scope.run("DELETE FROM foundation_note_projection WHERE binding_id=? AND id=? AND state='prepared'", [
@@ -194,6 +195,8 @@ export async function dispatchNoteCommand(
       return notes.cancel(command.id)
     case 'folder-moved':
       return notes.folderMoved(command.source, command.target)
+    case 'protected':
+      return notes.protected(command.source, command.target)
     default:
       throw new Error('invalid-note-projection-command')
   }

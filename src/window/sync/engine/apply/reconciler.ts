@@ -20,7 +20,7 @@ import { type ApplyResult, FileApply } from './file-apply.ts'
 import { FolderMoves } from './folder-moves.ts'
 import { NewFilesApply } from './new-files-apply.ts'
 import type { RenamedFolders } from './renamed-folders.ts'
-import { type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
+import { type OnResolved, type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
 import { DISK_AWAY, VaultFiles } from './vault-files.ts'
 
 /** The user's own writes have to wait while the folder is locked, so at most this many files are applied at once. */
@@ -58,6 +58,7 @@ export interface ReconcilerOptions {
   beforeApply?: (run: RunToken, files: FileApi) => Promise<unknown>
   openNotes?: () => NotePort | null
   folders: RenamedFolders
+  onResolved: OnResolved
   /** Renames a file or folder as when the user does it. Paths are sync paths. */
   rename: (from: string, to: string) => Promise<void>
 }

@@ -64,7 +64,11 @@ export interface ReviewStoreOptions {
   files: VaultFiles
   newId: () => string
   notes: NotePort | null
+  onResolved: OnResolved
 }
+
+/** Called with the paths that a choice has changed, and with the one at which the note was protected or unlocked. */
+export type OnResolved = (itemId: string, paths: readonly string[], otherForm: string | null) => void
 
 const PREVIEW_BYTES = 16_384
 /** A version that is hardly longer than what the screen shows at once. */
@@ -126,7 +130,9 @@ export class ReviewStore {
     assertReview(viewOf(decision.caseId, found).token === decision.token, 'review-changed')
     assertReview(!found.resolving, 'resolution-in-progress')
     const plan = await this.#plan(run, decision, found)
-    return this.execute(run, await this.#journal.prepareResolution(run, plan))
+    const result = await this.execute(run, await this.#journal.prepareResolution(run, plan))
+    if (result.outcome === 'resolved') this.#options.onResolved(plan.itemId, result.paths, found.otherForm)
+    return result
   }
 
   async resume(run: RunToken, decisionId: string): Promise<ResolutionResult> {

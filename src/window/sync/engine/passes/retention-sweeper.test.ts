@@ -38,7 +38,9 @@ test('what a note said before it was protected goes with the next passes, not af
       return { removed: 1, folderRemoved: true }
     },
   } as unknown as FileApi
-  const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files) })
+  const told: string[] = []
+  const notes = { protected: async (from: string, to: string) => void told.push(`${from} -> ${to}`) }
+  const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files), notes })
   await sweeper.sweep(run, 1)
   expect(removed.splice(0)).toEqual([`${recovery}/${intents[1]}`])
   folders[recovery]!.splice(1, 1)
@@ -47,8 +49,9 @@ test('what a note said before it was protected goes with the next passes, not af
   sweeper.changed(['/Notes/deleted.md'], testId(4))
   await sweeper.sweep(run, 2)
   sweeper.changed(['/Notes/dragged.md'], testId(3))
-  sweeper.changed(['/Diary/dragged.md.yorv-lock'], testId(9))
+  sweeper.created(['/Diary/dragged.md.yorv-lock'])
   await sweeper.sweep(run, 3)
+  expect(told).toEqual(['/Notes/dragged.md -> /Diary/dragged.md.yorv-lock'])
   expect(removed).toEqual([`${recovery}/${intents[2]}`])
 })
 
@@ -74,7 +77,8 @@ test('folders of what sync has displaced go after a week, however many there are
       return { removed: 1, folderRemoved: true }
     },
   } as unknown as FileApi
-  const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files) })
+  const notes = { protected: async () => {} }
+  const sweeper = new RetentionSweeper({ journal, root: '/vault', withFiles: (work) => work(files), notes })
   await sweeper.sweep(run, DAY)
   expect(removed.size).toBe(0)
   await sweeper.sweep(run, 8 * DAY)

@@ -2,12 +2,14 @@ import type { FileApi } from '#shared/files/index.ts'
 import {
   isLockedFilePath,
   LOCKED_FILE_SUFFIX,
+  otherFormPath,
   pathBaseName,
   pathDirName,
   stripLockedSuffix,
   toAbsoluteVaultPath,
 } from '#shared/paths/index.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
+import type { NotePort } from '../platform/index.ts'
 
 const DAY = 24 * 60 * 60_000
 
@@ -29,6 +31,7 @@ export interface RetentionSweeperOptions {
   journal: SyncJournal
   root: string
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
+  notes: Pick<NotePort, 'protected'>
 }
 
 export interface SweepResult {
@@ -40,7 +43,7 @@ export interface SweepResult {
 
 /**
  * Once a day removes old versions from the journal, and from the vault the folders that hold what sync displaced. Of notes
- * that were protected, those go with the pass that tells.
+ * that were protected, those go with the pass that tells, and so do the words in the index.
  */
 export class RetentionSweeper {
   readonly #options: RetentionSweeperOptions
@@ -48,6 +51,8 @@ export class RetentionSweeper {
   /** What the passes changed since then: protected files by the names of their plain ones, and items by their paths. */
   readonly #protectedNames = new Set<string>()
   readonly #items = new Map<string, readonly string[]>()
+  /** Protected files that other devices have created, by the names of their plain ones. */
+  readonly #created = new Map<string, string>()
 
   constructor(options: RetentionSweeperOptions) {
     this.#options = options
@@ -58,6 +63,12 @@ export class RetentionSweeper {
     for (const path of paths)
       if (isLockedFilePath(path)) this.#protectedNames.add(stripLockedSuffix(pathBaseName(path)))
     if (itemId) this.#items.set(itemId, paths)
+  }
+
+  /** Tells of files that another device has created. */
+  created(paths: readonly string[]): void {
+    this.changed(paths)
+    for (const path of paths) if (isLockedFilePath(path)) this.#created.set(stripLockedSuffix(pathBaseName(path)), path)
   }
 
   async sweep(run: RunToken, now: number): Promise<SweepResult> {
@@ -101,24 +112,34 @@ export class RetentionSweeper {
    * Notes of the same name as a protected one are common, so those that were only deleted keep what sync displaced.
    */
   async #lookForProtected(run: RunToken, now: number): Promise<void> {
-    const { root, withFiles } = this.#options
+    const { root, withFiles, notes } = this.#options
     const named = [...this.#items].filter(([, paths]) =>
       paths.some((path) => this.#protectedNames.has(pathBaseName(path))),
     )
     const isDue = now - this.#lookedAt >= PROTECTED_INTERVAL
     if (!isDue && named.length === 0) return
+    const gone = new Set<string>()
     await withFiles(async (files) => {
-      const gone = new Set<string>()
       for (const [itemId, paths] of named) {
         const found = await Promise.all(paths.map((path) => files.exists(toAbsoluteVaultPath(root, path))))
         if (!found.includes(true)) gone.add(itemId)
       }
       if (isDue || gone.size > 0) await this.#removeOfProtected(files, run, gone)
-      for (const itemId of gone) this.#items.delete(itemId)
     })
+    const paths = [...gone].flatMap((itemId) => this.#items.get(itemId)!)
+    // All at once, since the index goes through whole tables for each call.
+    await Promise.all(
+      paths.map(async (path) => {
+        const target = this.#created.get(pathBaseName(path))
+        // The index looks itself for a protected file in the same place.
+        if (target && target !== otherFormPath(path)) await notes.protected(path, target)
+      }),
+    )
+    for (const itemId of gone) this.#items.delete(itemId)
     if (!isDue) return
     this.#lookedAt = now
     this.#protectedNames.clear()
+    this.#created.clear()
     this.#items.clear()
   }
 

@@ -14,7 +14,7 @@ import type { ObservationStamps } from '../passes/observation-stamps.ts'
 import { observeBinding } from '../passes/observe-binding.ts'
 import type { RecordItems } from '../passes/record-items.ts'
 import type { ObservationResult, SyncPassResult } from '../passes/results.ts'
-import { RetentionSweeper } from '../passes/retention-sweeper.ts'
+import type { RetentionSweeper } from '../passes/retention-sweeper.ts'
 import type { PatientRemote } from '../passes/patient-remote.ts'
 import { SettleState } from '../passes/settle-state.ts'
 import { SyncRunner, type ApplyOutcome } from '../passes/sync-runner.ts'
@@ -32,19 +32,19 @@ export interface SyncWorkOptions {
   appMoves: AppMoveCapture
   notes: NotePort
   reconcile: Reconciler
+  sweeper: RetentionSweeper
   attachments: AttachmentItems
   records: RecordItems
 }
 
 /** Creates the functions that run the passes of one connected folder. */
 export function createSyncWork(options: SyncWorkOptions) {
-  const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps } = options
+  const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps, sweeper } = options
   const settle = new SettleState()
   const places = new FilePlaces()
   const folderKeys = new FolderKeys({ journal, codec, root })
   const checker = new IntegrityChecker({ journal, transport, assertCurrent })
   const checkpoints = new CheckpointReceiver({ journal, transport, assertCurrent })
-  const sweeper = new RetentionSweeper({ journal, root, withFiles })
   const runner = new SyncRunner({
     journal,
     transport,
@@ -116,7 +116,10 @@ export function createSyncWork(options: SyncWorkOptions) {
     let outcome: ApplyOutcome = { outcome: 'idle' }
     for (const items of [options.reconcile, options.attachments, options.records]) {
       outcome = await items.applyNext(run, most)
-      if (outcome.outcome === 'applied') sweeper.changed(outcome.paths ?? [], outcome.itemId)
+      if (outcome.outcome === 'applied') {
+        sweeper.changed(outcome.paths ?? [], outcome.itemId)
+        sweeper.created(outcome.newPaths ?? [])
+      }
       if (outcome.outcome === 'applied' || outcome.outcome === 'review') return outcome
     }
     return outcome

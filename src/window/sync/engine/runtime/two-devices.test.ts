@@ -84,7 +84,7 @@ async function connect(
   }
 
   const rename = (from: string, to: string) => renameInProgram(data, folder, from, to)
-  const { renamedFolders } = data
+  const { renamedFolders, protectedNotes } = data
   return {
     folder,
     runtime,
@@ -93,6 +93,7 @@ async function connect(
     lease,
     rename,
     renamedFolders,
+    protectedNotes,
     startAgain,
     callCount,
     sync: () => syncAll(lease),
@@ -722,6 +723,36 @@ test('a note locked while another device renames its folder keeps its keys, and 
   }
   await Promise.all([a.runtime.close(), b.runtime.close()])
 }, 60_000)
+
+test('the index forgets a note that another device moves into a protected folder, if need be once the user has chosen', async () => {
+  const session = await newSession(service)
+  const a = await connect(session, { 'Plan.md': 'plan', 'Trip.md': 'trip', 'Idea.md': 'idea' }, newVault('Notes'))
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+
+  for (const name of ['Plan.md', 'Trip.md']) {
+    write(a.folder, { [`Secret/${name}.yorv-lock`]: 'locked' })
+    unlinkSync(join(a.folder, name))
+  }
+  unlinkSync(join(a.folder, 'Idea.md'))
+  write(b.folder, { 'Trip.md': 'trip, changed' })
+  await a.sync()
+  await b.sync()
+  expect(b.protectedNotes).toEqual([['/Plan.md', '/Secret/Plan.md.yorv-lock']])
+
+  const { journal, reconcile } = b.lease
+  const { id } = (await reconcile.list(await journal.beginRun()))[0]!
+  const view = (await reconcile.preview(await journal.beginRun(), id))!
+  expect(view).toMatchObject({ path: '/Trip.md', replacedBy: 'locked' })
+  const { id: versionId } = view.versions.find(({ deleted }) => deleted)!
+  const choice = { kind: 'version', versionId } as const
+  await reconcile.resolve(await journal.beginRun(), { id: crypto.randomUUID(), caseId: id, token: view.token, choice })
+  await b.sync()
+  expect(b.protectedNotes.slice(1)).toEqual([['/Trip.md', '/Secret/Trip.md.yorv-lock']])
+  expect(Object.keys(read(b.folder))).toEqual(['Secret/Plan.md.yorv-lock', 'Secret/Trip.md.yorv-lock'])
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
 
 test('the keys of a deleted folder stay on other devices until its locked notes are gone', async () => {
   const session = await newSession(service)
