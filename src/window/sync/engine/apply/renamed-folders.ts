@@ -12,8 +12,8 @@ export interface RenamedFolder {
 }
 
 /**
- * Finds folders that another device has renamed. Only files are received, so a renamed folder shows when files keep
- * their names but move to a folder that did not exist here.
+ * Finds folders that another device has renamed. Only files are received, so a renamed folder shows when files move to a
+ * folder that did not exist here. They may have been renamed, too.
  */
 export class RenamedFolders {
   /** For each folder of a received file, whether it was created for received files. */
@@ -38,13 +38,15 @@ export class RenamedFolders {
 
   /** Call this after a file or folder has moved. */
   follow(source: string, target: string): void {
-    let [from, to] = [source, target]
-    while (nameOf(from) === nameOf(to)) {
-      ;[from, to] = [folderOf(from), folderOf(to)]
+    let [from, to] = [folderOf(source), folderOf(target)]
+    while (from && from !== to) {
       const known = this.#renamed.get(from)
-      if (!from || !(this.#isNew.get(to) || known?.to === to)) return
+      if (!(this.#isNew.get(to) || known?.to === to)) return
       this.#renamed.set(from, { from, to, files: (known?.files ?? 0) + 1 })
       this.#isDue = true
+      // The folders above have moved only if this one has kept its name.
+      if (nameOf(from) !== nameOf(to)) return
+      ;[from, to] = [folderOf(from), folderOf(to)]
     }
   }
 

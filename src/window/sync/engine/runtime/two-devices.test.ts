@@ -439,7 +439,14 @@ test('a slow line keeps no device from being connected', async () => {
 
 test('a folder that was renamed on another device is gone, if nothing else is in it', async () => {
   const session = await newSession(service)
-  const names = ['Garden/Beans.md', 'Garden/Beds/Peas.md', 'House/Roof.md', 'Inbox/Done.md', 'Log/Day.md']
+  const names = [
+    'Garden/Beans.md',
+    'Garden/Beds/Peas.md',
+    'House/Roof.md',
+    'Inbox/Done.md',
+    'Log/Day.md',
+    'Trip/Sea.md',
+  ]
   const notes = Object.fromEntries(names.map((name) => [name, name]))
   const a = await connect(session, notes, newVault('Folders'))
   await a.sync()
@@ -450,6 +457,8 @@ test('a folder that was renamed on another device is gone, if nothing else is in
 
   await a.rename('Garden', 'Yard')
   await a.rename('House', 'Home')
+  await a.rename('Trip/Sea.md', 'Trip/Lake.md')
+  await a.rename('Trip', 'Tour')
   // On this device, the folder stays, too.
   await a.rename('Inbox/Done.md', 'Log/Done.md')
   write(a.folder, Object.fromEntries(Array.from({ length: 8 }, (_, count) => [`Yard/New ${count}.md`, `${count}`])))
@@ -458,7 +467,7 @@ test('a folder that was renamed on another device is gone, if nothing else is in
   const folders = readdirSync(b.folder, { recursive: true, encoding: 'utf8' })
     .filter((name) => !name.startsWith('.yorv') && statSync(join(b.folder, name)).isDirectory())
     .toSorted()
-  expect(folders).toEqual(['Empty', 'Home', 'House', 'Inbox', 'Log', 'Yard', 'Yard/Beds'])
+  expect(folders).toEqual(['Empty', 'Home', 'House', 'Inbox', 'Log', 'Tour', 'Yard', 'Yard/Beds'])
   expect(readdirSync(join(b.folder, 'House'))).toEqual(['.hidden'])
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
