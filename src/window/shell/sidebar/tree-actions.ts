@@ -24,7 +24,8 @@ export function openEntry({ path, isDirectory }: Entry, look = false): void {
 }
 
 export function openInNewTab({ path, isDirectory }: Entry): void {
-  if (!isDirectory && protectionOf(path) !== 'locked') notesController.open(path, 'read', true, 'sidebar')
+  if (protectionOf(path) === 'locked') return void askForProtection('access', path)
+  if (!isDirectory) notesController.open(path, 'read', true, 'sidebar')
 }
 
 let isCreatingNote = false
