@@ -10,6 +10,7 @@ import { takesText } from './key-defaults.ts'
  * 4. A held key doesn't reach what its first press has opened, or what lay below. Enter and Space count once, except where
  *    they write or scroll, and for what has `data-repeats`.
  * 5. A space or Enter among typed words presses no button.
+ * 6. The second of two quick Enters in a field for a password doesn't reach what the password opens.
  */
 
 /** What a press sets off. A text answers to a double click in its own way, as does a link that is being written. */
@@ -57,6 +58,9 @@ let lastKey: KeyboardEvent | null = null
 /** What got the first press of the key that is held. */
 let heldOn: { target: EventTarget | null; layer: Element | null } | null = null
 
+const isPasswordSent = ({ key }: KeyboardEvent) =>
+  key === 'Enter' && heldOn?.target instanceof HTMLInputElement && heldOn.target.type === 'password'
+
 const isSameKey = (one: KeyboardEvent, other: KeyboardEvent) =>
   shortcutKeyOf(one) === shortcutKeyOf(other) && one.shiftKey === other.shiftKey && one.altKey === other.altKey
 
@@ -85,7 +89,8 @@ export function readSecondPress(event: KeyboardEvent): void {
   // Keys that were held back are read a second time, once they reach what they are for.
   if (event.isTrusted) {
     const isQuick = lastKey !== null && event.timeStamp - lastKey.timeStamp < DOUBLE_CLICK_MS
-    if (isQuick && isCommandPress(event) && isCommandPress(lastKey!) && isSameKey(lastKey!, event))
+    const isCommand = isCommandPress(event) && lastKey !== null && isCommandPress(lastKey)
+    if (isQuick && (isCommand || isPasswordSent(event)) && isSameKey(lastKey!, event))
       Object.defineProperty(event, 'repeat', { value: true })
     lastKey = event
   }

@@ -22,9 +22,19 @@ export function protectionOf(path: string): ProtectionState {
   return protectedFilesService.isUnlocked(path) ? 'unlocked' : 'locked'
 }
 
+/**
+ * Lists the vault again, and returns whether the item is still protected in it. The tree may show for a moment what was
+ * there before the password was removed.
+ */
+async function isStillProtected(path: string): Promise<boolean> {
+  await notesController.refreshVault()
+  return findNote(appStore.getState().notes, path) !== undefined && protectionOf(path) !== 'none'
+}
+
 /** What is typed at once is for the dialog. */
 export const askForProtection = holdingKeys(async (mode: ProtectedItemMode, path: string): Promise<boolean> => {
   const info = mode === 'protect' ? null : await protectedFilesService.info(path)
+  if (mode !== 'protect' && !info && !(await isStillProtected(path))) return false
   const isDirectory = info ? info.kind === 'folder' : (findNote(appStore.getState().notes, path)?.isDirectory ?? false)
   // A note in a protected folder has no password of its own.
   const root = info?.kind === 'folder' ? protectedFilesService.rootOf(path) : path
