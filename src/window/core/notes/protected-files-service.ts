@@ -7,8 +7,10 @@ import {
   isProtectionManifestPath,
   pathDirName,
 } from '#shared/paths/index.ts'
+import { leaveForGood } from '../focus/focus-trail.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { findNote } from '../workspace/note-list.ts'
 import { withFileProgress } from './file-progress.ts'
@@ -43,6 +45,17 @@ async function withSavedText<Result>(
   }
 }
 
+/**
+ * Closes what is locked, and returns its root. What the user goes on typing was meant for it, and must not end in the note
+ * that comes up in its place.
+ */
+function closeRoot(path: string): string {
+  const shown = focusedPath()
+  const root = appStore.getState().lockProtectedRoot(path)
+  if (focusedPath() !== shown) leaveForGood()
+  return root
+}
+
 async function unlock(containerPath: string, key: Key): Promise<UnlockResult> {
   const answer = await findAppBridge()?.accessProtectedPath?.({ containerPath, ...key })
   if (answer?.success && answer.rootPath) appStore.getState().unlockProtectedRoot(answer.rootPath)
@@ -53,7 +66,7 @@ async function removeProtection(containerPath: string, key: Key): Promise<Remova
   const remove = findAppBridge()?.removeProtection
   if (!remove) return unavailable
   const answer = await withSavedText(containerPath, () => remove({ containerPath, ...key }))
-  if (answer.success) appStore.getState().lockProtectedRoot(containerPath)
+  if (answer.success) closeRoot(containerPath)
   return answer
 }
 
@@ -90,8 +103,7 @@ export const protectedFilesService = {
       withSavedText(sourcePath, () => protect({ sourcePath, password, recoveryQuestions })),
     )
     // The note is locked from now on, so no screen may still show its text.
-    if (answer.success)
-      for (const path of new Set([sourcePath, answer.path])) appStore.getState().lockProtectedRoot(path)
+    if (answer.success) for (const path of new Set([sourcePath, answer.path])) closeRoot(path)
     return answer
   },
 
@@ -101,7 +113,7 @@ export const protectedFilesService = {
   removeProtectionWithRecovery: (path: string, recoveryAnswers: string[]) =>
     removeProtection(path, { recoveryAnswers }),
   /** Returns what was locked, which is the folder for a note in a protected folder. */
-  lock: (path: string): string => appStore.getState().lockProtectedRoot(path),
+  lock: closeRoot,
 
   /** The main process keeps the keys while this page is loaded again. */
   async syncSessions(): Promise<void> {

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { cycleFocus } from './modal-layer.tsx'
 import { place } from './place.ts'
 import './popover.css'
-import { focusReturner } from '../../focus/return-focus.ts'
+import { focusReturner } from '../../focus/focus-trail.ts'
 
 export interface PopoverProps {
   /** The element that opened it. The popover is placed below it. */
