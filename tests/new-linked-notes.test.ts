@@ -7,7 +7,7 @@ afterEach(() => yorv?.close())
 
 const link = (text: string) => yorv.page.locator('.cm-wikilink', { hasText: text })
 
-test('a link to a missing note makes one note, where it says, and follows its first name', async () => {
+test('a link to a missing note makes one note, where it says, for what is typed next, and follows a new name', async () => {
   yorv = await Driver.start({
     notes: { 'List.md': 'Read [[Book: Dune]], [[Projects/Plan]] and [[Gone|that one]]\n' },
   })
@@ -17,27 +17,29 @@ test('a link to a missing note makes one note, where it says, and follows its fi
     await page.getByRole('tab', { name: 'List' }).click()
     await yorv.untilWritingIn('Read')
   }
+  const rename = async (name: string, newName: string) => {
+    await page.locator('.note-head .running-head', { hasText: name }).dblclick()
+    await page.locator(`[aria-label="Name"][value="${name}"]:focus`).waitFor()
+    await yorv.type(newName)
+    await yorv.press('Enter')
+  }
   await link('Book: Dune').click()
-  await page.getByRole('textbox', { name: 'Name' }).waitFor()
-  await yorv.press('Enter')
   await yorv.type('Sand')
-  await yorv.untilSaved('Book- Dune.md', 'Sand')
+  await yorv.press('Enter')
+  await yorv.type('Spice')
+  await yorv.untilSaved('Book- Dune.md', 'Sand\nSpice')
   await back()
   await link('Book: Dune').click()
   await yorv.untilWritingIn('Sand')
 
   await back()
   await link('Projects/Plan').click()
-  await page.locator('[aria-label="Name"][value="Plan"]:focus').waitFor()
-  await yorv.type('Big plan')
-  await yorv.press('Enter')
+  await rename('Plan', 'Big plan')
   await yorv.untilSaved('List.md', 'Read [[Book: Dune]], [[Projects/Big plan]] and [[Gone|that one]]\n')
 
   await back()
   await link('that one').click()
-  await page.locator('[aria-label="Name"][value="Gone"]:focus').waitFor()
-  await yorv.type('Found')
-  await yorv.press('Enter')
+  await rename('Gone', 'Found')
   await yorv.untilSaved('List.md', 'Read [[Book: Dune]], [[Projects/Big plan]] and [[Found|that one]]\n')
   const files = (await readdir(yorv.vault, { recursive: true })).filter((name) => name.endsWith('.md'))
   expect(files.sort()).toEqual(['Book- Dune.md', 'Found.md', 'List.md', 'Projects/Big plan.md'])
@@ -111,16 +113,13 @@ test('a link in a protected folder makes a protected note, or says that it can b
   await yorv.press('Enter')
   await yorv.openNote('Day', 'See')
   await link('Night').click()
-  await page.locator('[aria-label="Name"][value="Night"]:focus').waitFor()
-  await yorv.press('Enter')
+  await page.locator('.note-head', { hasText: 'Night' }).waitFor()
   await page.getByRole('tab', { name: 'Day' }).click()
   await yorv.untilWritingIn('See')
   await link('Work/Plan').click()
   await page.getByText('it can be read without a password').waitFor()
   const files = await readdir(yorv.vault, { recursive: true })
   expect(files).toEqual(expect.arrayContaining(['Diary/Night.md.yorv-lock', 'Work/Plan.md']))
-  await page.locator('[aria-label="Name"][value="Plan"]:focus').waitFor()
-  await yorv.press('Enter')
   await yorv.openNote('Day', 'See')
   await yorv.press('Control+Shift+c')
   await page.getByText('This new drawing is not in a protected folder').waitFor()

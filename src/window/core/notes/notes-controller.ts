@@ -50,6 +50,8 @@ export interface NotesControllerOptions extends Partial<
 interface CreateNoteOptions extends Partial<CreateNoteRequest> {
   title: string
   open?: boolean
+  /** The user has given the title, so what is typed next is the note's text. */
+  isNamed?: boolean
   source?: string
   telemetry?: { created?: boolean; mobileSource?: string }
 }
@@ -210,11 +212,11 @@ function createNotesController(options: NotesControllerOptions) {
     state().addNote({ ...noteRecords.fromPath(path, content), ...captured })
   }
 
-  /** Opens a new note, whose name the user types first. */
-  function showNew(path: string, { source }: CreateNoteOptions): void {
-    controller.open(path, 'look', true, source)
+  /** Opens a new note, whose name the user types first if it has none yet. */
+  function showNew(path: string, { source, isNamed }: CreateNoteOptions): void {
     uiStore.getState().setPreviewMode(false)
-    editorPanelsStore.getState().setNewlyCreatedNotePath(path)
+    controller.open(path, isNamed ? 'write' : 'look', true, source)
+    if (!isNamed) editorPanelsStore.getState().setNewlyCreatedNotePath(path)
   }
 
   /** Shows an empty note with the key that asks for it. Its file follows, and the note then gets the file's path. */
@@ -312,10 +314,10 @@ function createNotesController(options: NotesControllerOptions) {
       if (vault) await rescan(vault)
     },
 
-    /** With `open`, what is typed from now on is the new note's name. */
+    /** With `open`, what is typed from now on is the new note's name, or its text if it is named already. */
     create(options: CreateNoteOptions): Promise<FileOperationResult> {
-      const { open, content, title, targetDirectory, defaultLocation, vaultPath = state().vaultPath } = options
-      const isUsual = open && !content && (targetDirectory || defaultLocation === 'root')
+      const { open, isNamed, content, title, targetDirectory, defaultLocation, vaultPath = state().vaultPath } = options
+      const isUsual = open && !isNamed && !content && (targetDirectory || defaultLocation === 'root')
       const path = isUsual && vaultPath ? likelyPath(vaultPath, title, targetDirectory) : null
       if (path) return showAndCreate(path, options)
       const making = createNote(options)
