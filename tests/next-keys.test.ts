@@ -153,6 +153,30 @@ test('after a click on the name above a note, the user goes on writing in its te
   await yorv.untilSaved('Road.md', '# Plan\nheron\nold new')
 })
 
+test('Escape leads from the name of a new note, and from what a click has opened, back to the text', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  const press = (name: string | RegExp) => yorv.page.getByRole('button', { name }).first().click()
+  await yorv.press('Control+n')
+  await yorv.type('Harbour')
+  await yorv.press('Escape')
+  await yorv.type('boats')
+  for (const name of ['View options', /^Switch vault/, 'Settings']) {
+    await press(name)
+    await yorv.page.locator('[role="menu"]:focus, [role="dialog"] :focus').waitFor()
+    await yorv.press('Escape')
+    await yorv.type('!')
+  }
+  await yorv.untilSaved('Harbour.md', 'boats!!!')
+
+  // The name is still being given while the menu opens and closes.
+  await yorv.press('Control+n')
+  await yorv.type('Road')
+  await press('View options')
+  await yorv.press('Escape')
+  await yorv.type('far')
+  await yorv.untilSaved('Road.md', 'far')
+})
+
 test('a note that opens in another tab goes on where the user was last in it', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n\nlast\n' } })
   await yorv.openNote('Alpha', 'first')

@@ -50,12 +50,22 @@ function remember({ target }: FocusEvent) {
   if (target.closest('main')) trail = trail.filter((one) => one.closest('main'))
 }
 
+/** Returns the last place outside this part of the page, or else `home`. */
+function placeOutside(part: Element | null): HTMLElement | null {
+  const place = trail.findLast((one) => places.has(one) && !part?.contains(one) && isThere(one)) ?? home()
+  return isThere(place) ? place : null
+}
+
 /** Gives the focus to the last place outside this part of the page, or else to `home`. Returns whether there is one. */
 export function leadBackFrom(part: Element | null): boolean {
-  const place = trail.findLast((one) => places.has(one) && !part?.contains(one) && isThere(one)) ?? home()
-  if (isThere(place)) place.focus({ preventScroll: true })
-  return isThere(place)
+  const place = placeOutside(part)
+  place?.focus({ preventScroll: true })
+  return place !== null
 }
+
+/** Returns where the user goes on after what this element opens: who only clicks a button is still in the text before. */
+export const placeBehind = (opener: HTMLElement | null): HTMLElement | null =>
+  opener === null || opener === document.body || places.has(opener) ? opener : (placeOutside(opener) ?? opener)
 
 /**
  * For what takes the focus for a while: returns the function that gives it back to this element. The ring shows only if

@@ -166,6 +166,8 @@ export function EditableTitle(props: EditableTitleProps) {
             setEdited(event.target.value)
             setError(null)
           }}
+          // A menu that closes gives the focus back to a field that is about to go.
+          onFocus={() => isCommitting.current && write(true)}
           // If the user leaves a refused name as it is, the note keeps its old name.
           onBlur={(event) => {
             if (!isLeftForNow(event)) void (error === null ? commit(edited) : setEdited(null))
@@ -176,7 +178,8 @@ export function EditableTitle(props: EditableTitleProps) {
             const isDone = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey && !event.ctrlKey)
             if (event.nativeEvent.isComposing || (!isDone && event.key !== 'Escape')) return
             event.preventDefault()
-            if (isDone) return void commit(edited)
+            // Who leaves a new note's name by Escape has still typed it, and its old name is nobody's choice.
+            if (isDone || (wasNew && error === null)) return void commit(edited)
             isCommitting.current = true
             void giveFirstName(path, path)
             // The next letter may come before the field is gone.

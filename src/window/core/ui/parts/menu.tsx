@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import { Icon, type IconShape } from './icon.tsx'
 import { Keys } from './keys.tsx'
 import { place, pointSpot, type Side, type Spot } from './place.ts'
-import { focusReturner } from '../../focus/focus-trail.ts'
+import { focusReturner, placeBehind } from '../../focus/focus-trail.ts'
 import { moveAlong } from '../../focus/roving.ts'
 import { createTypedName, findTypedName } from './typed-name.ts'
 import { VirtualList } from './virtual-list.tsx'
@@ -58,7 +58,7 @@ export function showMenu(
   // Pressing its button again closes a menu.
   if (isButton && shown?.button === at) return Promise.resolve(null)
   const active = document.activeElement instanceof HTMLElement ? document.activeElement : null
-  const returnFocus = focusReturner(isButton ? at : active)
+  const returnFocus = focusReturner(placeBehind(isButton ? at : active))
   if (isButton) at.setAttribute('aria-expanded', 'true')
   return new Promise((resolve) => {
     const done = (chosen: MenuAction | null) => {
