@@ -257,7 +257,7 @@ export function TaskDetail({ info: found, ...props }: TaskDetailProps) {
   const [renamed, setRenamed] = useState<string | null>(null)
   const isOther = (title: string) => found !== undefined && isOtherTask(title, found.title)
   const isReplaced = last.info && isOther(last.info.title) && (renamed === null || isOther(renamed))
-  const info = isReplaced || places !== last.places ? undefined : found
+  const info = isReplaced || (places && places !== last.places) ? undefined : found
   if (info && info !== last.info) setLast({ info, places })
   if (!last.info) return null
   // Without an id, nothing that is still clicked can change the other task.

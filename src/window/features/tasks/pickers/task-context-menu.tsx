@@ -34,7 +34,7 @@ export function TaskContextMenu({ info, position, onClose }: TaskContextMenuProp
   // Another program may have put a new task in the place of the one that was clicked, or added one with the same words.
   const places = placesOfAlike(task)
   const [clicked] = useState({ title: info.title, places })
-  const isOther = info.title !== clicked.title || places !== clicked.places
+  const isOther = info.title !== clicked.title || (places !== '' && places !== clicked.places)
   useEffect(() => {
     if (isOther) onClose()
   }, [isOther, onClose])
