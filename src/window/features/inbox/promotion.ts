@@ -92,7 +92,7 @@ export function promotionTaskText({ object, title }: InboxCapture): string {
     case 'pdf':
       return `Read ${title || object.fileName}`
     case 'text':
-      return 'Review text capture'
+      return ['Review text capture', title].filter(Boolean).join(': ')
     case 'code':
       return `Review ${codeName(object)}`
   }

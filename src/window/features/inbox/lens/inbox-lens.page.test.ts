@@ -100,7 +100,7 @@ test('captures are searched, filtered and used once', async () => {
   await sail.getByRole('button', { name: 'Make task' }).click()
   await sail.getByRole('button', { name: 'Task added', disabled: true }).waitFor()
   await sail.waitFor({ state: 'detached' })
-  expect([...world.files.values()].join().match(/- \[ \] Review text capture/g)).toHaveLength(1)
+  expect([...world.files.values()].join().match(/- \[ \] Review text capture: Call the harbour/g)).toHaveLength(1)
   await page.getByRole('button', { name: 'All captures' }).click()
   await sail.getByRole('button', { name: 'Make note', disabled: true }).waitFor()
 })
