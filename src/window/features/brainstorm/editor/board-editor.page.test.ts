@@ -112,6 +112,26 @@ test('Escape leaves the text of a card, and a new frame shows its name beside it
   await expect.poll(() => stored(world).nodes).toMatchObject([{ text: 'Oaks' }, { x: 300, y: 300 }])
 })
 
+test('keys are for the selected card only while nothing outside the board has the focus', async () => {
+  const world = await show(boardOf([card('a', 'text', 120, 120, { text: 'Oak' }), card('b', 'text', 500, 120)]))
+  const { page } = bench
+  const focusOutside = () =>
+    page.evaluate(() => {
+      const checkbox = document.body.appendChild(document.createElement('input'))
+      checkbox.type = 'checkbox'
+      checkbox.focus()
+    })
+  await node('a').click({ position: { x: 10, y: 10 } })
+  await focusOutside()
+  for (const key of ['Backspace', 'Delete']) await page.keyboard.press(key)
+  await page.getByText('1 selected').waitFor()
+  // A press with Shift selects, too, and leads to the board.
+  await node('b').click({ position: { x: 10, y: 10 }, modifiers: ['Shift'] })
+  await page.getByText('2 selected').waitFor()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => stored(world).nodes).toEqual([])
+})
+
 test('a press beside a card never leads into its text', async () => {
   const cards = [card('a', 'text', 400, 200, { text: 'Oak' }), card('b', 'text', 800, 200, { text: 'Ash' })]
   const edge = { id: 'e', from: 'a', to: 'b', fromAnchor: 'right', toAnchor: 'left', createdAt: '' } as const

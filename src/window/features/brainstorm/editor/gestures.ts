@@ -134,6 +134,7 @@ export function createGestures(editor: BoardEditor) {
     }
     if (press.shiftKey || press.ctrlKey || press.metaKey) {
       press.preventDefault()
+      takeFocus()
       const others = [...selectedCards].filter((id) => id !== card.id)
       editor.selectCards(isSelected ? others : [...others, card.id])
       return

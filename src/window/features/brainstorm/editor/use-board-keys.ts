@@ -1,17 +1,14 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { BoardEditor } from './board-editor.ts'
 
-/** These have a use of their own for the keys. */
-const OTHER_WIDGETS = 'dialog, [role="dialog"], [role="tree"], [role="menu"], [role="listbox"], [role="grid"]'
-
-/** The keys work wherever the focus is, unless somebody else handles them. */
+/** The keys work while the focus is in the board or on nothing: elsewhere nobody means the selected card. */
 export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.key === ' ') editor.holdSpace(true)
     const { target } = event
     if (event.defaultPrevented || editor.isWriting(target) || !(target instanceof Element)) return
     const isInside = editor.camera.element?.parentElement?.contains(target)
-    if (!isInside && (!isFocusedPane || target.closest(OTHER_WIDGETS))) return
+    if (!isInside && !(isFocusedPane && target === document.body)) return
     if (editor.pressKey(event)) event.preventDefault()
   })
   useEffect(() => {
