@@ -92,7 +92,7 @@ function Composer({ place, isOpen, field, onOpen, onClose, onAdd }: ComposerProp
 }
 
 export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...actions }: KanbanColumnProps) {
-  const [isNaming, setNaming] = useState(false)
+  const [naming, setNaming] = useState<'open' | 'ended' | null>(null)
   const [isAdding, setAdding] = useState(false)
   const addButton = useRef<HTMLButtonElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -100,19 +100,27 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
     flushSync(() => setAdding(false))
     addButton.current?.focus()
   }
-  const title = isNaming ? (
-    <NameField
-      name={label}
-      onDone={(name) => {
-        setNaming(false)
-        if (name?.trim()) actions.onLabelChange(name.trim())
-      }}
-    />
-  ) : (
-    <button type="button" className="cut" title="Click to rename" onClick={() => setNaming(true)}>
-      {label}
-    </button>
-  )
+  const title =
+    naming === 'open' ? (
+      <NameField
+        name={label}
+        onDone={(name) => {
+          // A field that is left by its keys still has the focus. Who has clicked elsewhere stays there.
+          setNaming(document.activeElement instanceof HTMLInputElement ? 'ended' : null)
+          if (name?.trim()) actions.onLabelChange(name.trim())
+        }}
+      />
+    ) : (
+      <button
+        type="button"
+        className="cut"
+        title="Click to rename"
+        autoFocus={naming === 'ended'}
+        onClick={() => setNaming('open')}
+      >
+        {label}
+      </button>
+    )
   return (
     <Lane
       id={id}

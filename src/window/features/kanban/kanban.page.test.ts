@@ -118,6 +118,32 @@ test('what is still being typed when the board is left is kept, unless it was ca
   await expect.poll(file).toContain('"name": "Voyage"')
 })
 
+test('keys that end the name of a board or column lead back to it, and a click stays where it is', async () => {
+  const { shown, lane, file } = await showBoard([card('a', 0, 0), card('b', 1, 0)])
+  const { page } = bench
+  const focused = page.locator(':focus')
+  await page.getByRole('button', { name: 'Delete task: a' }).focus()
+  for (const [old, next] of [
+    ['Plan', 'Voyage'],
+    ['Todo', 'Ideas'],
+    ['In Progress', 'Under way'],
+  ] as const) {
+    const name = page.getByRole('button', { name: old, exact: true })
+    await name.click()
+    await page.keyboard.type(next)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => focused.textContent()).toBe(next)
+    await expect.poll(file).toContain(next)
+  }
+  await lane(2).getByRole('button', { name: 'Done', exact: true }).click()
+  await page.keyboard.type('Ended')
+  await lane(1).getByRole('button', { name: 'Add task to' }).click()
+  await page.keyboard.type('c')
+  await page.keyboard.press('Enter')
+  await expect.poll(shown).toEqual([['a'], ['b', 'c'], []])
+  await expect.poll(file).toContain('Ended')
+})
+
 test('what could not be written is told, and comes back', async () => {
   const writeNoteText = () => Promise.reject(new Error('disk full'))
   const { shown, lane } = await showBoard([card('a', 0, 0)], { writeNoteText })

@@ -29,19 +29,26 @@ const columnOf = (id: string) => Number(id.slice('column-'.length))
 
 function BoardName({ name, onRename }: { name: string; onRename(name: string): void }) {
   const [typed, setTyped] = useState<string | null>(null)
-  const cancel = () => setTyped(null)
+  const nameButton = useRef<HTMLButtonElement>(null)
+  const close = () => {
+    flushSync(() => setTyped(null))
+    nameButton.current?.focus()
+  }
+  const store = () => {
+    if (typed?.trim() && typed.trim() !== name) onRename(typed.trim())
+  }
   const confirm = () => {
     if (!typed?.trim()) return
-    if (typed.trim() !== name) onRename(typed.trim())
-    cancel()
+    store()
+    close()
   }
   // If the user leaves the note while typing, the text is saved, and not discarded.
-  const leave = useEffectEvent(confirm)
+  const leave = useEffectEvent(store)
   useEffect(() => () => leave(), [])
   if (typed === null)
     return (
       <h1>
-        <button type="button" className="cut" title="Click to rename" onClick={() => setTyped(name)}>
+        <button type="button" className="cut" title="Click to rename" ref={nameButton} onClick={() => setTyped(name)}>
           {name}
         </button>
       </h1>
@@ -55,12 +62,15 @@ function BoardName({ name, onRename }: { name: string; onRename(name: string): v
         onChange={setTyped}
         onFocus={({ target }) => target.select()}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) confirm()
-          if (event.key === 'Escape') cancel()
+          if (event.key === 'Escape') close()
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          // The same press would be for the button that gets the focus.
+          event.preventDefault()
+          confirm()
         }}
       />
       <IconButton icon={Check} label="Rename" disabled={!typed.trim()} onClick={confirm} />
-      <IconButton icon={X} label="Cancel" onClick={cancel} />
+      <IconButton icon={X} label="Cancel" onClick={close} />
     </div>
   )
 }
