@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { TextField } from '../ui/index.ts'
+import { isLeftForNow, TextField } from '../ui/index.ts'
 import { formatPlannerTime, readTime, usePlannerTimeFormat } from './planner-times.ts'
 import styles from './time-field.module.css'
 
@@ -33,6 +33,7 @@ export function TimeField({ label, value, start, disabled, onChange }: TimeField
   const format = usePlannerTimeFormat()
   /** The time before the user typed another one. */
   const old = useRef(value.minutes)
+  const isLookingAway = useRef(false)
   const { minutes } = value
   return (
     <TextField
@@ -44,10 +45,14 @@ export function TimeField({ label, value, start, disabled, onChange }: TimeField
       maxLength={8}
       onChange={(text) => onChange({ text, minutes: readTime(text, format, { old: old.current, start }) })}
       onFocus={(event) => {
+        if (isLookingAway.current) return void (isLookingAway.current = false)
         old.current = minutes ?? old.current
         event.currentTarget.select()
       }}
-      onBlur={() => minutes !== null && onChange(timeOf(minutes))}
+      onBlur={(event) => {
+        isLookingAway.current = isLeftForNow(event)
+        if (!isLookingAway.current && minutes !== null) onChange(timeOf(minutes))
+      }}
       onKeyDown={(event) => {
         const step = { ArrowUp: STEP, ArrowDown: -STEP }[event.key]
         if (!step || minutes === null) return

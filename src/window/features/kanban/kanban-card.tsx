@@ -2,7 +2,7 @@ import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react'
 import { flushSync } from 'react-dom'
 import type { KanbanTask } from '#core/kanban/index.ts'
-import { IconButton, TextArea, useBeforeLeaving } from '#core/ui/index.ts'
+import { goToEndWhenDrawn, IconButton, TextArea, useBeforeLeaving } from '#core/ui/index.ts'
 import { Card, CARD_HANDLE } from './lane.tsx'
 import styles from './kanban.module.css'
 
@@ -38,12 +38,12 @@ function CardEditor({ text, onSave, onClose }: EditorProps) {
   return (
     <>
       <TextArea
+        ref={goToEndWhenDrawn}
         autoFocus
         rows={2}
         label="Task"
         value={typed}
         onChange={setTyped}
-        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         onKeyDown={(event) => {
           if (event.key === 'Escape') cancel()
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return

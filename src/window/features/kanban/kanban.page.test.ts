@@ -144,6 +144,29 @@ test('keys that end the name of a board or column lead back to it, and a click s
   await expect.poll(file).toContain('Ended')
 })
 
+test('a look at another window leaves the cursor and what was typed where they were', async () => {
+  const { stored, file, lane } = await showBoard([card('Call the pair', 0, 0)])
+  const { page } = bench
+  // This is what the browser reports when the user goes to another window and back.
+  const lookAway = () =>
+    page.locator(':focus').evaluate((field) => {
+      for (const name of ['focusout', 'focusin']) field.dispatchEvent(new FocusEvent(name, { bubbles: true }))
+    })
+  await page.getByRole('button', { name: 'Plan', exact: true }).click()
+  await page.keyboard.type('Voy')
+  await lookAway()
+  await page.keyboard.type('age')
+  await page.keyboard.press('Enter')
+  await expect.poll(file).toContain('"name": "Voyage"')
+  await lane(0).getByRole('button', { name: 'Call the pair', exact: true }).click()
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.type('nte')
+  await lookAway()
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
+  await expect.poll(stored).toEqual([['Call the paintr'], [], []])
+})
+
 test('what could not be written is told, and comes back', async () => {
   const writeNoteText = () => Promise.reject(new Error('disk full'))
   const { shown, lane } = await showBoard([card('a', 0, 0)], { writeNoteText })

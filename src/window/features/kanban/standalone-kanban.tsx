@@ -11,7 +11,7 @@ import {
 } from '#core/kanban/index.ts'
 import { showInFolder, useAskedFocus } from '#core/notes/index.ts'
 import { useReadFailure } from '#core/open-files/index.ts'
-import { Button, EmptyState, IconButton, Popover, TextField } from '#core/ui/index.ts'
+import { Button, EmptyState, IconButton, Popover, selectWhenDrawn, TextField } from '#core/ui/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
@@ -56,11 +56,11 @@ function BoardName({ name, onRename }: { name: string; onRename(name: string): v
   return (
     <div className={styles.rename}>
       <TextField
+        ref={selectWhenDrawn}
         autoFocus
         label="Board Name"
         value={typed}
         onChange={setTyped}
-        onFocus={({ target }) => target.select()}
         onKeyDown={(event) => {
           if (event.key === 'Escape') close()
           if (event.key !== 'Enter' || event.nativeEvent.isComposing) return

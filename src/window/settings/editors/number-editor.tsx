@@ -1,5 +1,5 @@
 import { useState, type KeyboardEvent } from 'react'
-import { Slider, useBeforeLeaving } from '#core/ui/index.ts'
+import { isLeftForNow, Slider, useBeforeLeaving } from '#core/ui/index.ts'
 import { inOneWidth } from '#shared/search/index.ts'
 import type { EditorProps } from './setting-editor.tsx'
 import { useWorkingValue } from './use-working-value.ts'
@@ -42,7 +42,7 @@ export function NumberEditor({ setting, label, value, onChange }: EditorProps<nu
           aria-invalid={working < min || working > max}
           value={typed ?? working}
           onChange={(event) => type(event.target.value)}
-          onBlur={store}
+          onBlur={(event) => isLeftForNow(event) || store()}
           onKeyDown={press}
         />
       </span>

@@ -2,6 +2,7 @@ import { CornerLeftUp, File, Folder } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { PathRequest, PickerEntry } from '#shared/channels/protocol.ts'
 import { pathBaseName, withExtension } from '#shared/paths/index.ts'
+import { goToEndWhenDrawn } from '../../focus/select-when-drawn.ts'
 import { Button } from './button.tsx'
 import { confirmAction, Dialog } from './dialog.tsx'
 import { TextField } from './field.tsx'
@@ -34,6 +35,7 @@ function useEntries(folder: string, list: PathRequest['list']): PickerEntry[] | 
 export default function PathPicker({ kind, title, button, start, extensions, list, answer }: PathRequest) {
   const field = useRef<HTMLInputElement>(null)
   const [path, setPath] = useState(start)
+  useEffect(() => goToEndWhenDrawn(field.current), [])
   const [reached, setReached] = useState(-1)
   const folder = path.slice(0, path.lastIndexOf('/') + 1)
   const name = path.slice(folder.length)
@@ -105,15 +107,7 @@ export default function PathPicker({ kind, title, button, start, extensions, lis
       style={{ width: 'min(92vw, 540px)' }}
     >
       <div className="path-picker">
-        <TextField
-          ref={field}
-          label="Path"
-          dir="ltr"
-          value={path}
-          onChange={write}
-          onKeyDown={onKeyDown}
-          onFocus={({ target }) => target.setSelectionRange(path.length, path.length)}
-        />
+        <TextField ref={field} label="Path" dir="ltr" value={path} onChange={write} onKeyDown={onKeyDown} />
         {entries === null ? (
           <p className="hint">There is no folder here that can be read.</p>
         ) : (

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react'
 import { create } from 'zustand'
+import { selectWhenDrawn } from '../../focus/select-when-drawn.ts'
 import { Button } from './button.tsx'
 import { Dialog } from './dialog.tsx'
 import { TextField } from './field.tsx'
@@ -78,11 +79,11 @@ function PromptDialog({ prompt }: { prompt: OpenPrompt }) {
         }}
       >
         <TextField
+          ref={selectWhenDrawn}
           label={label}
           value={text}
           placeholder={placeholder}
           error={error}
-          onFocus={(event) => event.target.select()}
           onChange={(next) => {
             setText(next)
             setError(undefined)

@@ -6,7 +6,7 @@ import type {
   CollectionLookupAnswer,
   CollectionLookupResult,
 } from '#core/collections/index.ts'
-import { IconButton, Spinner, TextField } from '#core/ui/index.ts'
+import { IconButton, selectWhenDrawn, Spinner, TextField } from '#core/ui/index.ts'
 import { LookupFace } from '../parts/lookup-face.tsx'
 import parts from '../parts/parts.module.css'
 import { createTitleSearch } from '../quick-add/title-search.ts'
@@ -56,12 +56,12 @@ export function CoverFinder({ definition, entry, onClose, onPicked }: CoverFinde
     <div className={styles.finder}>
       <div>
         <TextField
+          ref={selectWhenDrawn}
           autoFocus
           label="Search for a cover"
           icon={Search}
           value={text}
           onChange={change}
-          onFocus={(event) => event.target.select()}
         />
         {isSearching && <Spinner />}
         <IconButton icon={X} label="Close cover search" onClick={onClose} />

@@ -2,7 +2,7 @@ import { Tag, X } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import type { PlannerBlockType } from '#core/planner/index.ts'
 import { TimeField, type TypedTime } from '#core/planner/time-field.tsx'
-import { Dot, Icon, IconButton, leaveOnEnter, moveAlong, type IconShape } from '#core/ui/index.ts'
+import { Dot, Icon, IconButton, isLeftForNow, leaveOnEnter, moveAlong, type IconShape } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import styles from './cards.module.css'
 
@@ -71,7 +71,7 @@ export const TimeRange = ({ times, labels = LABELS, disabled, onChange, onLeave 
   return (
     <span
       className={styles.range}
-      onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && onLeave?.()}
+      onBlur={(event) => !event.currentTarget.contains(event.relatedTarget) && !isLeftForNow(event) && onLeave?.()}
       onKeyDown={(event) => onLeave && leaveOnEnter(event)}
     >
       {field('start', labels[0])}

@@ -2,7 +2,7 @@ import { CalendarDays, Clock, Repeat } from 'lucide-react'
 import { useState } from 'react'
 import { endsBy, longDayLabel, type RecurringSeries } from '#core/planner/index.ts'
 import { useTypedTime } from '#core/planner/time-field.tsx'
-import { leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
+import { isLeftForNow, leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
 import { CardLine, readTimes, TimeRange, type Times } from './card-parts.tsx'
 import type { BlockCalendarLink } from './card-target.ts'
 import styles from './cards.module.css'
@@ -37,7 +37,7 @@ export function ItemTitle({ title, isDone, isReadOnly, onChange }: ItemTitleProp
       readOnly={isReadOnly}
       value={typed ?? title}
       onChange={(event) => setTyped(event.target.value)}
-      onBlur={() => void commit()}
+      onBlur={(event) => isLeftForNow(event) || void commit()}
       onKeyDown={leaveOnEnter}
     />
   )

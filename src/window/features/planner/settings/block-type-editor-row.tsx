@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { BLOCK_TYPE_PALETTE, plannerSettingsWriter, type PlannerBlockType } from '#core/planner/index.ts'
-import { IconButton, leaveOnEnter, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
+import { IconButton, isLeftForNow, leaveOnEnter, moveAlong, TextField, useBeforeLeaving } from '#core/ui/index.ts'
 import styles from './settings.module.css'
 
 interface BlockTypeEditorRowProps {
@@ -43,7 +43,7 @@ export function BlockTypeEditorRow({ type, types }: BlockTypeEditorRowProps) {
           dir="auto"
           value={name}
           onChange={setName}
-          onBlur={commitName}
+          onBlur={(event) => isLeftForNow(event) || commitName()}
           onKeyDown={leaveOnEnter}
         />
         <code dir="ltr">#{type.id}</code>

@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { useState, type ComponentProps } from 'react'
 import { TimeField, useTypedTime, type TypedTime } from '#core/planner/time-field.tsx'
 import { plannedDateOf, tasksController, type TaskInfo } from '#core/tasks/index.ts'
-import { IconButton, leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
+import { IconButton, isLeftForNow, leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
 import { END_OF_DAY, withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
@@ -31,7 +31,7 @@ function DraftTime({ label, minutes, start, onDone }: DraftTimeProps) {
   }
   useBeforeLeaving(typed !== null, finish)
   return (
-    <span onBlur={() => void finish()} onKeyDown={leaveOnEnter}>
+    <span onBlur={(event) => isLeftForNow(event) || void finish()} onKeyDown={leaveOnEnter}>
       <TimeField label={label} start={start} value={typed ?? timeOf(minutes)} onChange={setTyped} />
     </span>
   )

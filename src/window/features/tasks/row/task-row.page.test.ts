@@ -103,7 +103,12 @@ test('the detail of a task writes each field to its line', async () => {
 
   await field('Repeats').fill('now and then')
   await page.getByText('Not a rule Yorv can repeat yet').waitFor()
-  await field('Starts at').fill('10:00')
+  await field('Starts at').fill('10:0')
+  // This is what the browser reports when the user goes to another window and back.
+  await field('Starts at').evaluate((input) => {
+    for (const name of ['focusout', 'focusin']) input.dispatchEvent(new FocusEvent(name, { bubbles: true }))
+  })
+  await page.keyboard.type('0')
   await field('Starts at').press('Enter')
   await expect.poll(() => linesNow()[0]).toBe(`- [ ] 10:00 - 10:30 Call bank #Finance ⏳ ${TODAY}`)
   await field('Find a task to wait for').fill('contract')
