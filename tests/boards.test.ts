@@ -70,7 +70,8 @@ test('a board that is opened from the search takes the keys at its first card, a
   })
   await yorv.press('Enter')
   await yorv.page.locator('[data-card] :focus', { hasText: 'Lamps' }).waitFor()
-  await yorv.press('Enter')
+  // A second Enter right after the first would count as held.
+  await yorv.press('Tab', 'Shift+Tab', 'Enter')
   await yorv.page.getByRole('textbox', { name: 'Task' }).waitFor()
   expect(await drawn.evaluate((lines) => [...lines].filter((line) => line?.includes('kanban')))).toEqual([])
 })
@@ -90,6 +91,8 @@ test("a note's checklist is worked as three columns", async () => {
   await page.locator('[data-pane] :focus').waitFor()
   expect(await page.getByText('⏫').count()).toBe(0)
   await card('Lamps').getByRole('button', { name: 'Move to in progress' }).press('Enter')
+  // The second of two quick presses would mark the task as done.
+  await yorv.press('Enter')
   await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [/] Chairs\r\n- [>] Old\r\n')
   expect(await page.getByRole('listitem').filter({ hasText: 'Old' }).count()).toBe(0)
   expect(await accessibilityFaults(page)).toEqual([])

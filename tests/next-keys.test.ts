@@ -26,7 +26,8 @@ const inputs: [type: () => Promise<void>, written: string][] = [
   [() => yorv.type('heron '), 'heron '],
   [() => yorv.press('Control+b', 'h', 'i', 'Control+b', 'Space'), '**hi** '],
   [() => yorv.press('x', 'Backspace', 'y', 'Space'), 'y '],
-  [() => yorv.press('Enter', 'z', 'Space'), '\nz '],
+  // An Enter right after the one that opened the note would count as held.
+  [() => yorv.press('z', 'Enter', 'Space'), 'z\n '],
   [() => yorv.press('Control+v', 'Space'), 'pasted '],
   [compose, '日记'],
 ]
@@ -114,6 +115,20 @@ test('through whatever door a note is opened, what is typed next stands in it, a
   }
   expect((await readdir(yorv.vault)).filter((name) => name.endsWith('.md'))).toHaveLength(old.length + 3)
 }, 300_000)
+
+test('the second of two quick Enters writes nothing into the note that the first one opens', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first', 'Beta.md': 'second' } })
+  await yorv.openNote('Beta', 'second')
+  await find('Alpha')
+  await yorv.press('Enter')
+  await yorv.type('1')
+  await yorv.untilSaved('Alpha.md', '1first')
+  await yorv.page.getByRole('tree').focus()
+  await yorv.press('End', 'Enter', 'Enter')
+  await yorv.untilWritingIn('second')
+  await yorv.type('2')
+  await yorv.untilSaved('Beta.md', '2second')
+})
 
 test('a shortcut in the middle of a composed word ends the word, and then does what it always does', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })

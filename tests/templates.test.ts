@@ -20,7 +20,7 @@ const insert = (name: string) => choose('Control+Alt+T', name)
 async function createNote(template: string, title: string): Promise<void> {
   await choose('Control+Shift+T', template)
   await yorv.page.getByRole('textbox', { name: 'Note Title' }).fill(title)
-  await yorv.press('Enter')
+  await yorv.press('End', 'Enter')
 }
 
 test('a note is made of each built-in template', async () => {

@@ -29,7 +29,9 @@ test('rule 4: a held Enter or Space counts once, except in a text and for steps'
   await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench
   const hold = async (name: string, key: string) => {
-    await page.getByRole(name === 'Text' ? 'textbox' : 'button', { name }).focus()
+    // Between two presses, a user goes to the next button with a key.
+    await page.keyboard.press('Tab')
+    await page.getByRole(name === 'Text' ? 'textbox' : 'button', { name, exact: name === 'Write' }).focus()
     for (let press = 0; press < 4; press++) await page.keyboard.down(key)
     await page.keyboard.up(key)
   }
@@ -60,6 +62,41 @@ test('rule 5: a space or Enter among typed words presses no button', async () =>
     for (const key of keys) await page.keyboard.press(key)
     expect(await create.innerText()).toBe(`Create ${counted}`)
   }
+})
+
+test('rule 7: the second of two quick presses does nothing elsewhere, except in a text', async () => {
+  await bench.show('core/focus/second-press.fixture.tsx')
+  const { page } = bench
+  const text = page.getByRole('textbox', { name: 'Text' })
+  const rows = page.getByRole('list', { name: 'Rows' })
+  const input = await page.context().newCDPSession(page)
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' }
+  let now = Date.now() / 1000
+  /** Presses Enter so many milliseconds after each other, however slow the machine is. */
+  const press = async (...gaps: number[]) => {
+    for (const gap of gaps) {
+      now += gap / 1000
+      await input.send('Input.dispatchKeyEvent', { ...enter, type: 'keyDown', timestamp: now })
+      await input.send('Input.dispatchKeyEvent', { ...enter, type: 'keyUp', timestamp: now })
+    }
+  }
+  // Each press removes its row, and the next one gets the focus.
+  await page.getByRole('button', { name: 'Remove a' }).focus()
+  await press(0, 300, 300)
+  expect(await rows.innerText()).toBe('Remove b\nRemove c')
+  await press(600)
+  expect(await rows.innerText()).toBe('Remove c')
+  for (const [name, written] of [
+    ['Write', ''],
+    ['Write later', ''],
+  ] as const) {
+    await page.getByRole('button', { name, exact: true }).focus()
+    await press(600, 200)
+    await page.locator('textarea:focus').waitFor()
+    expect(await text.inputValue()).toBe(written)
+  }
+  await press(600, 100, 100)
+  expect(await text.inputValue()).toBe('\n\n\n')
 })
 
 test.each([

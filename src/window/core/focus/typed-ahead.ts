@@ -32,10 +32,12 @@ function copyOf(data: DataTransfer | null): DataTransfer {
   return copy
 }
 
-const again = (event: Input): Input =>
-  isPaste(event)
-    ? new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: copyOf(event.clipboardData) })
-    : new KeyboardEvent('keydown', event)
+function again(event: Input): Input {
+  if (isPaste(event))
+    return new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: copyOf(event.clipboardData) })
+  // The time at which the user pressed the key tells whether it belongs to the press before.
+  return Object.defineProperty(new KeyboardEvent('keydown', event), 'timeStamp', { value: event.timeStamp })
+}
 
 /** Pressed with Ctrl, these edit the text that has the focus, or move in it. Others may be for the window. */
 const TEXT_KEYS = /^(shift\+)?(backspace|delete|home|end|arrow\w+|[vxz])$|^(enter|[abceiky/])$/

@@ -10,7 +10,12 @@ import { TextPromptLayer } from './parts/text-prompt.tsx'
 import { PathPickerLayer } from './path-picker-layer.tsx'
 import { keepFocusFromDisabled } from '../focus/disabled-press.ts'
 import { startFocusTrail } from '../focus/focus-trail.ts'
-import { countDoubleClicksOnce, keepWordsFromButtons, readSecondPress } from '../focus/second-press.ts'
+import {
+  countDoubleClicksOnce,
+  countQuickPressesOnce,
+  keepWordsFromButtons,
+  readSecondPress,
+} from '../focus/second-press.ts'
 import { startTooltips } from './parts/tooltip.ts'
 
 interface UiRootProps {
@@ -32,7 +37,12 @@ export function UiRoot({ children, pills, home = noHome }: UiRootProps) {
   useLayoutEffect(() => {
     const readers = [readWithoutCapsLock, readSecondPress, keepWordsFromButtons, endWordBeforeShortcut]
     for (const read of readers) addEventListener('keydown', read, true)
-    return () => readers.forEach((read) => removeEventListener('keydown', read, true))
+    // Held keys are stopped at the window, and come here once they are replayed.
+    document.addEventListener('keydown', countQuickPressesOnce, true)
+    return () => {
+      readers.forEach((read) => removeEventListener('keydown', read, true))
+      document.removeEventListener('keydown', countQuickPressesOnce, true)
+    }
   }, [])
   useEffect(drawForMainProcess, [])
   return (

@@ -89,10 +89,13 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await page.keyboard.press('Space')
   await untilBoth([['d', 'a'], ['e', 'c'], ['b']])
 
+  await page.keyboard.press('Tab')
   await lane(0).locator('li').last().getByRole('button', { name: 'Move right' }).press('Enter')
   // The card keeps its id and the focus.
   await untilBoth([['d'], ['e', 'c', 'a'], ['b']])
   await page.getByRole('status').getByText('a: 2, 3').waitFor()
+  // A second Enter right after the first would count as held.
+  for (const key of ['Shift+Tab', 'Tab']) await page.keyboard.press(key)
   await page.keyboard.press('Enter')
   await untilBoth([['d'], ['e', 'c'], ['b', 'a']])
 

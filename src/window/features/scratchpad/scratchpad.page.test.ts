@@ -36,6 +36,8 @@ test('the keyboard stays among the jots when one is deleted, and comes to the fi
   await page.keyboard.press('Enter')
   await page.getByText('Oil the gate').waitFor({ state: 'detached' })
   await page.locator('li', { hasText: 'Buy rope' }).locator('[aria-label="Delete entry"]:focus').waitFor()
+  // A second Enter right after the first would count as held.
+  for (const key of ['Shift+Tab', 'Tab']) await page.keyboard.press(key)
   await page.keyboard.press('Enter')
   await page.locator('textarea:focus').waitFor()
 })

@@ -95,6 +95,8 @@ test('Enter saves, and tries again if that fails', async () => {
   await page.keyboard.press('Enter')
   await page.locator('button:focus').getByText('Try again').waitFor()
   failure = undefined
+  // A second Enter right after the first would count as held.
+  for (const key of ['Shift+Tab', 'Tab']) await page.keyboard.press(key)
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(saves).toHaveLength(2)

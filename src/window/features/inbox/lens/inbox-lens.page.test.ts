@@ -40,6 +40,8 @@ test('the keyboard stays among the captures when one of them is deleted or used'
   await page.getByRole('menu').waitFor()
   await page.keyboard.type('Del')
   await page.keyboard.press('Enter')
+  await page.getByRole('alertdialog').waitFor()
+  await page.keyboard.press('Tab')
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).focus()
   await page.keyboard.press('Enter')
   await expect.poll(() => cards.count()).toBe(3)

@@ -21,6 +21,8 @@ test('the keyboard stays in the list when a ticked task leaves it', async () => 
   const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
   const tick = async (task: string) => {
     await expect.poll(focused).toBe(`Mark done: ${task}`)
+    // A second Space right after the first would count as held.
+    for (const key of ['Tab', 'Shift+Tab']) await page.keyboard.press(key)
     await page.keyboard.press('Space')
     await expect.poll(() => files.get(PATH)).toContain(`- [x] ${task}`)
     refresh()
