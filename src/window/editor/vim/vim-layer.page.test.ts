@@ -242,6 +242,18 @@ test('where "dd" takes empty lines at the end, it never goes on to the words abo
   expect(await bench.text()).toBe('one\n|two')
 })
 
+test.each([
+  ['one\ntwo\n\n|three', 'dd', 'one\ntwo\n|'],
+  ['one\ntwo\n\n|three', 'dddd', 'one\n|two'],
+  ['one\n\n|two\nthree', 'dG', 'one\n|'],
+  ['one\n\n|two', 'Vkd', '|one'],
+  ['one\n\n|two', 'ddp', 'one\n\n|two'],
+])('in %j, the keys %s leave the cursor where Vim does', async (text, keys, result) => {
+  await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
+  await bench.page.keyboard.type(keys, { delay: 10 })
+  await expect.poll(bench.text).toBe(result)
+})
+
 const sections = '|top\n# A\na\n# B\nb\n# C\nc'
 const callouts = '|top\n> [!tip]- A\n> a\n> [!tip]- B\n> b\nend'
 test.each([

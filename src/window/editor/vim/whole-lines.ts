@@ -19,7 +19,7 @@ export function countAsVim(asVim: boolean, run: () => void) {
 }
 
 /** Where the cursor of normal mode stands: on a letter, never behind the last one. */
-function onLetter(cm: Editor, { line, ch }: Place): Place {
+export function onLetter(cm: Editor, { line, ch }: Place): Place {
   const text = cm.getLine(line).slice(0, ch + 1)
   return place(line, text.length - (/.$/u.exec(text)?.[0].length ?? 0))
 }
@@ -28,11 +28,13 @@ function onLetter(cm: Editor, { line, ch }: Place): Place {
 function cutLines(cm: Editor, first: number, end: number): string {
   const last = Math.max(first, Math.min(lastFoldedLine(cm, end), lastLineOf(cm)))
   const text = `${cm.getRange(place(first, 0), place(last, Infinity))}\n`
+  const isAtEnd = last === cm.lineCount() - 1
   // The last lines go with the line break before them.
-  if (last < cm.lineCount() - 1) cm.replaceRange('', place(first, 0), place(last + 1, 0))
-  else cm.replaceRange('', first > 0 ? place(first - 1, Infinity) : place(0, 0), place(last, Infinity))
-  // After empty lines were cut, the next "dd" must not take words.
-  const line = visibleLine(cm, Math.min(first, text.trim() ? lastLineOf(cm) : cm.lineCount() - 1))
+  if (isAtEnd) cm.replaceRange('', first > 0 ? place(first - 1, Infinity) : place(0, 0), place(last, Infinity))
+  else cm.replaceRange('', place(first, 0), place(last + 1, 0))
+  // An empty line above them is now the note's end, which doesn't count as a line. The next "dd" must not take words.
+  const lastLeft = isAtEnd || !text.trim() ? cm.lineCount() - 1 : lastLineOf(cm)
+  const line = visibleLine(cm, Math.min(first, lastLeft))
   cm.setCursor(onLetter(cm, place(line, cm.getLine(line).search(/\S|$/))))
   return text
 }
