@@ -1,5 +1,6 @@
 import { Vim } from '@replit/codemirror-vim'
 import { lastFoldedLine, place } from './lines.ts'
+import { onLetter } from './whole-lines.ts'
 
 type Action = Parameters<typeof Vim.defineAction>[1]
 type Paste = (this: { continuePaste(...given: unknown[]): void }, ...given: Parameters<Action>) => void
@@ -22,6 +23,12 @@ const paste: Paste = function (cm, options, vim) {
     const replaced = cm.getRange(place(line, 0), place(last, Infinity))
     if (visualLine && text) cm.replaceRange('', place(end, Infinity), place(last, Infinity))
     this.continuePaste(cm, options, vim, text, register)
+    const isWithinLine = !register.linewise && !register.blockwise && !text.includes('\n')
+    if (text && isWithinLine && !after && !visualMode) {
+      // The vim layer goes behind the text, and the next "p" would write one letter too far.
+      const { line, ch } = cm.getCursor()
+      cm.setCursor(onLetter(cm, place(line, ch - 1)))
+    }
     if (!visualLine || !text) return
     // The vim layer forgets that the replaced text was whole lines, and may go to the line above.
     unnamedRegister.setText(`${replaced}\n`, true)

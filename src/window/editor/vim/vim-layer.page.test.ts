@@ -248,6 +248,9 @@ test.each([
   ['one\n\n|two\nthree', 'dG', 'one\n|'],
   ['one\n\n|two', 'Vkd', '|one'],
   ['one\n\n|two', 'ddp', 'one\n\n|two'],
+  ['|foo bar', 'yiwP', 'fo|ofoo bar'],
+  ['|foo bar', 'yiwPp', 'foofo|ofoo bar'],
+  ['|😀', 'y$P', '|😀😀'],
 ])('in %j, the keys %s leave the cursor where Vim does', async (text, keys, result) => {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
   await bench.page.keyboard.type(keys, { delay: 10 })
