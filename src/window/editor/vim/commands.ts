@@ -1,6 +1,6 @@
 import { CodeMirror, Vim } from '@replit/codemirror-vim'
 import { hiddenPropertiesEnd } from '../extensions/folding/frontmatter-collapse.ts'
-import { setReplacement } from './replacements.ts'
+import { substitute } from './replacements.ts'
 import { countAsVim } from './whole-lines.ts'
 
 type Command = Parameters<typeof Vim.defineEx>[2]
@@ -58,16 +58,20 @@ function mindCase() {
   wrap('substitute', 's', (command, cm, params) => {
     const { argString = '', callback } = params
     const [pattern, replacement, flags] = partsOf(argString)
-    if (/^[^\w\s]/.test(argString)) {
-      setReplacement(replacement)
+    const isNew = /^[^\w\s]/.test(argString)
+    // The vim layer would skip a line whose line break was replaced before. It gets only the first match of each line.
+    const oncePerLine = isNew && !/[cg]/.test(flags)
+    if (isNew) {
+      const given = `${oncePerLine ? 'g' : ''}${flags}`
       // The vim layer ends a pattern at its first slash, and takes only "/" for certain.
-      params.argString = `/${pattern.replaceAll('/', '\\x2f')}/${replacement.replaceAll('/', '\\/')}/${flags}`
+      params.argString = `/${pattern.replaceAll('/', '\\x2f')}/${replacement.replaceAll('/', '\\/')}/${given}`
     }
     // ":g" goes on to its next line after this call, or once the user has answered for each match.
     if (flags.includes('c')) delete params.callback
     const given = { ...params, callback: flags.includes('c') ? callback : undefined }
     // For a range that ends with the last line, the vim layer would go on to the end of the note.
-    countAsVim(false, () => runExactly(params, !flags.includes('i'), () => command(cm, given as Params)))
+    const run = () => runExactly(params, !flags.includes('i'), () => command(cm, given as Params))
+    countAsVim(false, () => substitute(run, oncePerLine, isNew ? replacement : undefined))
   })
 
   // What is marked while the user types ":s" is what it will replace.

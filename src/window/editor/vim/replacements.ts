@@ -1,5 +1,6 @@
 import type { ChangeSpec } from '@codemirror/state'
 import { CodeMirror } from '@replit/codemirror-vim'
+import { keepWithinLines, matchFrom } from './matches.ts'
 
 /** The replacements of a running ":s" command, by their places in the text before the command. */
 let gathered: ChangeSpec[] = []
@@ -7,7 +8,19 @@ let gathered: ChangeSpec[] = []
 /** What the last ":s" command writes, as it was typed. */
 let template = ''
 
-export const setReplacement = (typed: string) => void (template = typed)
+/** The ":s" command that begins to search. */
+let starting: { oncePerLine: boolean } | null = null
+
+/** Runs a ":s" command. Without a text to write, it writes that of the last one. */
+export function substitute(run: () => void, oncePerLine: boolean, typed = template) {
+  template = typed
+  starting = { oncePerLine }
+  try {
+    run()
+  } finally {
+    starting = null
+  }
+}
 
 const caseOf = { u: 'toUpperCase', U: 'toUpperCase', l: 'toLowerCase', L: 'toLowerCase' } as const
 const signs = new Map([
@@ -37,6 +50,43 @@ export function writeReplacement(typed: string, match: readonly (string | undefi
   return written
 }
 
+type SearchCursor = ReturnType<CodeMirror['getSearchCursor']>
+
+/** Goes through the matches of a ":s" command, and takes what it writes for them. */
+function matchesToReplace(cm: CodeMirror, query: RegExp, start: number, oncePerLine: boolean): SearchCursor {
+  let next = start
+  let found: ReturnType<typeof matchFrom> = null
+  let { doc } = cm.cm6.state
+  const find = () => {
+    ;({ doc } = cm.cm6.state)
+    found = matchFrom(doc, query, next)
+    if (found) next = found.to + (found.match[0] ? 0 : 1)
+    if (found && oncePerLine) next = Math.max(next, doc.lineAt(found.from).to + 1)
+    return found?.match
+  }
+  return {
+    find,
+    findNext: find,
+    findPrevious: () => null,
+    from: () => (found ? cm.posFromIndex(found.from) : undefined),
+    to: () => (found ? cm.posFromIndex(found.to) : undefined),
+    get match() {
+      return found?.match ?? null
+    },
+    replace() {
+      // While the user is asked about a match, another program may write into the note and move it.
+      if (!found || doc !== cm.cm6.state.doc) return
+      const { from, to, match } = found
+      const insert = writeReplacement(template, match)
+      if (cm.curOp?.$d) return void gathered.push({ from, to, insert })
+      // With the flag "c", the user confirms each replacement, and sees it at once.
+      cm.replaceRange(insert, cm.posFromIndex(from), cm.posFromIndex(to))
+      next += from + insert.length - to
+      found.to = from + insert.length
+    },
+  }
+}
+
 /**
  * Lets ":s" change the text once. The vim layer itself changes the text, selects and scrolls for every match, which
  * freezes the window for minutes if there are thousands. Its commands run within `operation`, so this is where the
@@ -45,24 +95,10 @@ export function writeReplacement(typed: string, match: readonly (string | undefi
 export function gatherReplacements() {
   const { getSearchCursor, operation, scrollIntoView, setSelection } = CodeMirror.prototype
   Object.assign(CodeMirror.prototype, {
-    getSearchCursor(this: CodeMirror, ...search: Parameters<typeof getSearchCursor>) {
-      const cursor = getSearchCursor.apply(this, search)
-      const { find, replace } = cursor
-      let { doc } = this.cm6.state
-      cursor.find = (back) => {
-        ;({ doc } = this.cm6.state)
-        return find.call(cursor, back)
-      }
-      cursor.replace = () => {
-        const [from, to] = [cursor.from(), cursor.to()]
-        // While the user is asked about a match, another program may write into the note and move it.
-        if (!from || !to || !cursor.match || doc !== this.cm6.state.doc) return
-        const insert = writeReplacement(template, cursor.match)
-        // With the flag "c", the user confirms each replacement, and sees it at once.
-        if (!this.curOp?.$d) replace(insert)
-        else gathered.push({ from: this.indexFromPos(from), to: this.indexFromPos(to), insert })
-      }
-      return cursor
+    getSearchCursor(this: CodeMirror, query: RegExp, start: Parameters<typeof getSearchCursor>[1]) {
+      const pattern = keepWithinLines(query)
+      if (!starting) return getSearchCursor.call(this, pattern, start)
+      return matchesToReplace(this, pattern, this.indexFromPos(start), starting.oncePerLine)
     },
     setSelection(this: CodeMirror, ...selection: Parameters<typeof setSelection>) {
       if (!gathered.length) setSelection.apply(this, selection)
