@@ -343,6 +343,8 @@ test.each([
   ['```py\nif a:\n  |b\n```', 'A<C-t>', '```py\nif a:\n    b\n```'],
   ['|one\ntwo\nthree\nfour', 'lVj<Esc>Ggvd', 'three\nfour'],
   ['|one\ntwo\nthree\nfour', 'l<C-v>j<Esc>Ggvd', 'oe\nto\nthree\nfour'],
+  ['|one\ntwo\nend', '<C-v>jlxP', 'one\ntwo\nend'],
+  ['|one\ntwo\nend', '<C-v>jxp', 'noe\nwto\nend'],
   ['|one\ntwo', 'oX\nY<Esc>jxuu<C-r>', 'one\nX\nY\ntwo'],
   ['|one\ntwo', 'A<C-q>u00e9<C-q>u41.<C-q>233<C-q>x41<Esc>j.', 'oneéA.éA\ntwoéA.éA'],
   [

@@ -49,7 +49,8 @@ const cut: Operator = (cm, { linewise, registerName }, ranges) => {
     return cm.getCursor()
   }
   const text = cm.getSelection()
-  const start = cm.getCursor('start')
+  // The main one of a block's rows is where the selection ended.
+  const start = cm.posFromIndex(cm.cm6.state.selection.ranges[0]!.from)
   cm.replaceSelections(ranges.map(() => ''))
   if (text) registers.pushText(registerName, 'delete', text, linewise, visualBlock)
   return onLetter(cm, start)
