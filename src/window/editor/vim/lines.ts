@@ -58,11 +58,12 @@ function lineAway(cm: Pick<CodeMirror, 'cm6'>, start: number, lines: number): nu
   return found
 }
 
-/** Ends a command whose motion leads nowhere. What is typed after "c" is still text. */
+/** Ends a command whose motion leads nowhere. What the user types after "c" is still text. */
 export function refuse(args: Parameters<Motion>[2], head: Place, operator?: string | null): Place | null {
   args.inclusive = false
   args.linewise = false
-  return operator === 'changeText' ? head : null
+  const { isPlaying } = Vim.getVimGlobalState_().macroModeState
+  return operator === 'changeText' && !isPlaying ? head : null
 }
 
 /** The vim layer deletes the last line if "dj" or "2dd" finds none below it. */
