@@ -8,10 +8,13 @@ export function keepWithinLines(query: RegExp): RegExp {
     // What the vim layer makes of "\<" and "\>".
     .replaceAll(String.raw`(?<=[^\w]|^)(?=[\w])`, String.raw`(?<!\w)(?=\w)`)
     .replaceAll(String.raw`(?<=[\w])(?=[^\w]|$)`, String.raw`(?<=\w)(?!\w)`)
-    .replaceAll(/\\[^]|\[\^?|\]/g, (part) => {
-      if (part === ']') isInSet = false
-      else if (part.startsWith('[')) isInSet = true
-      if (part === '[^') return String.raw`[^\n`
+    .replaceAll(/\\[^]|\[\^?\]?|\]/g, (part) => {
+      if (part === ']' || (isInSet && /^\[.*\]/.test(part))) isInSet = false
+      else if (part.startsWith('[') && !isInSet) {
+        isInSet = true
+        // A "]" at its beginning belongs to the set.
+        return part.replace('^', String.raw`^\n`).replace(']', String.raw`\]`)
+      }
       if (part === String.raw`\s`) return isInSet ? String.raw` \t` : String.raw`[ \t]`
       if (!isInSet && /\\[DW]/.test(part)) return String.raw`[^\n${part.toLowerCase()}]`
       return part

@@ -26,6 +26,7 @@ test.each([
   ['|aab\naab', ':%s/^[^b]/x/g', 'xab\n|xab'],
   ['|a\nb\nc\nd', ':%s/\\n/, /', 'a, b, c|, d'],
   ['|a  \n\nb \nc', ':%s/\\s\\+$/;/', 'a;\n\nb|;\nc'],
+  ['|a b]c', ':s/[^]]*/x/', '|x]c'],
   ['|a1\nb2', ':%s/[^a]\\+/x/', 'ax\n|x'],
   ['|a A', ':s/a/b/g', '|b A'],
   ['|a A', ':s/a/b/gi', 'b |b'],
