@@ -1,5 +1,6 @@
 import { ViewPlugin } from '@codemirror/view'
-import { getCM, Vim } from '@replit/codemirror-vim'
+import { CodeMirror, getCM, Vim } from '@replit/codemirror-vim'
+import type { Place } from './lines.ts'
 
 /**
  * The vim layer takes the changes of Escape for those of the user. It then forgets that whole lines or a block were
@@ -14,6 +15,27 @@ export function escapeAsCommand() {
       if (cm.curOp) cm.curOp.isVimOp = true
       return handle()
     })
+  }
+}
+
+/**
+ * The vim layer selects the halves of letters such as "😀" one by one, so that "d" would leave one of them or take the next
+ * letter, too. It goes on with the same objects, so they are changed here.
+ */
+export function selectWholeLetters() {
+  const { setSelections } = CodeMirror.prototype
+  CodeMirror.prototype.setSelections = function (ranges, primary) {
+    const isWithinLetter = ({ line, ch }: Place) =>
+      /^[\uD800-\uDBFF][\uDC00-\uDFFF]/.test(this.getLine(line).slice(Math.max(0, ch - 1), ch + 1))
+    const { vim } = this.state
+    for (const place of vim?.visualMode ? [vim.sel.anchor, vim.sel.head] : []) if (isWithinLetter(place)) place.ch--
+    for (const { anchor, head } of ranges) {
+      const isForward = anchor.line < head.line || (anchor.line === head.line && anchor.ch <= head.ch)
+      const [start, end] = isForward ? [anchor, head] : [head, anchor]
+      if (isWithinLetter(start)) start.ch--
+      if (isWithinLetter(end)) end.ch++
+    }
+    setSelections.call(this, ranges, primary)
   }
 }
 
