@@ -95,8 +95,13 @@ test('rule 7: the second of two quick presses does nothing elsewhere, except in 
     await page.locator('textarea:focus').waitFor()
     expect(await text.inputValue()).toBe(written)
   }
-  await press(600, 100, 100)
-  expect(await text.inputValue()).toBe('\n\n\n')
+  // A text that is pasted in between parts them.
+  await page.getByRole('button', { name: 'Write', exact: true }).focus()
+  await press(600)
+  await page.locator('textarea:focus').waitFor()
+  await text.fill('a')
+  await press(200, 100, 100)
+  expect(await text.inputValue()).toBe('a\n\n\n')
 })
 
 test.each([

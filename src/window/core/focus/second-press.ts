@@ -190,6 +190,11 @@ export function countDoubleClicksOnce(): () => void {
     ignore(event)
     event.preventDefault()
   }
+  /** A text that was pasted or dictated between two presses parts them, as typed keys do. */
+  const readText = ({ target }: Event) => {
+    if (target instanceof Element && takesText(target)) keyPress = null
+  }
+  addEventListener('input', readText, options)
   addEventListener('pointerdown', press, options)
   addEventListener('pointerup', release, options)
   for (const name of ['mousedown', 'mouseup', 'click', 'dblclick'] as const) addEventListener(name, follow, options)
