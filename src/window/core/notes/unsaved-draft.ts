@@ -47,7 +47,7 @@ export class UnsavedDraft {
   #stored: { path: string; text: string | null; done: Promise<void> } | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #loading: Promise<void> | undefined
-  /** The field in which the user has typed last, or the dialog around it. */
+  /** The field in which the user is typing, or the dialog around it. A menu that closes may give back the focus later. */
   #field: Element | null = null
 
   /** The separator stands between a text that was not saved and what is written after it. */
@@ -86,7 +86,7 @@ export class UnsavedDraft {
     this.#timer ??= setTimeout(() => void this.#store().catch(warn), STORE_DELAY)
   }
 
-  /** Call this when the user has left a field that keeps the focus, as in a window that was hidden. */
+  /** Also call this when the user has left a field that keeps the focus, as in a window that was hidden. */
   leave(): void {
     this.#field = null
   }
@@ -138,6 +138,11 @@ export class UnsavedDraft {
       if (path === undefined) wait(this.#store())
     })
     addEventListener('pagehide', () => void this.#store().catch(warn))
+    addEventListener('focusout', () =>
+      queueMicrotask(() => {
+        if (!this.#field?.contains(document.activeElement)) this.leave()
+      }),
+    )
     await this.#read()
   }
 
