@@ -213,10 +213,9 @@ test('typing goes on in its cell when another program changes the table', async 
   await type('steel ')
   await write(['Sink', 'Large sink'])
   await type('bowls')
-  expect([await text(), await shown()]).toEqual([
-    '| n | a | b |\n| - | - | - |\n| 0 | Large sink with two steel bowls | 2 |\n| 0 | y | 3 |',
-    ['n a b', '0 [Large sink with two steel bowls<>] 2', '0 y 3'],
-  ])
+  // Right after the click, the table is drawn anew only a moment later.
+  await expect.poll(shown).toEqual(['n a b', '0 [Large sink with two steel bowls<>] 2', '0 y 3'])
+  expect(await text()).toBe('| n | a | b |\n| - | - | - |\n| 0 | Large sink with two steel bowls | 2 |\n| 0 | y | 3 |')
   await type(' and ')
   await write(['| b |', '| b | c |'])
   await type('a rim')
