@@ -76,6 +76,7 @@ test('pages and documents in a note or on a board leave the keyboard to the user
   expect(await text.textContent()).toBe('A heron')
 
   await yorv.openNote('Pen', 'Pen')
+  await untilTrueIn('https://codepen.io/a', triesOften)
   const field = page.frameLocator('.cm-content iframe').locator('input')
   await field.click()
   await yorv.type('For the page')
