@@ -6,6 +6,7 @@ import {
   pathAfterMove,
   pathBaseName,
 } from '#shared/paths/index.ts'
+import { noteOfEarlyWords } from '#shared/notes/draft-paths.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { answersSoon, createPathFiles, isDiskAway, isVaultThere } from '../files/index.ts'
@@ -127,7 +128,7 @@ export function createUnsavedTexts(
 
     find: (path: string): Promise<string | null> =>
       inTurn(async () => {
-        if (!copies.has(path)) await takeMoved(path)
+        if (!copies.has(path) && !noteOfEarlyWords(path)) await takeMoved(path)
         if (!copies.has(path)) return null
         const kept = textOf(await copies.read(path))
         const bytes = isLockedFilePath(path) ? syncCrypto.openEnvelope(await keyOf(path), kept) : kept
@@ -142,8 +143,9 @@ export function createUnsavedTexts(
         const found: { path: string; text: string }[] = []
         for (const origin of await allOrigins()) {
           const { path } = origin
-          const isNote = isMarkdownNotePath(path) && isAtOrBelow(path, root) && !isAtOrBelow(path, `${root}/.yorv`)
-          if (!isNote || (await isStillThere(origin, vault))) continue
+          const note = noteOfEarlyWords(path) ?? path
+          const isNote = isMarkdownNotePath(note) && isAtOrBelow(note, root) && !isAtOrBelow(note, `${root}/.yorv`)
+          if (!isNote || (await isStillThere({ ...origin, path: note }, vault))) continue
           found.push({ path, text: Buffer.from(textOf(await copies.read(path))).toString() })
         }
         return found

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { isCommandPress, isModifier, shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { isCommandPress, isModifier, shortcutKeyOf, signOf } from '#shared/shortcut-key.ts'
 import { doDefault, takesText } from './key-defaults.ts'
 
 /*
@@ -11,6 +11,7 @@ import { doDefault, takesText } from './key-defaults.ts'
  * 4. Input methods can't be held: their words begin on an empty page, or end before the focus moves.
  * 5. No wait lasts forever, but the time during which a screen covers the window doesn't count.
  * 6. If the user clicks elsewhere before typing anything, what opens leaves the focus there.
+ * 7. What is typed for a note stays with it, also if the user opens another one before it is there.
  */
 
 /** After this time the window takes keys again, even if what they wait for never opens. */
@@ -42,8 +43,8 @@ function again(event: Input): Input {
 /** Pressed with Ctrl, these edit the text that has the focus, or move in it. Others may be for the window. */
 const TEXT_KEYS = /^(shift\+)?(backspace|delete|home|end|arrow\w+|[vxz])$|^(enter|[abceiky/])$/
 
-function isForText(event: Input): boolean {
-  if (isPaste(event) || !isCommandPress(event)) return true
+function isForText(event: Input | string): boolean {
+  if (typeof event === 'string' || isPaste(event) || !isCommandPress(event)) return true
   return !event.altKey && TEXT_KEYS.test((event.shiftKey ? 'shift+' : '') + shortcutKeyOf(event))
 }
 
@@ -83,10 +84,21 @@ async function untilTooLate(): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, left))
 }
 
+/** A string is a word of an input method. */
+type Held = Input | string | (() => void)
+
+/** The event by which a text that has lost the focus gets the words that were typed for it. */
+export const WRITE_EVENT = 'yorv:write'
+
+function wordsOf(input: Input | string): string | null {
+  if (typeof input === 'string') return input
+  return isPaste(input) ? input.clipboardData!.getData('text/plain') : signOf(input)
+}
+
 /** Keys and pastes that came too early. They are replayed in their order, in one field or in whatever has the focus then. */
 class HeldKeys {
   #field: Element | null
-  readonly #held: (Input | (() => void))[] = []
+  readonly #held: Held[] = []
   readonly #openings: Promise<unknown>[] = []
   #pressed: Input | undefined
   over = Promise.resolve()
@@ -94,18 +106,21 @@ class HeldKeys {
   isLeft = false
   /** The field that has opened, while other views are still loading. */
   opened: HTMLElement | null = null
+  /** Whether a note was opened last, so that what is typed is for its text. */
+  #isForNote = false
 
-  constructor(field: Element | null, opening: Promise<unknown>) {
+  constructor(field: Element | null, opening: Promise<unknown>, isForNote = false) {
     this.#field = field
-    this.waitFor(opening)
+    this.waitFor(opening, isForNote)
   }
 
   get isEmpty(): boolean {
     return !this.#held.length
   }
 
-  waitFor(opening: Promise<unknown>) {
+  waitFor(opening: Promise<unknown>, isForNote = false) {
     this.#openings.push(opening)
+    this.#isForNote = isForNote
     this.isLeft = false
   }
 
@@ -113,8 +128,15 @@ class HeldKeys {
     this.#field = field
   }
 
-  push(next: Input | (() => void)) {
+  push(next: Held) {
     this.#held.push(next)
+  }
+
+  /** Takes out what was typed for a note, which ends with the first key for the window. */
+  takeForNote(): Held[] {
+    if (!this.#isForNote) return []
+    const end = this.#held.findIndex((next) => typeof next === 'function' || !isForText(next))
+    return this.#held.splice(0, end < 0 ? this.#held.length : end)
   }
 
   pushFirst(step: () => void) {
@@ -143,23 +165,29 @@ class HeldKeys {
       const next = this.#held.shift()
       if (!next) return onEnd()
       if (typeof next === 'function') next()
-      else this.#press(next)
+      else this.#play(next)
       // React draws what a key changes before the next key, which may be for a field that this one opens.
       await Promise.resolve()
     }
   }
 
-  #press(event: Input) {
+  #play(next: Input | string) {
     const focused = document.activeElement ?? document.body
     // A part of the field may have taken the focus, such as a table's cell.
     const isInField = this.#field && takesText(this.#field) && this.#field.contains(focused)
     const target = isInField ? focused : (this.#field ?? focused)
-    this.#pressed = event
-    // A field without the focus still handles the event, but the browser would write into another text: one that has
-    // lost the focus keeps its selection.
-    if (!target.dispatchEvent(event) || target !== focused || !takesText(target)) return
-    if (isPaste(event)) document.execCommand('insertText', false, event.clipboardData!.getData('text/plain'))
-    else doDefault(event)
+    if (typeof next !== 'string') {
+      this.#pressed = next
+      if (!target.dispatchEvent(next)) return
+    }
+    const words = wordsOf(next)
+    // The browser would write into another text: one that has lost the focus keeps its selection.
+    if (target !== focused) {
+      if (words) target.dispatchEvent(new CustomEvent(WRITE_EVENT, { detail: words }))
+    } else if (takesText(target)) {
+      if (typeof next === 'string' || isPaste(next)) document.execCommand('insertText', false, words ?? '')
+      else doDefault(next)
+    }
   }
 }
 
@@ -195,7 +223,7 @@ export function holdWord(start: CompositionEvent): boolean {
   if (!held()) return false
   heldWords.add(start)
   const move = ({ data }: CompositionEvent) => {
-    if (data) held()?.push(() => document.execCommand('insertText', false, data))
+    if (data) held()?.push(data)
   }
   text.addEventListener('compositionend', move, { once: true, capture: true })
   return true
@@ -282,10 +310,10 @@ function listen() {
 }
 
 /** Holds keys and pastes until `work` has ended and all loading views are drawn. They go to what has the focus then. */
-export function holdKeysWhile(work: Promise<unknown>): void {
-  if (forWindow) return forWindow.waitFor(work)
+export function holdKeysWhile(work: Promise<unknown>, isForNote?: boolean): void {
+  if (forWindow) return forWindow.waitFor(work, isForNote)
   listen()
-  forWindow = new HeldKeys(null, work)
+  forWindow = new HeldKeys(null, work, isForNote)
   void forWindow.replay(() => (forWindow = null), untilTooLate())
 }
 
@@ -347,11 +375,23 @@ export function holdKeysIn(field: Element, opening: Promise<unknown>): void {
   held.over = held.replay(() => forFields.delete(field))
 }
 
+/**
+ * Call this when the user leaves a note that is not there yet, and before the next one opens. What was typed since then is
+ * held for this field, its text.
+ */
+export function passKeysTo(field: Element): void {
+  const held = forWindow?.takeForNote() ?? []
+  if (!held.length) return
+  if (!forFields.has(field)) holdKeysIn(field, Promise.resolve())
+  for (const next of held) forFields.get(field)!.push(next)
+}
+
+export const areKeysHeldIn = (field: Element): boolean => forFields.get(field)?.isEmpty === false
+
 /** Calls `step` once all keys held for the field have been replayed. Returns whether there were any. */
 export function afterKeysIn(field: Element, step: () => void): boolean {
-  const held = forFields.get(field)
-  const waits = held !== undefined && !held.isEmpty
-  if (waits) held.push(step)
+  const waits = areKeysHeldIn(field)
+  if (waits) forFields.get(field)!.push(step)
   else step()
   return waits
 }

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { displayName } from '../note-files/note-titles.ts'
-import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, type Opened } from '../focus/typed-ahead.ts'
+import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, passKeysTo, type Opened } from '../focus/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
 import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'
@@ -40,15 +40,32 @@ function untilFocusIsTaken(): Promise<void> {
   return new Promise((resolve) => {
     const check = () => {
       const { pendingEditorFocus } = editorPanelsStore.getState()
-      if (pendingEditorFocus?.requestId === editorFocusRequestId && isShown(pendingEditorFocus.path)) return
+      const isAsked = pendingEditorFocus?.requestId === editorFocusRequestId
+      if (isAsked && isShown(pendingEditorFocus.path)) return
       for (const remove of removers) remove()
-      resolve()
+      // An editor that is left first takes what was typed for its note.
+      if (isAsked) setTimeout(resolve)
+      else resolve()
     }
     // A rename changes the path in both stores, one after the other.
     const checkSoon = () => queueMicrotask(check)
     const removers = [editorPanelsStore.subscribe(checkSoon), appStore.subscribe(checkSoon)]
     check()
   })
+}
+
+const readableText = (pane: PaneId) =>
+  document.querySelector<HTMLElement>(`[data-pane="${pane}"] .note-page > .note-surface .cm-content`)
+
+/** The pane of the note that was opened last. */
+let openedIn: PaneId = 'primary'
+
+/** What was typed for a note that is not there yet stays with its text when another one opens. */
+function leaveOpening(path: string, pane: PaneId): void {
+  const asked = editorPanelsStore.getState().pendingEditorFocus
+  const text = asked && asked.path !== path && readableText(openedIn)
+  if (text) passKeysTo(text)
+  openedIn = pane
 }
 
 type CursorPlace = Pick<EditorFocusOptions, 'goesOn' | 'findLine' | 'charactersBehind'>
@@ -63,11 +80,13 @@ export type Purpose = 'look' | 'read' | 'write' | CursorPlace
 /** Gives the focus to the note that was just opened as soon as it has been read, and holds what is typed until then. */
 export function writeIn(path: string, place: CursorPlace = {}): void {
   const state = appStore.getState()
-  const tabId = activeTabIdOf(state, focusedPaneOf(state))
+  const pane = focusedPaneOf(state)
+  const tabId = activeTabIdOf(state, pane)
+  leaveOpening(path, pane)
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
-  if (tabId !== null && isText(path)) holdKeysWhile(untilFocusIsTaken())
+  if (tabId !== null && isText(path)) holdKeysWhile(untilFocusIsTaken(), true)
   else holdKeysUntilDrawn()
 }
 
@@ -84,8 +103,7 @@ export const nameText = (text: HTMLElement, path: string | null): void => {
  * Other views than notes take the focus only when no field or list holds it.
  */
 function leaveFor(path: string, pane: PaneId) {
-  const text =
-    isText(path) && document.querySelector<HTMLElement>(`[data-pane="${pane}"] .note-page > .note-surface .cm-content`)
+  const text = isText(path) && readableText(pane)
   if (text) {
     nameText(text, path)
     giveFocusPastLayers(text)

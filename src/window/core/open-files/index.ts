@@ -1,4 +1,5 @@
 export { onNoteChanged } from './changed-notes.ts'
+export { DelayedCopy } from './delayed-copy.ts'
 export { FileSession, type Change, type StoredFile } from './file-session.ts'
 export { createFileSessions } from './file-sessions.ts'
 export { OpenFile, type OpenFilePorts, type Pending } from './open-file.ts'

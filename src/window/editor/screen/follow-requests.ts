@@ -25,9 +25,11 @@ export function followRequests(editor: MarkdownEditor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
   let endHold = () => {}
+  /** Asked of a note whose empty page has the focus already. */
+  let unplaced: EditorFocusRequest | null = null
   function giveFocus(asked: EditorFocusRequest, isText: boolean) {
     // In the same step as the text, or what an input method composes meanwhile would stand elsewhere.
-    if (isText) placeCursor(editor, asked)
+    if (isText && !editor.isReading) placeCursor(editor, asked)
     if (isText && editor.view.hasFocus) return editorPanelsStore.getState().consumeEditorFocus(asked.requestId)
     // A dialog that is closing gives the focus back to what had it before, and only then the note can take it.
     frame = requestAnimationFrame(() => {
@@ -41,7 +43,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
   }
   function answer() {
     const { pendingScrollLine, pendingEditorFocus, setPendingScrollLine } = editorPanelsStore.getState()
-    const { state, path } = editor.shown.getState()
+    const { state, path, takesWords } = editor.shown.getState()
     clearTimeout(timer)
     cancelAnimationFrame(frame)
     endHold()
@@ -49,7 +51,13 @@ export function followRequests(editor: MarkdownEditor): () => void {
     const asked = isAsked ? pendingEditorFocus : null
     // These notes have no text, and what is typed for them must not end in the list or field from which they were opened.
     if (asked && (state === 'locked' || state === 'unreadable')) giveFocus(asked, false)
+    if (asked && takesWords) {
+      unplaced = asked
+      giveFocus(asked, true)
+    }
     if (state !== 'loaded') return
+    if (!asked && unplaced?.path === path) placeCursor(editor, unplaced)
+    unplaced = null
     const { place } = awaitedPlace.getState()
     if (place?.path === path) {
       awaitedPlace.setState({ place: null })

@@ -8,6 +8,7 @@ import { settingsStore } from '#core/settings/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { isUnlocked } from '#core/workspace/index.ts'
 import type { NoteText } from '#shared/notes/index.ts'
+import { loadEarlyWords } from './early-words.ts'
 import { NoteSession } from './note-session.ts'
 import type { NoteSessionPorts, NoteViewer } from './note-session-ports.ts'
 import { restoreUnsavedText } from './unsaved-copies.ts'
@@ -69,7 +70,8 @@ async function readSession(path: string): Promise<NoteSession | null> {
   const known = find(path)
   if (known || stored === null) return known ?? null
   const session = start(path, stored)
-  await restoreUnsavedText(session).catch((error) => console.warn('[Editor] unsaved text not restored:', error))
+  const warn = (error: unknown) => console.warn('[Editor] unsaved text not restored:', error)
+  await Promise.all([restoreUnsavedText(session).catch(warn), loadEarlyWords(path).catch(warn)])
   return session
 }
 

@@ -2,12 +2,13 @@ import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { uiController } from '#core/workspace/index.ts'
+import { noteOfEarlyWords } from '#shared/notes/index.ts'
 import { isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { NoteSession } from './note-session.ts'
 import { unpackChange } from './unsaved-change.ts'
 
 /** For words that have no place in a note any more. False if no note could be created. */
-async function createNoteOfCopy(path: string, words: string): Promise<boolean> {
+export async function createNoteOfCopy(path: string, words: string): Promise<boolean> {
   const title = `${stripKnownNoteSuffix(pathBaseName(path))} (unsaved text)`
   const made = await notesController.create({ title, content: words, targetDirectory: pathDirName(path) })
   if (made.success) uiController.showToast(`Text that was not saved is now in "${title}"`, 'warning')
@@ -33,6 +34,7 @@ export async function restoreUnsavedText(session: NoteSession): Promise<void> {
 export async function restoreTextsOfGoneNotes(vaultPath: string): Promise<void> {
   for (const { path, text } of await requireAppBridge().findTextsOfGoneNotes(vaultPath)) {
     const words = unpackChange(text, '').change.insert
-    if (!words.trim() || (await createNoteOfCopy(path, words))) await requireAppBridge().forgetUnsavedText(path)
+    const note = noteOfEarlyWords(path) ?? path
+    if (!words.trim() || (await createNoteOfCopy(note, words))) await requireAppBridge().forgetUnsavedText(path)
   }
 }
