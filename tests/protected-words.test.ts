@@ -102,6 +102,28 @@ test('no file holds a word of a protected note, and yet what was typed outlives 
   await yorv.page.locator('.cm-content', { hasText: 'plumbagofen' }).waitFor()
 })
 
+test('what was typed for a protected note that was not there yet outlives a kill, unread by others', async () => {
+  yorv = await Driver.start({ notes: { 'Diary.md': 'zebrafinch\n', 'Plan.md': 'heron\n' } })
+  await protect('Diary')
+  await unlock('Diary')
+  await yorv.page.locator('.cm-content', { hasText: 'zebrafinch' }).waitFor()
+  await yorv.openNote('Plan', 'heron')
+  const safety = join(yorv.data, 'unsaved-texts')
+  const killed = yorv.whileStalled(async () => {
+    await yorv.row('Diary').click()
+    await yorv.type('quokkamole')
+    await yorv.page.locator('.cm-content', { hasText: 'quokkamole' }).waitFor()
+    await yorv.until('the sealed copy', async () => (await readdir(safety).catch(() => [])).length)
+    await yorv.kill()
+  }, 'runtime:notes:read')
+  await expect(killed).rejects.toThrow('closed')
+  expect(await filesWith(['quokkamole'], yorv.folder)).toEqual([])
+  await yorv.launch()
+  await unlock('Diary')
+  await yorv.page.locator('.cm-content', { hasText: 'quokkamole' }).waitFor()
+  await yorv.until('the end of the copy', async () => !(await readdir(safety)).length)
+})
+
 test('what was typed into a template and not saved goes when the template is protected', async () => {
   yorv = await Driver.start({ notes: { 'Trip.md': 'Pack\n' }, settings: { 'files.templatesFolder': '' } })
   await yorv.press('Control+Shift+T')

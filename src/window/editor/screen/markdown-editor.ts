@@ -6,14 +6,7 @@ import { endOfRename, isComing } from '#core/note-files/new-files.ts'
 import { nameText } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
 import { getNativePlatformName, hapticLight } from '#core/platform/index.ts'
-import {
-  afterKeysIn,
-  areKeysHeldIn,
-  holdKeysIn,
-  holdWord,
-  passKeysTo,
-  WRITE_EVENT,
-} from '#core/focus/typed-ahead.ts'
+import { afterKeysIn, areKeysHeldIn, holdKeysIn, holdWord, passKeysTo, WRITE_EVENT } from '#core/focus/typed-ahead.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import {
   appStore,
@@ -27,26 +20,20 @@ import {
 } from '#core/workspace/index.ts'
 import { BREAKPOINTS } from '#core/ui/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { docOf, getDocText } from '../dialect/index.ts'
+import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
 import { leaveTable, userSelection } from '../extensions/tables/index.ts'
 import { noteExtensions, noteExtensionSettings, textField } from './note-extensions.ts'
-import {
-  hasEarlyWords,
-  moveEarlyWordsBeside,
-  onOwnLines,
-  showEarlyWords,
-  takeEarlyWords,
-  type EarlyWords,
-} from '../session/early-words.ts'
+import { hasEarlyWords, moveEarlyWordsBeside, showEarlyWords, type EarlyWords } from '../session/early-words.ts'
 import type { NoteSession } from '../session/note-session.ts'
 import type { NoteViewer } from '../session/note-session-ports.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import { activePlaceIn, getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
+import { earlyPage, writeEarlyWords, writeLeftWords } from './early-page.ts'
 import { editorTheme } from './editor-theme.ts'
 import { opensAsBoard } from './opens-as-board.ts'
-import { createState, firstPlaceOf, keepState } from './editor-state-json.ts'
-import { findPlace, keepPlace } from './kept-places.ts'
+import { createState, keepState } from './editor-state-json.ts'
+import { keepPlace } from './kept-places.ts'
 import { createAndOpenNote, openLinkedNote } from './linked-notes.ts'
 import { resolveLink } from './note-names.ts'
 import { sayOnlyReadable } from './preview-only.ts'
@@ -89,8 +76,10 @@ const onlyReadable: Extension = [asReadOnly(true), sayOnlyReadable]
 /** How long the user has to pause before outline and word count are updated. */
 const restingTime = (length: number) => (length > 100_000 ? 1000 : 250)
 
-/** If a note takes longer to read, an empty page shows what is typed for it meanwhile. */
-const LONGEST_BLIND_MS = 500
+/** After this time, the text of the last note would be taken for the one that is being read. */
+const EMPTY_AFTER_MS = 200
+/** If a note takes longer to read, the empty page shows what is typed for it. */
+const BLIND_MS = 1000
 
 /** The note editor of one pane. It shows the notes of its tabs, and saves each note before it shows the next. */
 export class MarkdownEditor {
@@ -180,9 +169,12 @@ export class MarkdownEditor {
     if (!state.readOnly) this.view.dispatch(state.replaceSelection(words), { userEvent: 'input.type' })
   }
 
-  #showEmptyPage() {
+  #showEmptyPage(isReadOnly = false) {
     const { getSetting: get } = settingsStore.getState()
-    this.#clear([textField({ get, isNarrow: this.#narrow.matches }), editorTheme()], [])
+    const hadFocus = document.activeElement === this.view.contentDOM
+    const look = [textField({ get, isNarrow: this.#narrow.matches }), editorTheme()]
+    this.#clear(look, EditorState.readOnly.of(isReadOnly))
+    if (hadFocus) this.view.focus()
   }
 
   #clear(extensions: Extension, readOnly: Extension) {
@@ -263,21 +255,19 @@ export class MarkdownEditor {
         this.#hold()
       },
     }
-    // Changes of the last note's text would get lost.
-    const waits = setTimeout(() => {
-      if (request !== this.#requests || this.view.compositionStarted) return
-      this.view.dispatch({ effects: this.#readOnly.reconfigure(EditorState.readOnly.of(true)) })
-    }, 100)
-    const showPage = () => void this.#showEarlyPage(request, path, viewer)
-    const isSlow = setTimeout(showPage, hasEarlyWords(path) ? 0 : LONGEST_BLIND_MS)
+    const timers = [
+      setTimeout(() => {
+        if (request === this.#requests && !this.#early && !this.view.compositionStarted) this.#showEmptyPage(true)
+      }, EMPTY_AFTER_MS),
+      setTimeout(() => void this.#showEarlyPage(request, path, viewer), hasEarlyWords(path) ? 0 : BLIND_MS),
+    ]
     const session = await joinNote(path, viewer)
-    clearTimeout(waits)
-    clearTimeout(isSlow)
+    timers.forEach(clearTimeout)
     for (let word; word !== this.#word;) await (word = this.#word)
     const isBoard = session !== null && opensAsBoard(session.text)
     if (request !== this.#requests) {
       if (!session) return
-      if (!isBoard) this.#writeLeft(session, viewer, tabId)
+      if (!isBoard) writeLeftWords(session, viewer, tabId)
       return leaveNote(session, viewer)
     }
     onboardingExperiment.noteLoadResult(session !== null)
@@ -304,8 +294,16 @@ export class MarkdownEditor {
     const isShort = restingTime(session.text.length) < 1000
     const { isWritable, isWriteProtected } = session
     const text = isShort ? session.text : ''
-    this.shown.setState({ state: 'loaded', path, visit: request, isWritable, isWriteProtected, text, takesWords: false })
-    this.#writeEarly(session, viewer, typedUntil)
+    this.shown.setState({
+      state: 'loaded',
+      path,
+      visit: request,
+      isWritable,
+      isWriteProtected,
+      text,
+      takesWords: false,
+    })
+    writeEarlyWords(this.view, session, viewer, typedUntil)
     if (!isShort) this.#describe(false)
   }
 
@@ -315,34 +313,11 @@ export class MarkdownEditor {
     if (request !== this.#requests || !this.isReading || this.#early) return
     this.#early = showEarlyWords(path, viewer)
     if (!this.#early) return
-    const doc = docOf(this.#early.text)
     const hadFocus = document.activeElement === this.view.contentDOM
-    this.view.setState(EditorState.create({ doc, selection: { anchor: doc.length }, extensions: this.#extensions }))
+    this.view.setState(earlyPage(this.#early.text, this.#extensions))
     if (hadFocus) this.view.focus()
     this.shown.setState({ takesWords: true, text: '' })
     this.#takeKeys()
-  }
-
-  /** The user goes on behind the words, or where they have left the cursor in them. */
-  #writeEarly(session: NoteSession, viewer: NoteViewer, typedUntil: number | null) {
-    const words = takeEarlyWords(session, viewer)
-    if (!words.trim()) return
-    const { change, start } = onOwnLines(session.text, this.view.state.selection.main.head, words)
-    this.view.dispatch({
-      changes: change,
-      selection: { anchor: start + (typedUntil ?? words.length) },
-      scrollIntoView: true,
-      userEvent: 'input.type',
-    })
-    editorPanelsStore.getState().setPendingScrollLine(null)
-  }
-
-  /** For a note that the user has left before it was read. */
-  #writeLeft(session: NoteSession, viewer: NoteViewer, tabId: string) {
-    const words = takeEarlyWords(session, viewer)
-    const { path, text } = session
-    const place = findPlace(tabId, path, docOf(text))?.selection.head ?? firstPlaceOf(text)
-    if (words.trim()) session.change(onOwnLines(text, place, words).change)
   }
 
   async #showMissing(request: number, tabId: string, path: string, viewer: NoteViewer): Promise<void> {

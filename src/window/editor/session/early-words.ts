@@ -3,7 +3,7 @@ import { DelayedCopy } from '#core/open-files/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
 import { appStore, isUnlocked } from '#core/workspace/index.ts'
 import { setUnsaved } from '#core/workspace/unsaved-notes.ts'
-import { earlyWordsPath, type TextChange } from '#shared/notes/index.ts'
+import { earlyWordsPath } from '#shared/notes/index.ts'
 import { isBelow, isLockedFilePath, pathAfterMove } from '#shared/paths/index.ts'
 import type { NoteSession } from './note-session.ts'
 import { packChange, unpackChange } from './unsaved-change.ts'
@@ -113,16 +113,6 @@ export async function loadEarlyWords(path: string): Promise<void> {
   if (copy !== null && !find(path)) new EarlyWords(path, unpackChange(copy, '').change.insert)
 }
 
-/** Nobody saw the text around the words when they were typed, so they get lines of their own. */
-export function onOwnLines(text: string, at: number, words: string): { change: TextChange; start: number } {
-  const [before, behind] = [text.slice(0, at), text.slice(at)]
-  const isLineStart = !before || before.endsWith('\n')
-  const isLineEnd = !behind || behind.startsWith('\n')
-  if (isLineStart) return { change: { from: at, to: at, insert: isLineEnd ? words : `${words}\n` }, start: at }
-  const end = isLineEnd ? at : (text + '\n').indexOf('\n', at)
-  return { change: { from: end, to: end, insert: `\n${words}` }, start: end + 1 }
-}
-
 /**
  * Returns the words for a note that was read now, unless another editor still shows them. The caller has to write them
  * into the note at once.
@@ -136,7 +126,7 @@ export function takeEarlyWords(session: NoteSession, editor: object): string {
   return words.text
 }
 
-/** Makes a note of the words that were typed for a board. One beside a protected board could be read by everybody. */
+/** Makes a note of the words that were typed for a board or a read-only note. One beside a protected board could be read by everybody. */
 export async function moveEarlyWordsBeside(path: string): Promise<void> {
   const words = find(path)
   if (!words?.text.trim() || isLockedFilePath(path) || !(await createNoteOfCopy(path, words.text))) return

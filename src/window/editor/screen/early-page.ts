@@ -1,0 +1,52 @@
+import { EditorState, type Extension } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { editorPanelsStore } from '#core/workspace/index.ts'
+import type { TextChange } from '#shared/notes/index.ts'
+import { docOf } from '../dialect/index.ts'
+import { moveEarlyWordsBeside, takeEarlyWords } from '../session/early-words.ts'
+import type { NoteSession } from '../session/note-session.ts'
+import type { NoteViewer } from '../session/note-session-ports.ts'
+import { firstPlaceOf } from './editor-state-json.ts'
+import { findPlace } from './kept-places.ts'
+
+/** An empty page that stands in for a note that takes long to read, with what was typed for it. */
+export function earlyPage(words: string, extensions: Extension): EditorState {
+  const doc = docOf(words)
+  return EditorState.create({ doc, selection: { anchor: doc.length }, extensions })
+}
+
+const ends = (text: string) => /[\p{L}\p{N}]$/u.test(text)
+const begins = (text: string) => /^[\p{L}\p{N}]/u.test(text)
+
+/** Nobody saw the text around these words when they were typed, so they must not run into others. */
+function besideOthers(text: string, at: number, words: string): { change: TextChange; start: number } {
+  const isInWord = ends(text.slice(Math.max(at - 2, 0), at)) && begins(text.slice(at, at + 2))
+  const from = isInWord ? (text + '\n').indexOf('\n', at) : at
+  const before = ends(text.slice(Math.max(from - 2, 0), from)) && begins(words) ? '\n' : ''
+  const behind = begins(text.slice(from, from + 2)) && ends(words) ? '\n' : ''
+  return { change: { from, to: from, insert: before + words + behind }, start: from + before.length }
+}
+
+/** The user goes on behind the words, or at `typedUntil` if the cursor was left elsewhere in them. */
+export function writeEarlyWords(
+  view: EditorView,
+  session: NoteSession,
+  viewer: NoteViewer,
+  typedUntil: number | null,
+): void {
+  if (!session.isWritable) return void moveEarlyWordsBeside(session.path)
+  const words = takeEarlyWords(session, viewer)
+  if (!words.trim()) return
+  const { change, start } = besideOthers(session.text, view.state.selection.main.head, words)
+  const selection = { anchor: start + (typedUntil ?? words.length) }
+  view.dispatch({ changes: change, selection, scrollIntoView: true, userEvent: 'input.type' })
+  editorPanelsStore.getState().setPendingScrollLine(null)
+}
+
+/** For a note that the user has left before it was read. */
+export function writeLeftWords(session: NoteSession, viewer: NoteViewer, tabId: string): void {
+  const words = takeEarlyWords(session, viewer)
+  const { path, text } = session
+  const place = findPlace(tabId, path, docOf(text))?.selection.head ?? firstPlaceOf(text)
+  if (words.trim()) session.change(besideOthers(text, place, words).change)
+}

@@ -1,0 +1,32 @@
+import { afterEach, expect, test } from 'vitest'
+import { Driver } from './driver.ts'
+
+let yorv: Driver
+afterEach(() => yorv?.close())
+
+const notes = { 'Plan.md': 'heron\n', 'Luggage.md': '# Luggage\n\nold things\n' }
+const READING = 'runtime:notes:read'
+
+const emptyPage = () => yorv.page.locator('.cm-content:not([aria-readonly="true"])', { hasNotText: 'heron' })
+
+const leaving: [how: string, leave: () => Promise<unknown>][] = [
+  ['a click on another note', () => yorv.row('Plan').click()],
+  ['a closed tab', () => yorv.press('Control+w')],
+  ['a look at the dashboard', () => yorv.press('Control+j')],
+]
+
+test.each(leaving)('what is typed for a note that is not there yet stays with it, also after %s', async (_how, leave) => {
+  yorv = await Driver.start({ notes })
+  for (const isSlow of [false, true]) {
+    await yorv.openNote('Plan', 'heron')
+    await yorv.whileStalled(async () => {
+      await yorv.row('Luggage').click()
+      if (isSlow) await emptyPage().waitFor()
+      await yorv.press('Control+a')
+      await yorv.type(isSlow ? 'shoes' : 'socks')
+      await leave()
+    }, READING)
+    await expect.poll(() => yorv.read('Luggage.md')).toContain(isSlow ? 'shoes' : 'socks')
+    expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
+  }
+})
