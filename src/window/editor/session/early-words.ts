@@ -63,6 +63,11 @@ export class EarlyWords {
     setUnsaved(this.path, false)
   }
 
+  /** Words of a locked note must not stay in memory. The key is forgotten only after they were kept. */
+  async lock(): Promise<void> {
+    if ((await this.#keep()) && !isUnlocked(this.path)) this.end()
+  }
+
   /** For words that are elsewhere now. They stay in their copy until `isSafe` is true. */
   forget(isSafe = Promise.resolve(true)): void {
     this.end()
@@ -133,9 +138,11 @@ export async function moveEarlyWordsBeside(path: string): Promise<void> {
   words.forget()
 }
 
-/** Words of locked notes and other vaults don't stay in memory. Their copies were written before. */
 appStore.subscribe(({ vaultPath, unlockedProtectedRoots }, before) => {
   if (vaultPath === before.vaultPath && unlockedProtectedRoots === before.unlockedProtectedRoots) return
-  for (const words of waiting)
-    if (!isUnlocked(words.path, unlockedProtectedRoots) || !isBelow(words.path, vaultPath ?? '')) words.end()
+  for (const words of waiting) {
+    // The vault could be left only because their copies were written.
+    if (!isBelow(words.path, vaultPath ?? '')) words.end()
+    else if (!isUnlocked(words.path, unlockedProtectedRoots)) void words.lock()
+  }
 })
