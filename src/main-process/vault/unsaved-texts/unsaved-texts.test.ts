@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { draftPath } from '#shared/notes/index.ts'
+import { draftPath, earlyWordsPath } from '#shared/notes/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
 import { createLockedFileApi, createPathFiles, findInnerDisks } from '../files/index.ts'
@@ -91,6 +91,25 @@ test('words are kept while the disk of their note fails, and do not keep others 
   expect(await texts.findOfGoneNotes(vault)).toEqual([{ path: gone, text: 'typed, too' }])
   broken.path = ''
   expect(await texts.find(note)).toBe('typed')
+})
+
+test('words that were typed before a note was read wait beside its other unsaved text, and come back without it', async () => {
+  const vault = tempFolder()
+  const texts = createUnsavedTexts(tempFolder(), open)
+  const note = join(vault, 'Trip.md')
+  writeFileSync(join(vault, 'Plan.md'), '')
+  const early = earlyWordsPath(note)
+  writeFileSync(note, 'saved')
+  await texts.keep(note, 'typed')
+  await texts.keep(early, 'blind')
+  expect([await texts.find(note), await texts.find(early), await texts.findOfGoneNotes(vault)]).toEqual([
+    'typed',
+    'blind',
+    [],
+  ])
+  await texts.forget(note)
+  rmSync(note)
+  expect(await texts.findOfGoneNotes(vault)).toEqual([{ path: early, text: 'blind' }])
 })
 
 test('words for a note on a disk that was taken out wait for it', async () => {
