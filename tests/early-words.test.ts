@@ -15,18 +15,21 @@ const leaving: [how: string, leave: () => Promise<unknown>][] = [
   ['a look at the dashboard', () => yorv.press('Control+j')],
 ]
 
-test.each(leaving)('what is typed for a note that is not there yet stays with it, also after %s', async (_how, leave) => {
-  yorv = await Driver.start({ notes })
-  for (const isSlow of [false, true]) {
-    await yorv.openNote('Plan', 'heron')
-    await yorv.whileStalled(async () => {
-      await yorv.row('Luggage').click()
-      if (isSlow) await emptyPage().waitFor()
-      await yorv.press('Control+a')
-      await yorv.type(isSlow ? 'shoes' : 'socks')
-      await leave()
-    }, READING)
-    await expect.poll(() => yorv.read('Luggage.md')).toContain(isSlow ? 'shoes' : 'socks')
-    expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
-  }
-})
+test.each(leaving)(
+  'what is typed for a note that is not there yet stays with it, also after %s',
+  async (_how, leave) => {
+    yorv = await Driver.start({ notes })
+    for (const isSlow of [false, true]) {
+      await yorv.openNote('Plan', 'heron')
+      await yorv.whileStalled(async () => {
+        await yorv.row('Luggage').click()
+        if (isSlow) await emptyPage().waitFor()
+        await yorv.press('Control+a')
+        await yorv.type(isSlow ? 'shoes' : 'socks')
+        await leave()
+      }, READING)
+      await expect.poll(() => yorv.read('Luggage.md')).toContain(isSlow ? 'shoes' : 'socks')
+      expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
+    }
+  },
+)
