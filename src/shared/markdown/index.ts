@@ -77,7 +77,7 @@ export {
 } from './merge-front-matter.ts'
 export { collectNoteTags, isInlineTag, maySearchTag } from './note-tags.ts'
 export { readFrontMatter, readFrontMatterLines, readFrontMatterTexts } from './read-front-matter.ts'
-export { extractWikilinks, type ExtractedWikilink } from './wikilinks.ts'
+export { extractWikilinks, linkedName, type ExtractedWikilink } from './wikilinks.ts'
 export {
   anyMentionFinder,
   findMentions,

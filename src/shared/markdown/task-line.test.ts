@@ -64,6 +64,11 @@ test.each<[string, ReturnType<typeof read>]>([
   ['- [ ] Report due:2024-06-01T23:30:00Z', ['Report', { due: localDay('2024-06-01T23:30:00Z') }, dash]],
   ['- [ ] Report due:2024-06-01T23:30:00+0930', ['Report', { due: localDay('2024-06-01T14:00:00Z') }, dash]],
   ['- [ ] Report due:2024-06-01T23:30', ['Report', { due: '2024-06-01' }, dash]],
+  ['- [ ] להתקשר 📅 \u200e2024-06-01\u200f \u200e', ['להתקשר', { due: '2024-06-01' }, dash]],
+  ['- [ ] Call ⏫\u200e 📅 2024-06-01\u2069', ['Call', { due: '2024-06-01', priority: 'high' }, dash]],
+  ['- [ ] Call due:2024-06-01\u200e then', ['Call then', { due: '2024-06-01' }, dash]],
+  ['- [ ] Call [due:: 2024-06-01\u200e]\u200e', ['Call', { due: '2024-06-01' }, dash]],
+  ['- [ ] שלום C#\u200e', ['שלום C#\u200e', {}, dash]],
 ])('reads %j', (line, expected) => {
   expect(read(line)).toEqual(expected)
 })

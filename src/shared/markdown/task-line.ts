@@ -1,5 +1,6 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { DIRECTION_MARKS, withoutDirectionMarks } from '../language/direction-marks.ts'
 import { localDateKey } from '../paths/date-keys.ts'
 import { withoutLiterals } from './literal-spans.ts'
 
@@ -100,7 +101,7 @@ function completionRule(value: string): 'keep' | 'delete' | null {
 
 type FieldRule = [pattern: RegExp, set: (fields: TaskFields, value: string) => void]
 
-const DATE_VALUE = '\\uFE0F? *(\\d{4}-\\d{2}-\\d{2})$'
+const DATE_VALUE = `\\uFE0F?[ ${DIRECTION_MARKS}]*(\\d{4}-\\d{2}-\\d{2})$`
 
 /** The fields at the end of a line. Each pass tries them in this order. */
 const EMOJI_FIELDS: FieldRule[] = [
@@ -157,6 +158,15 @@ function setInlineField(fields: TaskFields, key: string, value: string): boolean
   }
 }
 
+const BLANK_OR_MARK = new RegExp(`[\\s${DIRECTION_MARKS}]`)
+
+/** Copied dates often have a mark of direction behind them. */
+function withoutClosingMarks(text: string): string {
+  let end = text.length
+  while (end > 0 && BLANK_OR_MARK.test(text[end - 1]!)) end--
+  return text.slice(0, end)
+}
+
 const isClosing = (character: string | undefined) => character === ']' || character === ')'
 
 /** Removes one "[key:: value]" from the end and returns the rest, or returns null if there is none. */
@@ -167,7 +177,7 @@ function takeInlineField(body: string, fields: TaskFields): string | null {
   const segment = body.slice(from, end)
   const match = INLINE_FIELD.exec(segment)
   if (!match) return null
-  const value = segment.slice(match.index + match[0].length).trim()
+  const value = withoutDirectionMarks(segment.slice(match.index + match[0].length)).trim()
   return setInlineField(fields, match[1]!, value) ? body.slice(0, from + match.index).trimEnd() : null
 }
 
@@ -176,7 +186,8 @@ const DATE_TIME = '\\d{4}-\\d{2}-\\d{2}(?:T\\d{2}:\\d{2}(?::\\d{2})?(?:\\.\\d{1,
 /** Matches a date, or a date with time and zone, as in "due:…" of older notes. */
 export const TASK_DATE_VALUE = DATE_TIME
 
-const word = (pattern: string, flags = '') => new RegExp(`(?<=^|\\s)${pattern}(?=\\s|$)`, flags)
+const MARKS = `[${DIRECTION_MARKS}]*`
+const word = (pattern: string, flags = '') => new RegExp(`(?<=^|\\s)${MARKS}${pattern}${MARKS}(?=\\s|$)`, flags)
 
 const LEGACY_ID = word('@task:([A-Za-z0-9]{8})')
 const LEGACY_DATES: [RegExp, 'due' | 'created' | 'done'][] = [
@@ -265,13 +276,15 @@ function takeClosingFields(text: string, fields: TaskFields): { body: string; ta
   let tags = ''
   for (let pass = 0; pass < MAX_PASSES; pass++) {
     const before = body
+    let rest = withoutClosingMarks(body)
     for (const [pattern, set] of EMOJI_FIELDS) {
-      const field = pattern.exec(body)
+      const field = pattern.exec(rest)
       if (!field) continue
       set(fields, field[1]!)
-      body = body.slice(0, field.index).trimEnd()
+      body = rest.slice(0, field.index).trimEnd()
+      rest = withoutClosingMarks(body)
     }
-    body = takeInlineField(body, fields) ?? body
+    body = takeInlineField(rest, fields) ?? body
     const tag = TRAILING_TAG.exec(body)
     if (tag) {
       tags = tags ? `${tag[0]} ${tags}` : tag[0]

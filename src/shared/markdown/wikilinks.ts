@@ -1,5 +1,8 @@
+import { withoutDirectionMarks } from '../language/direction-marks.ts'
+import { withoutNoteSuffix } from '../paths/path-text.ts'
+
 export interface ExtractedWikilink {
-  /** The name as it is written, with folder and heading. */
+  /** With folder and heading, and without marks of direction. */
   name: string
   alias?: string
   /** From 1. */
@@ -7,6 +10,9 @@ export interface ExtractedWikilink {
   /** The text around the link. */
   context: string
 }
+
+/** The `name` of links to this note. */
+export const linkedName = (noteName: string): string => withoutDirectionMarks(withoutNoteSuffix(noteName))
 
 const CONTEXT_LENGTH = 50
 
@@ -38,7 +44,7 @@ export function extractWikilinks(text: string): ExtractedWikilink[] {
       next = close + 2
       links.push({
         // In tables, the pipe has a backslash before it.
-        name: (alias ? target.replace(/\\$/, '') : target).trim(),
+        name: withoutDirectionMarks(alias ? target.replace(/\\$/, '') : target).trim(),
         ...(alias && { alias: alias.trim() }),
         lineNumber: index + 1,
         context: contextOf(line, start, next),

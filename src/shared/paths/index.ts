@@ -69,7 +69,7 @@ export { freeName, takeFreeName, unlessTaken } from './free-name.ts'
 
 export { isNameTaken } from './name-taken.ts'
 
-export { safeFileName } from './safe-file-name.ts'
+export { safeFileName, withFileNameCharacters } from './safe-file-name.ts'
 
 export {
   assertNoPortableCollisions,

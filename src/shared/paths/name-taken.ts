@@ -3,6 +3,7 @@ import { pathBaseName } from './path-text.ts'
 interface Names {
   exists(path: string): Promise<boolean>
   isSameFile?(path: string, other: string): Promise<boolean>
+  lookAlikes?(path: string): string[]
 }
 
 /**
@@ -12,8 +13,8 @@ interface Names {
 export async function isNameTaken(files: Names, path: string, own?: string): Promise<boolean> {
   const name = pathBaseName(path)
   const folder = path.slice(0, -name.length)
-  for (const spelling of new Set([name, name.normalize('NFC'), name.normalize('NFD')])) {
-    const other = folder + spelling
+  const spellings = [name, name.normalize('NFC'), name.normalize('NFD')].map((spelling) => folder + spelling)
+  for (const other of new Set([...spellings, ...(files.lookAlikes?.(path) ?? [])])) {
     // On some disks a name that differs only in letter case is still the same file.
     if (other !== own && (await files.exists(other)) && !(own && (await files.isSameFile?.(own, other)))) return true
   }

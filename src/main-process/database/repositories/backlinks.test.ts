@@ -29,15 +29,15 @@ test('links are found by path, and by name in any letter case', () => {
     extractWikilinks('[[plan]] then [[plan|again]]\n[[Plan#Part]] [[Work/Plan]]'),
     resolve,
   )
-  links.updateBacklinksForNote('/v/a.md', extractWikilinks('[[PLAN]]'))
-  expect(sources('/v/Work/Plan.md', 'Plan.md')).toEqual(['/v/b.md:2', '/v/a.md:1', '/v/b.md:1'])
+  links.updateBacklinksForNote('/v/a.md', extractWikilinks('[[PLAN\u200e]]'))
+  expect(sources('/v/Work/Plan.md', '\u2068Plan\u2069.md')).toEqual(['/v/b.md:2', '/v/a.md:1', '/v/b.md:1'])
   expect(links.getBacklinkCount('/v/Work/Plan.md', 'Plan.md')).toBe(2)
   expect(links.getAllBacklinks()).toHaveLength(4)
   expect(links.getBacklinksForNote('', 'plan').at(-1)?.context).toBe('[[plan]] then [[plan|again]]')
 
   const written = () => connection.prepare('SELECT total_changes()').pluck().get()
   const before = written()
-  links.updateBacklinksForNote('/v/a.md', extractWikilinks('[[PLAN]]\nmore'))
+  links.updateBacklinksForNote('/v/a.md', extractWikilinks('[[PLAN\u200e]]\nmore'))
   expect(written()).toBe(before)
 
   links.updateBacklinksForNote('/v/b.md', extractWikilinks('no links any more'))

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { type ExtractedWikilink, findMentions, isSearchedForMentions, linkMention } from '#shared/markdown'
+import { type ExtractedWikilink, findMentions, isSearchedForMentions, linkedName, linkMention } from '#shared/markdown'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import type { BacklinkRow } from '#shared/database/index.ts'
 import { isMarkdownNotePath, withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -96,7 +96,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
         targetPath,
       ) as BacklinkRow[]
       const byName = sql(`SELECT ${COLUMNS} FROM backlinks WHERE LOWER(target_name) = LOWER(?) ${IN_ORDER}`).all(
-        withoutNoteSuffix(noteName),
+        linkedName(noteName),
       ) as BacklinkRow[]
       const place = (row: BacklinkRow) => `${row.line_number} ${row.source_path}`
       const known = new Set(byPath.map(place))
@@ -115,7 +115,7 @@ export function createBacklinksRepository(connection: Connection, { iterateNotes
         (SELECT COUNT(*) FROM backlinks WHERE target_path = ?),
         (SELECT COUNT(*) FROM backlinks WHERE LOWER(target_name) = LOWER(?)))`)
         .pluck()
-        .get(targetPath, withoutNoteSuffix(noteName)) as number,
+        .get(targetPath, linkedName(noteName)) as number,
 
     removeBacklinksForNote(sourcePath: string): void {
       sql('DELETE FROM backlinks WHERE source_path = ?').run(sourcePath)

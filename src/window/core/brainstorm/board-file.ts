@@ -1,5 +1,10 @@
 import { StoredText } from '#shared/notes/index.ts'
-import { forwardSlashPath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  LOCKED_FILE_SUFFIX,
+  withFileNameCharacters,
+  withoutClosingSlashes,
+} from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
@@ -46,8 +51,7 @@ const NOT_WRITTEN = 'Failed to write Brainstorm board'
 const boardFolder = (vault: string) => `${withoutClosingSlashes(forwardSlashPath(vault))}/Brainstorms`
 
 const sanitizeBoardName = (name: string): string =>
-  name
-    .replace(/[/\\?%*:|"<>]/g, '-')
+  withFileNameCharacters(name)
     .replace(/\.brain$/i, '')
     .trim() || HOME_NAME
 

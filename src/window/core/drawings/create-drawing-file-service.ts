@@ -3,6 +3,7 @@ import {
   forwardSlashPath,
   LOCKED_FILE_SUFFIX,
   pathBelow,
+  withFileNameCharacters,
   withoutClosingSlashes,
 } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -30,7 +31,7 @@ export type DrawingFileResult =
     }
   | { success: false; error: string }
 
-const sanitizeDrawingName = (name: string): string => name.replace(/[/\\?%*:|"<>]/g, '-').trim() || 'drawing'
+const sanitizeDrawingName = (name: string): string => withFileNameCharacters(name).trim() || 'drawing'
 
 function joinVaultPath(folder: string, name: string): string {
   return withoutClosingSlashes(folder) + (folder.includes('\\') ? '\\' : '/') + name

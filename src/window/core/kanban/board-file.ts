@@ -1,4 +1,5 @@
 import { frontMatterLength } from '#shared/markdown/index.ts'
+import { withFileNameCharacters } from '#shared/paths/index.ts'
 
 export const KANBAN_BOARD_COLORS = ['blue', 'purple', 'teal', 'amber', 'rose', 'slate'] as const
 
@@ -108,8 +109,4 @@ export function editBoardText(text: string, change: (board: KanbanBoardData) => 
 
 /** The file name of a new board, without its suffix. */
 export const boardFileBaseName = (name: string): string =>
-  name
-    .trim()
-    .replace(/[/\\?%*:|"<>]/g, '-')
-    .slice(0, 100)
-    .trim() || 'Untitled Board'
+  withFileNameCharacters(name.trim()).slice(0, 100).trim() || 'Untitled Board'

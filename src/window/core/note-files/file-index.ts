@@ -1,5 +1,5 @@
 import { isBelow, isLockedFilePath, isVaultContentFile } from '#shared/paths/index.ts'
-import { NoteNames } from './note-names.ts'
+import { foldName, NoteNames } from './note-names.ts'
 import { once } from '../lib/once.ts'
 import { TextMap } from '../lib/text-map.ts'
 
@@ -55,9 +55,7 @@ export class FileIndex {
   #folders = new Map<string, TreeLine[]>()
   #files = new TextMap<VaultFile>()
   readonly root: string
-  readonly names = new NoteNames<VaultFile>((end) =>
-    this.folderPaths().some((path) => path.normalize('NFC').toLowerCase().endsWith(end)),
-  )
+  readonly names = new NoteNames<VaultFile>((end) => this.folderPaths().some((path) => foldName(path).endsWith(end)))
 
   constructor(root: string, files: Iterable<VaultFile> = []) {
     this.root = root

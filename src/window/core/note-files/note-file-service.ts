@@ -10,10 +10,18 @@ import {
   pathDirName,
   VAULT_MEDIA_SUFFIXES,
 } from '#shared/paths/index.ts'
+import { withoutUnseenMarks } from '#shared/language/without-unseen-marks.ts'
 import { errorCode, errorText } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
+
+/** The ending must not count, since it is not seen with the name. */
+function typedName(newName: string): string {
+  const suffix = noteFileSuffix(newName)
+  const name = withoutUnseenMarks(newName.slice(0, newName.length - suffix.length))
+  return name && name + suffix
+}
 
 const INVALID_NAME = /^\s*$|^\.\.?$|[/\\\u0000-\u001f\u007f-\u009f]/
 
@@ -81,7 +89,7 @@ export const NoteFileService = {
 
   /** A name without a known suffix keeps the old one. */
   async rename(db: RuntimeDatabase, fs: FsDriver, path: string, newName: string): Promise<FileOperationResult> {
-    const givenName = renamedFile(path, newName)
+    const givenName = renamedFile(path, typedName(newName))
     if (!givenName) return refuse('The new name is not valid.')
     const oldPath = forwardSlashPath(path)
     try {

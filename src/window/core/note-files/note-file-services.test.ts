@@ -75,6 +75,8 @@ test.each([
   ['Plan.md', 'Ideas.yorv-lock', null],
   ['Plan.md', 'a/b', null],
   ['Plan.md', ' ', null],
+  ['Plan.md', '\u200e.md', null],
+  ['Plan.md', '\u2068שלום!\u2069\u200e.md', 'שלום!.md'],
   ['boat.PNG', 'ship', 'ship.PNG'],
   ['boat.png', 'ship.jpg', 'ship.jpg'],
   ['Key.md.yorv-lock', 'Ideas', 'Ideas.md.yorv-lock'],

@@ -16,6 +16,9 @@ const paths = [
   'Notes.md',
   'Old/notes.md',
   'Übung.md'.normalize('NFD'),
+  '\u200eReport\u200f.md',
+  'Sent/\u2068Letter\u2069.md',
+  'Letter.md',
 ]
 const { names } = new FileIndex(
   '/v',
@@ -38,6 +41,10 @@ test.each([
   ['notes', 'Old/notes.md', ''],
   ['NOTES', 'Notes.md', ''],
   ['übung', 'Übung.md'.normalize('NFD'), ''],
+  ['report#Lamps', '\u200eReport\u200f.md', 'Lamps'],
+  ['\u2068Budget\u2069', 'Budget.md', ''],
+  ['Letter', 'Letter.md', ''],
+  ['\u2068Letter\u2069', 'Sent/\u2068Letter\u2069.md', ''],
   ['../Home/Plan', 'Home/Plan.md', ''],
   ['/Budget', 'Budget.md', ''],
   ['Garden/Plan', undefined, undefined],

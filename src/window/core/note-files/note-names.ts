@@ -7,6 +7,7 @@ import {
   stripLockedSuffix,
   withoutNoteSuffix,
 } from '#shared/paths/index.ts'
+import { withoutDirectionMarks } from '#shared/language/direction-marks.ts'
 import { TextMap } from '../lib/text-map.ts'
 
 interface NamedFile {
@@ -22,7 +23,10 @@ export const linkTo = (path: string): string => `[[${linkName(pathBaseName(path)
 
 /** Some systems store "ü" in names as two characters, while people type one. */
 const composed = (text: string) => text.normalize('NFC')
-const keyOf = (name: string) => foldPathText(linkName(name))
+/** Equal for names that look the same, apart from letter case. */
+export const foldName = (text: string): string => foldPathText(withoutDirectionMarks(text))
+/** The same for notes, boards and drawings, whose endings don't count. */
+export const nameKey = (name: string): string => foldName(linkName(name))
 
 /** Returns all ways in which a link may write the file's path. */
 const spellingsOf = (path: string) => [path, stripLockedSuffix(path), linkName(path)].map(composed)
@@ -42,7 +46,7 @@ const asFileNames = (written: string) => [
   `/${safeFileName(written.slice(1))}`,
 ]
 
-/** Finds the vault's files by the names that links use. Names are compared in lower case. */
+/** Finds the vault's files by the names that links use. Letter case and invisible marks don't count. */
 export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #files = new TextMap<File[]>()
   /**
@@ -52,7 +56,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   readonly #found = new Map<string, Meaning<File>>()
   readonly #hasFolder: (end: string) => boolean
 
-  /** `hasFolder` says whether the path of any folder ends with a text in lower case. */
+  /** `hasFolder` says whether the path of any folder ends with a text, both folded. */
   constructor(hasFolder: (end: string) => boolean = () => false) {
     this.#hasFolder = hasFolder
   }
@@ -64,7 +68,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   add(file: File): void {
     this.#found.clear()
-    const key = keyOf(file.name)
+    const key = nameKey(file.name)
     const namesakes = this.#files.get(key)
     if (namesakes) namesakes.push(file)
     else this.#files.set(key, [file])
@@ -72,7 +76,7 @@ export class NoteNames<File extends NamedFile = NamedFile> {
 
   remove(file: File): void {
     this.#found.clear()
-    const key = keyOf(file.name)
+    const key = nameKey(file.name)
     const left = this.#files.get(key)?.filter(({ path }) => path !== file.path)
     if (left?.length) this.#files.set(key, left)
     else this.#files.delete(key)
@@ -82,8 +86,9 @@ export class NoteNames<File extends NamedFile = NamedFile> {
     return this.#files.keys()
   }
 
-  filesNamed(lowerName: string): readonly File[] {
-    return this.#files.get(lowerName) ?? []
+  /** `key` is a `nameKey`. */
+  filesNamed(key: string): readonly File[] {
+    return this.#files.get(key) ?? []
   }
 
   /**
@@ -109,15 +114,15 @@ export class NoteNames<File extends NamedFile = NamedFile> {
   #meaningElsewhere(written: string): Meaning<File> {
     const nameStart = written.lastIndexOf('/')
     const { file, byFolder } = this.#meaningOf(written.slice(nameStart))
-    const isMeant = nameStart > 0 && byFolder.size === 1 && !this.#hasFolder(written.slice(0, nameStart).toLowerCase())
+    const isMeant = nameStart > 0 && byFolder.size === 1 && !this.#hasFolder(foldName(written.slice(0, nameStart)))
     return { file: isMeant ? file : undefined, byFolder: new Map() }
   }
 
   #meaningOf(written: string): Meaning<File> {
-    const wanted = written.toLowerCase()
+    const wanted = foldName(written)
     const name = wanted.slice(wanted.lastIndexOf('/') + 1)
     const meantOf = (key: string) =>
-      this.filesNamed(key).filter(({ path }) => spellingsOf(path).some((one) => one.toLowerCase().endsWith(wanted)))
+      this.filesNamed(key).filter(({ path }) => spellingsOf(path).some((one) => foldName(one).endsWith(wanted)))
     let meant = meantOf(linkName(name))
     if (!meant.length) meant = meantOf(name)
     const isWrittenSo = ({ path }: File) => spellingsOf(path).some((one) => one.endsWith(written))

@@ -12,6 +12,19 @@ test('titles become file names that every disk takes', () => {
   ])
 })
 
+test('a title keeps only those marks of direction without which it would look different', () => {
+  const titles = [
+    '\u2068Report (1)\u2069',
+    '\u200f \u200e',
+    '\u202bשלום\u202c\u200f',
+    'C++\u200f היא',
+    'می\u200cخواهم',
+    '👩\u200d💻\u200e',
+  ]
+  const names = titles.map(sanitizeNoteTitle)
+  expect(names).toEqual(['Report (1)', 'Untitled', 'שלום', 'C++\u200f היא', 'می\u200cخواهم', '👩\u200d💻'])
+})
+
 test('a folder is protected by a manifest of its own or above it, never by one above the vault', async () => {
   const asked: string[] = []
   const fs = {

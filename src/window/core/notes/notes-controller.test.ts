@@ -79,6 +79,17 @@ test('a note whose text cannot be saved is neither deleted nor renamed', async (
   expect(paths()).toEqual(['/v/a.md'])
 })
 
+test('no note gets a name that looks like that of another one', async () => {
+  await openVault({ '\u200eReport.md': 'x', 'a.md': '', 'In/\u200eLetter.md': '' })
+  const made = await notes.create({ title: 'Report\u200f' })
+  expect([made.path, (await notes.create({ title: '\u2068Letter\u2069' })).path]).toEqual([
+    '/v/Report (1).md',
+    '/v/Letter.md',
+  ])
+  expect(await notes.rename('/v/a.md', 'Report\u200f')).toMatchObject({ code: 'EEXIST' })
+  expect(await notes.rename('/v/\u200eReport.md', 'Report')).toEqual({ success: true, newPath: '/v/Report.md' })
+})
+
 test('tabs and bookmarks follow a renamed note, also after a restart', async () => {
   await openVault({ 'a.md': 'x' })
   notes.open('/v/a.md', 'look')

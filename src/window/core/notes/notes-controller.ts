@@ -32,6 +32,7 @@ import type { SplitViewState } from '../workspace/workspace-state.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { duplicateNote } from './duplicate-note.ts'
+import { withLookAlikes } from './look-alikes.ts'
 import { withBookmarks } from './moved-bookmarks.ts'
 import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
@@ -64,7 +65,8 @@ const today = () => new Date().toISOString().slice(0, 10)
 
 /** All code opens, creates, saves, moves and deletes notes through this controller. */
 function createNotesController(options: NotesControllerOptions) {
-  const { db, fs } = options
+  const { db } = options
+  const fs = withLookAlikes(options.fs)
   const port = () => options.platform ?? (options.getPlatform ?? getNotesPort)()
   const state = () => appStore.getState()
   const tabOptions = () => ({ allowDuplicateTabs: settingsStore.getState().getSetting('editor.allowDuplicateTabs') })

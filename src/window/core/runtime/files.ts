@@ -15,6 +15,8 @@ export interface FsDriver {
   mkdir(path: string): Promise<void>
   exists(path: string): Promise<boolean>
   isSameFile?(path: string, other: string): Promise<boolean>
+  /** The known files of the same folder whose names look the same. */
+  lookAlikes?(path: string): string[]
   stat(path: string): Promise<FileInfo>
   readdir(path: string): Promise<FileInfo[]>
   /** Throws EEXIST if the target exists. */

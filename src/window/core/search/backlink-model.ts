@@ -1,5 +1,5 @@
 import { LONG_READ, type BacklinkRow } from '#shared/database/index.ts'
-import { withoutNoteSuffix } from '#shared/paths/index.ts'
+import { linkedName } from '#shared/markdown/wikilinks.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 
 export interface NoteLink {
@@ -31,7 +31,7 @@ const COUNT = `SELECT MAX(
 export const backlinkModel = {
   /** Finds links by the note's path, and by its name if their target was missing when they were indexed. */
   async getBacklinks(db: RuntimeDatabase, notePath: string, noteName: string, limit = ALL): Promise<BacklinkRow[]> {
-    const params = [notePath, limit, withoutNoteSuffix(noteName), limit]
+    const params = [notePath, limit, linkedName(noteName), limit]
     const rows = await db.query<BacklinkRow & { isByName: 0 | 1 }>(BACKLINKS, params)
     const placeOf = (row: BacklinkRow) => `${row.source_path}:${row.line_number}`
     const known = new Set<string>()
@@ -45,7 +45,7 @@ export const backlinkModel = {
   },
 
   async getBacklinkCount(db: RuntimeDatabase, notePath: string, noteName: string): Promise<number> {
-    const [row] = await db.query<{ count: number }>(COUNT, [notePath, withoutNoteSuffix(noteName)])
+    const [row] = await db.query<{ count: number }>(COUNT, [notePath, linkedName(noteName)])
     return row?.count ?? 0
   },
 

@@ -1,6 +1,6 @@
 import { getRuntime } from '#core/context/index.ts'
 import { createNewestOnly } from '#core/lib/index.ts'
-import { linkName } from '#core/note-files/note-names.ts'
+import { nameKey } from '#core/note-files/note-names.ts'
 import { notesController } from '#core/notes/index.ts'
 import { localTextStorage, type TextStorage } from '#core/platform/index.ts'
 import { findAppBridge, type RuntimeDatabase } from '#core/runtime/index.ts'
@@ -9,7 +9,7 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import { editorPanelsStore, uiController, vaultTree, type BacklinksPanelState } from '#core/workspace/index.ts'
 import type { UnlinkedMention } from '#shared/channels/indexing.ts'
 import { linkMention } from '#shared/markdown/index.ts'
-import { foldPathText, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 
 const MOST_MENTIONS = 100
@@ -54,7 +54,7 @@ export function createBacklinksService({
   /** Links by name alone are those of all notes that have it: each counts for the note to which it leads. */
   async function linksTo(notePath: string, noteName: string) {
     const names = vaultTree.getState().index?.names
-    if (!names || names.filesNamed(foldPathText(linkName(noteName))).length < 2) {
+    if (!names || names.filesNamed(nameKey(noteName)).length < 2) {
       const [backlinks, count] = await Promise.all([
         backlinkModel.getBacklinks(db, notePath, noteName, MOST_BACKLINKS),
         backlinkModel.getBacklinkCount(db, notePath, noteName),

@@ -2,6 +2,7 @@ import type { RuntimeDatabase } from '#core/runtime/database.ts'
 import type { FsDriver } from '#core/runtime/files.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
 import { captureFolder, createUnderFreeName } from '#core/note-files/new-files.ts'
+import { withFileNameCharacters } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 
@@ -10,9 +11,8 @@ function noteNameOf({ content, created_at }: ScratchpadEntry): string {
     .slice(0, 40)
     // Half a character at the cut would be another name on the disk.
     .replace(/[\uD800-\uDBFF]$/, '')
-    .replace(/[/\\?%*:|"<>\n]/g, '-')
-    .trim()
-  return `${new Date(created_at).toISOString().slice(0, 10)} ${start || 'Scratchpad'}`
+    .replaceAll('\n', '-')
+  return `${new Date(created_at).toISOString().slice(0, 10)} ${withFileNameCharacters(start).trim() || 'Scratchpad'}`
 }
 
 /** Writes an entry as a note; the vault's file events then bring it into the window. */

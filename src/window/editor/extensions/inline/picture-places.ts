@@ -1,10 +1,10 @@
 import { Facet } from '@codemirror/state'
 import { ViewPlugin } from '@codemirror/view'
+import { foldName } from '#core/note-files/note-names.ts'
 import { showPicture } from '#core/vault/show-picture.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
 import { assetPath, vaultAssetUrl, vaultFileUrl } from '#shared/asset-address.ts'
 import {
-  foldPathText,
   forwardSlashPath,
   isBelow,
   isImagePath,
@@ -56,7 +56,7 @@ export function filesNamedLike(url: string): readonly { path: string }[] {
   } catch {
     // The name itself contains a percent sign.
   }
-  return index.names.filesNamed(foldPathText(name))
+  return index.names.filesNamed(foldName(name))
 }
 
 /**

@@ -9,6 +9,7 @@ import {
   type TaskPriority,
 } from '#shared/markdown/index.ts'
 import { hasOverlay, openOverlay } from '#core/registry/overlays.ts'
+import { DIRECTION_MARKS } from '#shared/language/direction-marks.ts'
 import { TASK_DATE_VALUE } from '#shared/markdown/task-line.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { isLivePreviewHeld, mapHeld, PlainWidget, releasesLivePreviewHold, TextWidget } from '../live-preview/index.ts'
@@ -24,7 +25,7 @@ const TASK = /^\s*- \[[ /xX>]\]\s/
 const OPEN_ID = /(?<=^|\s)@task(?=\s|$)/g
 
 const DAY = '\\d{4}-\\d{2}-\\d{2}'
-const DUE_SIGN = '[📅📆🗓]\\uFE0F? *'
+const DUE_SIGN = `[📅📆🗓]\\uFE0F?[ ${DIRECTION_MARKS}]*`
 
 /** Fields as Yorv writes them. They count only at the end of a task. */
 const SIGNS = new RegExp(

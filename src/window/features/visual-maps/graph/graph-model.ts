@@ -2,6 +2,7 @@ import { inTurns } from '#core/lib/in-turns.ts'
 import { TextMap } from '#core/lib/text-map.ts'
 import { noteLifecycleBucket, type LifecycleOverride, type NoteRecord } from '#core/note-files/index.ts'
 import type { NoteLink, NoteTag } from '#core/search/backlink-model.ts'
+import { withoutDirectionMarks } from '#shared/language/direction-marks.ts'
 import { isMarkdownNotePath, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 
 /** Days without a change after which a note counts as idle here, whatever the settings say. */
@@ -132,7 +133,11 @@ export async function buildGraphData(
   }
   const byLabel = new TextMap<number>()
   if (links.some((link) => !link.target_path))
-    await inTurns(allNodes, ({ label }, place) => byLabel.set(label.toLowerCase(), place), isWanted)
+    await inTurns(
+      allNodes,
+      ({ label }, place) => byLabel.set(withoutDirectionMarks(label).toLowerCase(), place),
+      isWanted,
+    )
   await inTurns(
     links,
     ({ source_path: from, target_path: to, target_name: name }) => {
