@@ -75,14 +75,15 @@ test('a slide shows all of a long list, a tall photo and wide lines, and one tha
   const list = Array.from({ length: 20 }, (_, index) => `- Passenger ${index + 1}`).join('\n')
   const cells = '| Monday '.repeat(20)
   const wide = `${cells}|\n${'|---'.repeat(20)}|\n${cells}|\n\n    ${'code '.repeat(30)}\n\n- Log\n\n      ${'code '.repeat(80)}`
-  const slides = ['# Boats', `## Crew\n\n${list}`, '# Harbour\n\n![](tall.png)', wide]
+  const hebrew = '# שלום\n\n- [ ] אחת\n\n| שם |\n| --- |\n| נמל |'
+  const slides = ['# Boats', `## Crew\n\n${list}`, '# Harbour\n\n![](tall.png)', wide, hebrew]
   const tall = PNG.sync.write(new PNG({ width: 900, height: 1400 }))
   const yorv = await Driver.start({ notes: { 'Talk.md': slides.join('\n\n---\n\n'), 'tall.png': tall } })
   onTestFinished(() => yorv.close())
   const { page } = yorv
   await yorv.openNote('Talk', 'Boats')
   await yorv.runCommand('Present Note')
-  await page.getByText('1 / 4').waitFor()
+  await page.getByText('1 / 5').waitFor()
   const heading = page.locator('.slide-show h1:visible')
   expect(await heading.getAttribute('style')).toBeNull()
   /** Where the last of these elements ends on the slide, as a part of its height. */
@@ -99,6 +100,10 @@ test('a slide shows all of a long list, a tall photo and wide lines, and one tha
   const isCut = (blocks: Element[]) => blocks.map((block) => block.scrollWidth > block.clientWidth)
   const blocks = page.locator('.slide-show section:visible').locator('pre, table')
   expect(await blocks.evaluateAll(isCut)).toEqual([false, false, false])
+  await page.keyboard.press('ArrowRight')
+  const sides = page.locator('.slide-show section:visible').locator('h1, ul, input, table')
+  const right = (parts: Element[]) => parts.map((part) => Math.round(part.getBoundingClientRect().right))
+  expect(new Set(await sides.evaluateAll(right)).size).toBe(1)
 
   // What no size makes fit can be scrolled, and is named.
   await page.keyboard.press('Escape')

@@ -72,7 +72,7 @@ function shrink(all: Placed[], least: number): Placed[] {
  */
 export function fitWidth(blocks: HTMLElement[]): void {
   const wide = blocks.filter(isTooWide)
-  const rooms = measureWith(wide, () => ({ display: 'block', width: 'auto' }), widthOf)
+  const rooms = measureWith(wide, () => ({ display: 'block', width: 'auto', alignSelf: 'stretch' }), widthOf)
   const tables = wide.filter(isTable)
   // Read by the style sheets.
   for (const { style } of tables) style.setProperty('--cell-margin', '0.3em')

@@ -239,3 +239,17 @@ test('the week is printed on one page', async () => {
   const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   expect(pdf.match(/\/Type\s*\/Page\b/g)).toHaveLength(1)
 })
+
+test('in a language that runs from right to left, so does the printed week', async () => {
+  const printed: string[] = []
+  const printNote = async (html: string) => (printed.push(html), { success: true as const })
+  await showPlanner({}, { answers: { printNote } })
+  const { page } = bench
+  await page.evaluate(() => (document.documentElement.dir = 'rtl'))
+  await page.getByRole('button', { name: 'Print this week' }).click()
+  await expect.poll(() => printed).toHaveLength(1)
+  await page.setContent(printed[0]!)
+  const places = ['09:00', 'Mon 4', 'Sun 10'].map((text) => page.getByText(text, { exact: true }).boundingBox())
+  const [hours, monday, sunday] = (await Promise.all(places)).map((box) => box!.x)
+  expect([hours! > monday!, monday! > sunday!]).toEqual([true, true])
+})

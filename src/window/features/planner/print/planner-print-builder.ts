@@ -10,6 +10,8 @@ interface PlannerPrintInput {
   days: readonly { date: string; blocks: readonly TimeBlock[] }[]
   events: readonly { date: string; start: number; end: number; title: string }[]
   types: readonly PlannerBlockType[]
+  /** Of the program's language. */
+  direction: string
   /** The declaration of the face in which the page is set. */
   fontFace: string
   /** Minutes of the day, as all times here. */
@@ -41,6 +43,7 @@ const STYLE = `
   h1 { font-size: 16px; font-weight: 600; white-space: nowrap }
   ul { display: flex; flex-wrap: wrap; gap: 2px 12px; padding: 0; list-style: none; color: #4c5563 }
   li i { display: inline-block; width: 7px; height: 7px; margin-inline-end: 4px; border-radius: 50%; background: rgb(var(--rgb)) }
+  h1, h2, .hours span, .item, .item b, .item small { unicode-bidi: plaintext; text-align: -webkit-match-parent }
   .week { display: grid; grid-template-columns: 44px repeat(var(--days), minmax(0, 1fr)) }
   h2 { padding: 0 4px; height: 20px; font-size: 11px; font-weight: 600; white-space: nowrap; overflow: hidden }
   .hours, .day { position: relative; height: ${PLANNER_PRINT_PAGE_HEIGHT}px }
@@ -52,6 +55,7 @@ const STYLE = `
   .item small { display: block; font-size: 8px; color: #4c5563 }
   .low { line-height: 1; white-space: nowrap; text-overflow: ellipsis }
   .low b, .low small { display: inline; margin-inline-end: 4px }
+  .low b { unicode-bidi: normal }
   .event { background: #eceef1 }
   .done { opacity: .6 }`
 
@@ -121,7 +125,7 @@ function build(input: PlannerPrintInput): string {
     .slice(0, -1)
     .map((hour) => `<span style="top:${topOf(hour * 60)}px">${escapeHtmlAttribute(labels.hour(hour))}</span>`)
   return `<!DOCTYPE html>
-<html lang="en">
+<html lang="en" dir="${input.direction}">
 <head>
 <meta charset="UTF-8">
 <title>${escapeHtmlAttribute(title)}</title>

@@ -37,6 +37,7 @@ export async function printWeek({ dates, dayOf, plan, settings }: PlannerState):
       }),
     ]),
     types,
+    direction: document.documentElement.dir,
     fontFace: await bundledFontFace('Inter'),
     workStart,
     workEnd,
