@@ -83,3 +83,9 @@ export function placeCard(id: string, column: number, place: number): BoardChang
     }
   }
 }
+
+/** Brings a deleted card back to its place in its column. */
+export const withCardBack =
+  (card: KanbanTask, place: number): BoardChange =>
+  (board) =>
+    board.tasks.some(({ id }) => id === card.id) ? board : placeCard(card.id, card.column, place)(withCard(board, card))

@@ -104,6 +104,15 @@ test('cards are written one after the other, and moved by mouse, keys and button
   await untilBoth([['d'], ['c'], ['b', 'a']])
 })
 
+test('a deleted card comes back to its place', async () => {
+  const { untilBoth, lane } = await showBoard([card('a', 0, 0), card('b', 0, 4), card('c', 0, 9)])
+  const { page } = bench
+  await lane(0).locator('li').nth(1).getByRole('button', { name: 'Delete task' }).press('Enter')
+  await untilBoth([['a', 'c'], [], []])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await untilBoth([['a', 'b', 'c'], [], []])
+})
+
 test('what is still being typed when the board is left is kept, unless it was cancelled', async () => {
   const { stored, lane, file } = await showBoard([card('a', 0, 0), card('b', 1, 0)])
   const { page } = bench

@@ -4,12 +4,13 @@ import StandaloneKanban from './standalone-kanban.tsx'
 /** The board page as the workspace shows it, with the window's message. */
 export default function OpenBoard({ path }: { path: string }) {
   if (!appStore.getState().activeKanbanBoardPath) appStore.setState({ activeKanbanBoardPath: path })
-  const message = uiStore((state) => state.toast?.message)
+  const toast = uiStore((state) => state.toast)
   return (
     <div style={{ display: 'flex', height: '100vh' }}>
       <StandaloneKanban />
       <button onClick={() => appStore.setState({ activeKanbanBoardPath: path })}>Open the board</button>
-      <output>{message}</output>
+      <output>{toast?.message}</output>
+      {toast?.action && <button onClick={toast.action.onPress}>{toast.action.label}</button>}
     </div>
   )
 }

@@ -144,7 +144,7 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
     const [next, previous] = [card?.nextElementSibling, card?.previousElementSibling].map((one) =>
       one?.querySelector<HTMLElement>(`[${CARD_HANDLE}]`),
     )
-    flushSync(() => deleteTask(id))
+    flushSync(() => void deleteTask(id))
     const place = next ?? previous ?? lane?.querySelector<HTMLElement>('[data-add-task]')
     place?.focus({ preventScroll: true })
   }

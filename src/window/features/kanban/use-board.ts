@@ -1,5 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
-import { INVALID_BOARD, kanbanController, type BoardChange, type KanbanBoardData } from '#core/kanban/index.ts'
+import {
+  cardsOfColumn,
+  INVALID_BOARD,
+  kanbanController,
+  withCardBack,
+  type BoardChange,
+  type KanbanBoardData,
+} from '#core/kanban/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 
@@ -48,22 +55,31 @@ export function useBoard(path: string) {
     return result
   }
 
+  function change(edit: BoardChange) {
+    if (isDeleted.current) return
+    setBoard((shown) => shown && edit(shown))
+    void write(kanbanController.saveBoard(path, edit))
+  }
+
   return {
     board,
     state,
     isSaving,
     /** What was still being typed on a deleted board has nowhere to go. */
     forget: () => void (isDeleted.current = true),
-    change(edit: BoardChange) {
-      if (isDeleted.current) return
-      setBoard((shown) => shown && edit(shown))
-      void write(kanbanController.saveBoard(path, edit))
-    },
+    change,
     addTask: async (text: string, column: number) =>
       isDeleted.current || (await write(kanbanController.addTask(path, text, column))).success,
-    deleteTask(id: string) {
+    async deleteTask(id: string) {
+      const card = board?.tasks.find((task) => task.id === id)
+      const place = card ? cardsOfColumn(board!.tasks, card.column).indexOf(card) : 0
       setBoard((shown) => shown && { ...shown, tasks: shown.tasks.filter((task) => task.id !== id) })
-      void write(kanbanController.deleteTask(path, id))
+      const { success } = await write(kanbanController.deleteTask(path, id))
+      if (!success || !card) return
+      uiController.showToast('Card deleted', 'info', {
+        label: 'Undo',
+        onPress: () => change(withCardBack(card, place)),
+      })
     },
   }
 }

@@ -101,6 +101,31 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   expect(stored(world).nodes).toHaveLength(4)
 })
 
+test('what a key has deleted comes back, but not once something else was changed', async () => {
+  const edge = { id: 'e', from: 'a', to: 'b', createdAt: '2026-01-01T00:00:00.000Z' }
+  const cards = [card('f', 'group', 250, 60, { width: 700, height: 500 }), card('a', 'text', 300, 100, { text: 'Oak' })]
+  const inFrame = cards.map((one) => (one.id === 'a' ? { ...one, parentFrameId: 'f' } : one))
+  const world = await show({ ...boardOf([...inFrame, card('b', 'text', 620, 300, { text: 'Ash' })]), edges: [edge] })
+  const { keyboard } = bench.page
+  const shown = () => {
+    const { nodes, edges } = stored(world)
+    return [nodes.map(({ id }) => id).join(), nodes.find(({ id }) => id === 'a')?.parentFrameId, edges.length]
+  }
+  await node('a').click({ position: { x: 10, y: 10 }, modifiers: ['Shift'] })
+  await keyboard.press('Backspace')
+  await expect.poll(shown).toEqual(['f,b', undefined, 0])
+  await keyboard.press('Control+z')
+  await expect.poll(shown).toEqual(['f,a,b', 'f', 1])
+
+  await node('f').click({ position: { x: 10, y: 10 }, modifiers: ['Shift'] })
+  await keyboard.press('Delete')
+  await expect.poll(shown).toEqual(['a,b', undefined, 1])
+  await drag([750, 440], [790, 520])
+  await keyboard.press('Control+z')
+  await expect.poll(() => stored(world).nodes[1]!.x).toBeGreaterThan(620)
+  expect(shown()).toEqual(['a,b', undefined, 1])
+})
+
 test('Escape leaves the text of a card, and a new frame shows its name beside it', async () => {
   const world = await show(boardOf([card('a', 'text', 120, 120, { text: 'Oak' })]))
   const { page } = bench

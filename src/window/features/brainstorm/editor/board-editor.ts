@@ -2,6 +2,8 @@ import { createStore } from 'zustand'
 import {
   brainstormController,
   CARD_STEP,
+  mergeBoards,
+  type BrainstormBoard,
   type BrainstormCardInput,
   type BrainstormNode,
   type Point,
@@ -13,6 +15,7 @@ import { askText } from '#core/ui/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { BoardDocument } from '../document/board-document.ts'
+import { changeBoard } from '../document/open-boards.ts'
 import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
 import type { SnapGuide } from '../geometry/snapping.ts'
@@ -39,6 +42,13 @@ interface BoardEditorState {
   newCard: string | null
   marquee: Rectangle | null
   guides: readonly SnapGuide[]
+}
+
+/** A board before and after something was deleted from it. */
+interface Deletion {
+  before: BrainstormBoard
+  after: BrainstormBoard
+  isBack: boolean
 }
 
 /** The copied cards. They are kept when the board closes, so that they can be pasted into the next one. */
@@ -80,6 +90,7 @@ export class BoardEditor implements EdgeHost {
     guides: [],
   }))
   #isSpaceHeld = false
+  #deleted: Deletion | null = null
   readonly #buffer: CopyBuffer
 
   constructor(document: BoardDocument, buffer: CopyBuffer) {
@@ -118,10 +129,25 @@ export class BoardEditor implements EdgeHost {
 
   deleteSelection = (): void => {
     const { selectedEdge, selectedCards } = this.store.getState()
+    const before = this.document.board
     this.document.update((board) =>
       selectedEdge ? withoutEdge(board, selectedEdge) : withoutCards(board, selectedCards),
     )
     this.selectCards([])
+    const { size } = selectedCards
+    const message = selectedEdge ? 'Connection deleted' : size > 1 ? `${size} cards deleted` : 'Card deleted'
+    const deleted = { before, after: this.document.board, isBack: false }
+    this.#deleted = deleted
+    uiController.showToast(message, 'info', { label: 'Undo', onPress: () => void this.#restore(deleted) })
+  }
+
+  /** What others have changed since stays. */
+  async #restore(deleted: Deletion): Promise<void> {
+    // The message with the button stays for a moment after the key.
+    if (deleted.isBack) return
+    deleted.isBack = true
+    const isDone = await changeBoard(this.document, (board) => mergeBoards(deleted.after, deleted.before, board))
+    if (!isDone) uiController.showToast('The board could not be changed', 'error')
   }
 
   /** Scrolls the text of a selected card, or the board if the text is at its end. */
@@ -171,6 +197,8 @@ export class BoardEditor implements EdgeHost {
     const key = shortcutKeyOf(event)
     if (key === 'c' && selectedCards.size) this.#copySelectedCards()
     else if (key === 'v' && copied?.nodes.length) this.#pasteCopiedCards(copied)
+    // Later changes can't be undone, so the user doesn't mean the deletion any more.
+    else if (key === 'z' && this.#deleted?.after === this.document.board) void this.#restore(this.#deleted)
     else return false
     return true
   }
