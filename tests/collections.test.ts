@@ -104,3 +104,20 @@ test('films are found, kept as notes, changed and moved', async () => {
   await yorv.write('Shelves/Films/Mirror.md', '---\ncollection: Films\n---\n')
   for (const name of ['Dune', 'Stalker', 'Mirror']) await films.getByRole('button', { name }).waitFor()
 })
+
+test.each([
+  ['the program ends', () => yorv.quit()],
+  ['the dialog closes', () => yorv.press('Escape')],
+])('a title that was just added is kept, although %s at once', async (_, leave) => {
+  await startCatalogue()
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Plan' } })
+  const { page } = yorv
+  await yorv.press('Control+j')
+  await page.getByRole('tab', { name: 'Collections' }).click()
+  await page.getByRole('button', { name: 'Movies' }).click()
+  await page.getByRole('region', { name: 'Movies shelf' }).getByRole('button', { name: 'Add a movie' }).click()
+  await page.getByRole('combobox', { name: /Search movies/ }).fill('My film')
+  await yorv.press('Enter')
+  await leave()
+  await yorv.until('the note', async () => (await yorv.read('Collections/Movies/My film.md')).includes('My film'))
+})

@@ -7,6 +7,7 @@ import {
   type FieldValue,
   type ParsedFieldValue,
 } from '#core/collections/index.ts'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { showErrorToast } from '../parts/show-error-toast.ts'
 
@@ -44,7 +45,7 @@ export function useEntryEdits(
     // If the field was changed again, the later change stays.
     const replace = (next?: Edit) => setEdits((last) => (last[key] === edit ? { ...last, [key]: next } : last))
     setEdits((last) => ({ ...last, [key]: edit }))
-    return inTurn(async () => {
+    const saving = inTurn(async () => {
       try {
         await collectionsController.updateEntry(definition, entry, patch)
         await onChanged()
@@ -54,6 +55,7 @@ export function useEntryEdits(
         replace({ value, failedOn: entry })
       }
     })
+    return finishBeforeLeaving(saving)
   }
 
   const editOf = (key: string) => {

@@ -6,7 +6,7 @@ import {
   type CollectionEntry,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
-import { Button, Icon, IconButton, Modal, Spinner, TextField } from '#core/ui/index.ts'
+import { Button, Icon, IconButton, Modal, Spinner, TextField, useBeforeLeaving } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { ChoiceChips } from '../parts/choice-chips.tsx'
 import { collectionLook } from '../parts/collection-look.ts'
@@ -26,12 +26,13 @@ interface CollectionQuickAddProps {
 
 /** Adds entries to a collection: a title is looked up while it is typed, and one key makes the best match a note. */
 export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }: CollectionQuickAddProps) {
+  const isOpen = useRef(false)
   const [useQuickAdd] = useState(() =>
     createQuickAdd(definition, {
       onAdded(name) {
         uiController.showToast(`Added ${name} to ${definition.name}`, 'success')
         onAdded()
-        onClose()
+        if (isOpen.current) onClose()
       },
       onError: showErrorToast,
     }),
@@ -41,7 +42,14 @@ export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
   const { close } = state
-  useEffect(() => close, [close])
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+      void close()
+    }
+  }, [close])
+  useBeforeLeaving(isWaiting || isAdding, close)
   useEffect(() => {
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [active])

@@ -75,18 +75,26 @@ test('without a match or a catalogue the name alone is added', async () => {
 
 test('the marked row stops at both ends, and a closed dialog adds nothing', async () => {
   const dialog = createQuickAdd(movies, callbacks)
-  const { setText, move, enter, close } = dialog.getState()
+  const { setText, move, close } = dialog.getState()
   setText('du')
   await vi.advanceTimersByTimeAsync(300)
   await answer(0, { results: [film('Dune')] })
   for (const step of [-1, 1, 1, 1] as const) move(step)
   expect(dialog.getState().active).toBe(1)
   setText('dun')
-  enter()
   await vi.advanceTimersByTimeAsync(300)
-  close()
+  void close()
   await answer(1, { results: [film('Dune')] })
   expect(added).toEqual([])
+})
+
+test('a title that Enter has added counts, although the dialog closes before a match is found', async () => {
+  const { setText, enter, close } = createQuickAdd(movies, callbacks).getState()
+  setText('My film')
+  enter()
+  await close()
+  await vi.advanceTimersByTimeAsync(300)
+  expect([added, answers.length]).toEqual([['My film'], 0])
 })
 
 test('what is there already is shown until the text changes', async () => {

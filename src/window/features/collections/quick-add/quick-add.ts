@@ -6,6 +6,7 @@ import {
   type CollectionField,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { createTitleSearch } from './title-search.ts'
 
 interface QuickAddOptions {
@@ -36,8 +37,11 @@ interface QuickAdd {
   enter(): void
   /** A result, or null for the name alone. */
   add(result: CollectionLookupResult | null): Promise<void>
-  /** Answers that are still to come are ignored. */
-  close(): void
+  /**
+   * Answers that are still to come are ignored. If Enter was pressed during the search, the name alone is added. Resolves
+   * once that is done.
+   */
+  close(): Promise<void> | undefined
 }
 
 /** Fields that are chosen while an entry is being added. */
@@ -46,6 +50,7 @@ export const quickFields = ({ fields }: CollectionDefinition): CollectionField[]
 
 /** What happens in the dialog that adds entries; each dialog has its own. */
 export function createQuickAdd(definition: CollectionDefinition, { onAdded, onError }: QuickAddOptions) {
+  let adding: Promise<void> | undefined
   return create<QuickAdd>((set, get) => {
     const { search, stop } = createTitleSearch(definition, ({ results, error }) => {
       const { isWaiting } = get()
@@ -81,29 +86,38 @@ export function createQuickAdd(definition: CollectionDefinition, { onAdded, onEr
         else void get().add(results[active] ?? null)
       },
       async add(result) {
-        const { text, chosen, isAdding } = get()
-        const name = result?.name ?? text.trim()
-        if (!name || isAdding) return
+        const name = result?.name ?? get().text.trim()
+        if (!name || get().isAdding) return
         set({ isAdding: true })
-        try {
-          const added = await collectionsController.addEntry(
-            definition,
-            collectionsController.draftFrom(definition, result, name, chosen),
-            {
-              coverUrl: result?.coverUrl,
-              source: result ? 'search' : 'manual',
-              existing: await collectionsController.loadEntries(definition),
-            },
-          )
-          if (added.status === 'added') onAdded(name)
-          else set({ duplicate: added.entry })
-        } catch (error) {
-          onError(error)
-        } finally {
-          set({ isAdding: false })
-        }
+        adding = finishBeforeLeaving(addNote(name, result))
+        await adding
       },
-      close: stop,
+      close() {
+        stop()
+        if (get().isWaiting) void get().add(null)
+        set({ isSearching: false, isWaiting: false })
+        return adding
+      },
+    }
+
+    async function addNote(name: string, result: CollectionLookupResult | null): Promise<void> {
+      try {
+        const added = await collectionsController.addEntry(
+          definition,
+          collectionsController.draftFrom(definition, result, name, get().chosen),
+          {
+            coverUrl: result?.coverUrl,
+            source: result ? 'search' : 'manual',
+            existing: await collectionsController.loadEntries(definition),
+          },
+        )
+        if (added.status === 'added') onAdded(name)
+        else set({ duplicate: added.entry })
+      } catch (error) {
+        onError(error)
+      } finally {
+        set({ isAdding: false })
+      }
     }
   })
 }

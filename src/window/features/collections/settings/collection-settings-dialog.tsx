@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { collectionsController, type CollectionDefinition, type CollectionEntry } from '#core/collections/index.ts'
 import { collectionOf, dashboardWidgets, useDashboardWidgets } from '#core/dashboard/index.ts'
 import { leaveField } from '#core/focus/typed-ahead.ts'
@@ -58,7 +59,7 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
         return last
       }
     })
-    saved.current = saving
+    saved.current = finishBeforeLeaving(saving)
   }
 
   const nameField = useDraft(isNameless ? '' : name, (text) => {

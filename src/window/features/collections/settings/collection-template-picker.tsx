@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { COLLECTION_TEMPLATES, collectionsController, type CollectionTemplate } from '#core/collections/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -25,7 +26,7 @@ export function CollectionTemplatePicker({ takenNames, onCreated }: CollectionTe
     )
     setBusy(true)
     try {
-      const created = await collectionsController.createCollection(id, free)
+      const created = await finishBeforeLeaving(collectionsController.createCollection(id, free))
       uiController.showToast(`${created.name} is ready`, 'success')
       onCreated()
     } catch (error) {
