@@ -198,6 +198,32 @@ test('quick clicks in the same place close as many tabs', async () => {
   await expect.poll(() => namesIn('.tab-bar')).toEqual(['Gamma'])
 })
 
+test('Ctrl+W closes one tab however long it is held, and each of several quick presses closes one', async () => {
+  const { keyboard } = yorv.page
+  await yorv.press('Control+n')
+  await tab('Untitled').waitFor()
+  await keyboard.down('Control')
+  for (let count = 0; count < 5; count++) await keyboard.down('w')
+  await keyboard.up('w')
+  for (const key of ['w', 'w']) await keyboard.press(key)
+  await keyboard.up('Control')
+  await expect.poll(async () => (await namesIn('.tab-bar')).length).toBe(1)
+})
+
+test('the palette shows only keys that work where the user is', async () => {
+  const daily = yorv.page.getByRole('option', { name: 'Open Daily Note' })
+  for (const [place, keys] of [
+    ['note', false],
+    ['dashboard', true],
+  ] as const) {
+    if (place === 'note') await yorv.untilWritingIn('third')
+    else await yorv.press('Control+j')
+    await yorv.press('Control+p')
+    expect((await daily.textContent())!.includes('Ctrl')).toBe(keys)
+    await yorv.press('Escape')
+  }
+})
+
 test('what was overwritten comes back with Ctrl+Z after its tab was closed, but only once', async () => {
   await tab('Alpha').click()
   await yorv.untilWritingIn('first')

@@ -1,3 +1,5 @@
+import type { ShortcutDefinition } from './shortcut-registry.ts'
+
 /**
  * The keys that the note editor handles while the user writes, so that the window's shortcuts with the same keys don't
  * work there. A test of the editor keeps this list complete.
@@ -7,3 +9,7 @@ export const EDITOR_KEYS: ReadonlySet<string> = new Set(
     .split(' ')
     .map((key) => `mod+${key}`),
 )
+
+/** Whether these keys do something else than the shortcut while the user writes in a note. */
+export const isTakenInNotes = ({ listener }: ShortcutDefinition, binding: string): boolean =>
+  !listener && EDITOR_KEYS.has(binding.toLowerCase())

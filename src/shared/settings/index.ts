@@ -42,7 +42,7 @@ export {
   shortcutFromKeyEvent,
   toEditorKeyBinding,
 } from './shortcut-bindings.ts'
-export { EDITOR_KEYS } from './editor-keys.ts'
+export { EDITOR_KEYS, isTakenInNotes } from './editor-keys.ts'
 export { SHORTCUTS, type ShortcutDefinition, type ShortcutId } from './shortcut-registry.ts'
 export {
   LOCAL_ONLY_SETTING_KEYS,

@@ -59,6 +59,9 @@ let lastKey: KeyboardEvent | null = null
 /** What got the first press of the key that is held. */
 let heldOn: { target: EventTarget | null; layer: Element | null } | null = null
 
+/** The times of presses that only count as held. A key that waits for what it is for arrives as a copy. */
+const quickPresses = new Set<number>()
+
 const isPasswordSent = ({ key }: KeyboardEvent) =>
   key === 'Enter' && heldOn?.target instanceof HTMLInputElement && heldOn.target.type === 'password'
 
@@ -91,8 +94,10 @@ export function readSecondPress(event: KeyboardEvent): void {
   if (event.isTrusted) {
     const isQuick = lastKey !== null && event.timeStamp - lastKey.timeStamp < DOUBLE_CLICK_MS
     const isCommand = isCommandPress(event) && lastKey !== null && isCommandPress(lastKey)
-    if (isQuick && (isCommand || isPasswordSent(event)) && isSameKey(lastKey!, event))
+    if (!event.repeat && isQuick && (isCommand || isPasswordSent(event)) && isSameKey(lastKey!, event)) {
       Object.defineProperty(event, 'repeat', { value: true })
+      quickPresses.add(event.timeStamp)
+    }
     lastKey = event
   }
   if (!event.repeat) heldOn = { target: event.target, layer }
@@ -101,6 +106,9 @@ export function readSecondPress(event: KeyboardEvent): void {
     event.preventDefault()
   }
 }
+
+/** Whether the key is really held, for what several quick presses are meant for. */
+export const isHeld = (event: KeyboardEvent): boolean => event.repeat && !quickPresses.has(event.timeStamp)
 
 let keyBefore: KeyboardEvent | null = null
 

@@ -1,4 +1,4 @@
-import { currentBindings, formatShortcut, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
+import { currentBindings, formatShortcut, isTakenInNotes, SHORTCUTS, type ShortcutId } from '#shared/settings/index.ts'
 import { isMacPlatform } from '../platform/index.ts'
 import type { Command } from '../registry/commands.ts'
 import { settingsStore } from './settings-store.ts'
@@ -13,5 +13,9 @@ export const bindingOf = (id: ShortcutId, { settings } = settingsStore.getState(
 export const useKeysOf = (id: ShortcutId | undefined): string =>
   settingsStore((state) => (id ? formatShortcut(bindingOf(id, state), isMacPlatform()) : ''))
 
-export const keysOfCommand = ({ shortcut, fixedKeys }: Command): string =>
-  formatShortcut(shortcut ? bindingOf(shortcut) : fixedKeys, isMacPlatform())
+/** Empty if they don't run the command there. */
+export function keysOfCommand({ shortcut, fixedKeys }: Command, isInNote = false): string {
+  const keys = shortcut ? bindingOf(shortcut) : fixedKeys
+  if (isInNote && shortcut && isTakenInNotes(byId.get(shortcut)!, keys!)) return ''
+  return formatShortcut(keys, isMacPlatform())
+}

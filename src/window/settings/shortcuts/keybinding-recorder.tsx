@@ -4,8 +4,8 @@ import { useTranslation } from '#core/language/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { Icon } from '#core/ui/index.ts'
 import {
-  EDITOR_KEYS,
   formatShortcut,
+  isTakenInNotes,
   shortcutFromKeyEvent,
   SHORTCUTS,
   type ShortcutDefinition,
@@ -33,7 +33,7 @@ export function KeybindingRecorder({ settingKey, label, value, onChange }: Keybi
   const conflict = fixed ? t(`fixedKeys.${fixed[1]}`, fixed[2]) : taken
   const shortcut: ShortcutDefinition | undefined = SHORTCUTS.find(({ id }) => id === settingKey)
 
-  const isTaken = shortcut && !shortcut.listener && EDITOR_KEYS.has(value.toLowerCase())
+  const isTaken = shortcut && isTakenInNotes(shortcut, value)
 
   const press = useEffectEvent((event: KeyboardEvent) => {
     event.preventDefault()

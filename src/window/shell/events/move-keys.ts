@@ -1,4 +1,5 @@
 import { leadBackFrom } from '#core/focus/focus-trail.ts'
+import { isHeld } from '#core/focus/second-press.ts'
 import { activeTabIdOf, appStore, focusedPaneOf, focusedPath, tabsOfPane, type PaneId } from '#core/workspace/index.ts'
 import { isMacPlatform } from '#core/platform/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
@@ -71,7 +72,7 @@ export function moveKeyAction(event: KeyboardEvent): (() => void) | undefined {
   if (!ctrlKey) return key === 'F6' ? () => stepThroughAreas(step) : undefined
   if (key === 'Tab') return () => stepThroughTabs(step)
   // The menu bar has this key, too. Until the main process has answered, the closing note would take the next letters.
-  if (shortcutKeyOf(event) === 'w' && !shiftKey && !isMacPlatform()) return closeActiveTab
+  if (shortcutKeyOf(event) === 'w' && !shiftKey && !isMacPlatform()) return isHeld(event) ? () => {} : closeActiveTab
   if (key === 'PageDown' || key === 'PageUp') return () => stepThroughTabs(key === 'PageUp' ? -1 : 1)
   return undefined
 }

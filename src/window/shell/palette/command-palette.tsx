@@ -1,6 +1,7 @@
 import { Search, X } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { isMacPlatform, isNativeMobile } from '#core/platform/index.ts'
+import { placeBehind } from '#core/focus/focus-trail.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { runCommand, type CommandCategory } from '#core/registry/commands.ts'
 import { bindingOf, keysOfCommand, useAppTheme } from '#core/settings/index.ts'
@@ -28,6 +29,11 @@ export const commandPaletteTelemetry = {
 export default function CommandPalette({ onClose }: { onClose(): void }) {
   const wording = wordingOf(useAppTheme())
   const [words, setWords] = useState('')
+  // Where the palette leads back to.
+  const [isInNote] = useState(() => {
+    const { activeElement } = document
+    return activeElement instanceof HTMLElement && Boolean(placeBehind(activeElement)?.closest('.cm-content'))
+  })
   const commands = useMemo(() => paletteCommands(), [])
   const search = useMemo(() => createCommandSearch(commands), [commands])
   const found = useMemo(() => search(words), [search, words])
@@ -64,7 +70,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
             title={wording.title(item.title)}
             subtitle={item.description}
             icon={item.icon}
-            shortcut={isNativeMobile() ? '' : keysOfCommand(item)}
+            shortcut={isNativeMobile() ? '' : keysOfCommand(item, isInNote)}
             index={first + at}
             isSelected={first + at === selectedIndex}
             isPlain={wording.isPlain}

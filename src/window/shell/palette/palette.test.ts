@@ -53,6 +53,18 @@ test('all commands are there, in the groups of their first ones', () => {
     '',
     'Ctrl+Alt+G',
   ])
+  const inNote = (id: string) =>
+    keysOfCommand(
+      commands.find((command) => command.id === id)!,
+      true,
+    )
+  // There, Ctrl+D selects the next occurrence of a word.
+  expect([shown('open-daily-note'), ...['open-daily-note', 'new-note', 'gsd-mode'].map(inNote)]).toEqual([
+    'Ctrl+D',
+    '',
+    'Ctrl+N',
+    'Ctrl+Alt+G',
+  ])
 })
 
 test('GSD mode begins writing where zen mode only changes the window', () => {
