@@ -125,6 +125,18 @@ test('boards lose their foreign key, and sync states without a vault are dropped
   expect(applied()).toHaveLength(INDEX_MIGRATIONS.length - 5)
 })
 
+test('notes whose links or tasks hold marks of direction are read again', () => {
+  const old = open()
+  old.exec(`INSERT INTO notes (path, title, created, modified, indexed_modified) VALUES
+      ('/v/a.md', 'a', 1, 2, 2), ('/v/b.md', 'b', 1, 2, 2), ('/v/c.md', 'c', 1, 2, 2);
+    INSERT INTO backlinks (source_path, target_name) VALUES ('/v/a.md', '\u2068Plan\u2069'), ('/v/c.md', 'Plan');
+    INSERT INTO action_items (id, note_path, content_hash, text, created_at, updated_at) VALUES
+      ('1', '/v/b.md', 'h', 'Call 📅 2026-12-29\u200e', '', ''), ('2', '/v/c.md', 'h', 'Call 📅 2026-12-29', '', '')`)
+  old.pragma('user_version = 26')
+  const read = open().prepare('SELECT path FROM notes WHERE indexed_modified IS NULL').pluck()
+  expect(read.all()).toEqual(['/v/a.md', '/v/b.md'])
+})
+
 test('resolved conflicts count as reviewed, except local copies kept beside the original', () => {
   writeOldFile(
     22,

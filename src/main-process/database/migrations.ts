@@ -210,6 +210,21 @@ export const INDEX_MIGRATIONS: Migration[] = [
       forgetOrigins(connection, (column) => `${column} LIKE '%${LOCKED_FILE_SUFFIX}'`)
     },
   },
+  {
+    version: 27,
+    name: 'index_links_and_dates_without_direction_marks',
+    isForEachVault: true,
+    apply(connection) {
+      const marked = '*[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]*'
+      connection
+        .prepare(
+          `UPDATE notes SET indexed_modified = NULL WHERE path IN (
+            SELECT source_path FROM backlinks WHERE target_name GLOB @marked
+            UNION SELECT note_path FROM action_items WHERE text GLOB @marked)`,
+        )
+        .run({ marked })
+    },
+  },
 ]
 
 /** For the tables of a vault that was left when `version` was the last migration. */

@@ -1,5 +1,5 @@
 import { Plus, Search, X } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
 import {
   COLLECTION_TEMPLATES,
   type CollectionDefinition,
@@ -26,29 +26,26 @@ interface CollectionQuickAddProps {
 
 /** Adds entries to a collection: a title is looked up while it is typed, and one key makes the best match a note. */
 export function CollectionQuickAdd({ definition, onClose, onAdded, onOpenEntry }: CollectionQuickAddProps) {
-  const isOpen = useRef(false)
   const [useQuickAdd] = useState(() =>
     createQuickAdd(definition, {
       onAdded(name) {
         uiController.showToast(`Added ${name} to ${definition.name}`, 'success')
         onAdded()
-        if (isOpen.current) onClose()
       },
       onError: showErrorToast,
     }),
   )
   const state = useQuickAdd()
-  const { text, results, active, isSearching, isWaiting, isAdding, duplicate } = state
+  const { text, results, active, isSearching, isWaiting, isAdding, isAdded, duplicate } = state
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
   const { close } = state
+  useEffect(() => () => void close(), [close])
+  // By then, the user may have closed this dialog and opened the next one.
+  const end = useEffectEvent(onClose)
   useEffect(() => {
-    isOpen.current = true
-    return () => {
-      isOpen.current = false
-      void close()
-    }
-  }, [close])
+    if (isAdded) end()
+  }, [isAdded])
   useBeforeLeaving(isWaiting || isAdding, close)
   useEffect(() => {
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })

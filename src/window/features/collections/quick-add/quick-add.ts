@@ -25,6 +25,7 @@ interface QuickAdd {
   /** Enter was pressed during a search, so its best match will be added. */
   isWaiting: boolean
   isAdding: boolean
+  isAdded: boolean
   /** What the last one to be added is already there as. */
   duplicate: CollectionEntry | null
   /** The option of each quick field. */
@@ -65,6 +66,7 @@ export function createQuickAdd(definition: CollectionDefinition, { onAdded, onEr
       active: 0,
       isWaiting: false,
       isAdding: false,
+      isAdded: false,
       duplicate: null,
       chosen: Object.fromEntries(quickFields(definition).map(({ key, options }) => [key, options?.[0]])),
 
@@ -111,8 +113,9 @@ export function createQuickAdd(definition: CollectionDefinition, { onAdded, onEr
             existing: await collectionsController.loadEntries(definition),
           },
         )
-        if (added.status === 'added') onAdded(name)
-        else set({ duplicate: added.entry })
+        if (added.status === 'duplicate') return set({ duplicate: added.entry })
+        set({ isAdded: true })
+        onAdded(name)
       } catch (error) {
         onError(error)
       } finally {
