@@ -1,4 +1,4 @@
-import { safeFileName } from '#shared/paths/index.ts'
+import { safeFileName } from '#shared/paths/safe-file-name.ts'
 
 /** A safe file name for an image that is saved into the vault: always a single path segment. */
 export function sanitizeImageFilename(name: string): string {

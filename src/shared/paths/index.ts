@@ -69,8 +69,6 @@ export { freeName, takeFreeName, unlessTaken } from './free-name.ts'
 
 export { isNameTaken } from './name-taken.ts'
 
-export { safeFileName, withFileNameCharacters } from './safe-file-name.ts'
-
 export {
   assertNoPortableCollisions,
   assertPortableSyncPath,

@@ -1,4 +1,5 @@
-import { localDateKey, safeFileName } from '#shared/paths/index.ts'
+import { localDateKey } from '#shared/paths/index.ts'
+import { safeFileName } from '#shared/paths/safe-file-name.ts'
 import type { MeetingNoteEvent } from '../input-schemas.ts'
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

@@ -1,10 +1,6 @@
 import { StoredText } from '#shared/notes/index.ts'
-import {
-  forwardSlashPath,
-  LOCKED_FILE_SUFFIX,
-  withFileNameCharacters,
-  withoutClosingSlashes,
-} from '#shared/paths/index.ts'
+import { forwardSlashPath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
+import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'

@@ -1,5 +1,6 @@
 import type { CatalogueProvider } from '#shared/channels/index.ts'
-import { freeName, safeFileName } from '#shared/paths/index.ts'
+import { freeName } from '#shared/paths/index.ts'
+import { safeFileName } from '#shared/paths/safe-file-name.ts'
 import {
   COLLECTION_FIELD_TYPES,
   type CollectionDefinition,

@@ -1,5 +1,6 @@
 import { readFrontMatterTexts, writeFrontMatterKeys, yamlScalar } from '#shared/markdown/index.ts'
-import { collectionImagePath, noteBaseName, safeFileName } from '#shared/paths/index.ts'
+import { collectionImagePath, noteBaseName } from '#shared/paths/index.ts'
+import { safeFileName } from '#shared/paths/safe-file-name.ts'
 import type {
   CollectionDefinition,
   CollectionEntry,

@@ -3,9 +3,9 @@ import {
   forwardSlashPath,
   LOCKED_FILE_SUFFIX,
   pathBelow,
-  withFileNameCharacters,
   withoutClosingSlashes,
 } from '#shared/paths/index.ts'
+import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'

@@ -1,5 +1,5 @@
 import { frontMatterLength } from '#shared/markdown/index.ts'
-import { withFileNameCharacters } from '#shared/paths/index.ts'
+import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 
 export const KANBAN_BOARD_COLORS = ['blue', 'purple', 'teal', 'amber', 'rose', 'slate'] as const
 

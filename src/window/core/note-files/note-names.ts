@@ -3,10 +3,10 @@ import {
   forwardSlashPath,
   pathBaseName,
   pathDirName,
-  safeFileName,
   stripLockedSuffix,
   withoutNoteSuffix,
 } from '#shared/paths/index.ts'
+import { safeFileName } from '#shared/paths/safe-file-name.ts'
 import { withoutDirectionMarks } from '#shared/language/direction-marks.ts'
 import { TextMap } from '../lib/text-map.ts'
 

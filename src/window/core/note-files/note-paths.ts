@@ -4,8 +4,8 @@ import {
   noteFileSuffix,
   pathDirName,
   PROTECTED_FOLDER_MANIFEST_NAME,
-  safeFileName,
 } from '#shared/paths/index.ts'
+import { safeFileName } from '#shared/paths/safe-file-name.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
 /** The name that people see: without the file's ending. */

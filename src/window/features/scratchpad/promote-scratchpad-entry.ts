@@ -2,7 +2,7 @@ import type { RuntimeDatabase } from '#core/runtime/database.ts'
 import type { FsDriver } from '#core/runtime/files.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
 import { captureFolder, createUnderFreeName } from '#core/note-files/new-files.ts'
-import { withFileNameCharacters } from '#shared/paths/index.ts'
+import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 
