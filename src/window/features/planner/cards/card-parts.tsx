@@ -1,9 +1,10 @@
 import { Tag, X } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import type { PlannerBlockType } from '#core/planner/index.ts'
-import { TimeField, type TypedTime } from '#core/planner/time-field.tsx'
+import { TimeField, useTypedTime, type TypedTime } from '#core/planner/time-field.tsx'
 import { Dot, Icon, IconButton, isLeftForNow, leaveOnEnter, moveAlong, type IconShape } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
+import { END_OF_DAY } from '#shared/markdown/index.ts'
 import styles from './cards.module.css'
 
 /** The colour of a block's type, as the style sheets expect it. */
@@ -47,11 +48,29 @@ export function readTimes(times: Times): { start: number; end: number } | null {
   return null
 }
 
+export interface Range {
+  start: number
+  end: number
+}
+
+/**
+ * Returns a range as it is being typed. A start that is put after the end takes the end along, until the user types
+ * another end.
+ */
+export function useTypedRange({ start, end }: Range) {
+  const timeOf = useTypedTime()
+  return (typed: Partial<Times>): Times => {
+    const from = typed.start?.minutes ?? start
+    const to = from < end ? end : Math.min(END_OF_DAY, from + end - start)
+    return { start: typed.start ?? timeOf(start), end: typed.end ?? timeOf(to) }
+  }
+}
+
 interface TimeRangeProps {
   times: Times
   labels?: readonly [start: string, end: string]
   disabled?: boolean
-  onChange(times: Times): void
+  onChange(typed: Partial<Times>): void
   /** Called when both fields are left: halfway, a later start would be after the old end. */
   onLeave?(): void
 }
@@ -65,7 +84,7 @@ export const TimeRange = ({ times, labels = LABELS, disabled, onChange, onLeave 
       value={times[name]}
       start={name === 'end' ? times.start.minutes : undefined}
       disabled={disabled}
-      onChange={(value) => value.text !== times[name].text && onChange({ ...times, [name]: value })}
+      onChange={(value) => value.text !== times[name].text && onChange({ [name]: value })}
     />
   )
   return (

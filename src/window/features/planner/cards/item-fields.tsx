@@ -1,9 +1,8 @@
 import { CalendarDays, Clock, Repeat } from 'lucide-react'
 import { useState } from 'react'
 import { endsBy, longDayLabel, type RecurringSeries } from '#core/planner/index.ts'
-import { useTypedTime } from '#core/planner/time-field.tsx'
 import { isLeftForNow, leaveOnEnter, useBeforeLeaving } from '#core/ui/index.ts'
-import { CardLine, readTimes, TimeRange, type Times } from './card-parts.tsx'
+import { CardLine, readTimes, TimeRange, useTypedRange, type Range, type Times } from './card-parts.tsx'
 import type { BlockCalendarLink } from './card-target.ts'
 import styles from './cards.module.css'
 import type { Item } from './item-changes.ts'
@@ -43,8 +42,6 @@ export function ItemTitle({ title, isDone, isReadOnly, onChange }: ItemTitleProp
   )
 }
 
-type Range = { start: number; end: number }
-
 interface ItemTimesProps {
   /** None for a series as a whole. */
   date: string | null
@@ -54,24 +51,24 @@ interface ItemTimesProps {
 }
 
 export function ItemTimes({ date, range, isReadOnly, onChange }: ItemTimesProps) {
-  const [typed, setTyped] = useState<Times | null>(null)
-  const timeOf = useTypedTime()
+  const [typed, setTyped] = useState<Partial<Times>>({})
+  const times = useTypedRange(range)(typed)
   async function commit() {
-    const next = typed && readTimes(typed)
+    const next = typed.start || typed.end ? readTimes(times) : null
     if (next && (next.start !== range.start || next.end !== range.end)) await onChange(next)
     // Leaving a field has written its time anew.
-    const isSame = (latest: Times | null) =>
-      latest?.start.minutes === typed?.start.minutes && latest?.end.minutes === typed?.end.minutes
-    setTyped((latest) => (isSame(latest) || !next ? null : latest))
+    const isSame = (latest: Partial<Times>) =>
+      latest.start?.minutes === typed.start?.minutes && latest.end?.minutes === typed.end?.minutes
+    setTyped((latest) => (isSame(latest) || !next ? {} : latest))
   }
   return (
     <CardLine icon={Clock}>
       <div className={styles.flow}>
         <span className={styles.date}>{date === null ? 'Every day it repeats' : longDayLabel(date)}</span>
         <TimeRange
-          times={typed ?? { start: timeOf(range.start), end: timeOf(range.end) }}
+          times={times}
           disabled={isReadOnly}
-          onChange={setTyped}
+          onChange={(changed) => setTyped((latest) => ({ ...latest, ...changed }))}
           onLeave={() => void commit()}
         />
       </div>

@@ -2,13 +2,22 @@ import { Clock, Repeat } from 'lucide-react'
 import { useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { longDayLabel, plannerController, type PlannerBlockType } from '#core/planner/index.ts'
-import { useTypedTime } from '#core/planner/time-field.tsx'
 import { tasksController } from '#core/tasks/index.ts'
 import { Button, Checkbox, Segments, useBeforeLeaving } from '#core/ui/index.ts'
 import { buildQuickAddTaskLine } from '#features/tasks/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import { readPlannerCreateKind, writePlannerCreateKind } from '../state/planner-preferences.ts'
-import { CardLine, CardTools, kindStyle, readTimes, TimeRange, TypeChoice } from './card-parts.tsx'
+import {
+  CardLine,
+  CardTools,
+  kindStyle,
+  readTimes,
+  TimeRange,
+  TypeChoice,
+  useTypedRange,
+  type Range,
+  type Times,
+} from './card-parts.tsx'
 import type { CreateTarget, OnCardChanged, TypedItem } from './card-target.ts'
 import styles from './cards.module.css'
 import { RepeatPicker } from './repeat-picker.tsx'
@@ -26,8 +35,6 @@ export interface NewItemProps {
   onRefused(target: CreateTarget): void
   onEditTypes(): void
 }
-
-type Range = { start: number; end: number }
 
 async function createTask(target: CreateTarget, title: string, time: Range | null) {
   const line = buildQuickAddTaskLine({ text: title, tags: [], priority: null, due: null, recurrence: null, time })
@@ -48,8 +55,8 @@ export function NewItem(props: NewItemProps) {
   const { date } = target
   const [kind, setKind] = useState(target.typed?.kind ?? target.as ?? readPlannerCreateKind())
   const [title, setTitle] = useState(target.typed?.title ?? '')
-  const timeOf = useTypedTime()
-  const [times, setTimes] = useState({ start: timeOf(target.start), end: timeOf(target.end) })
+  const [typedTimes, setTypedTimes] = useState<Partial<Times>>({})
+  const times = useTypedRange(target)(typedTimes)
   const [hasNoTime, setNoTime] = useState(target.noTime ?? false)
   const [tag, setTag] = useState(target.typed?.tag ?? null)
   const [rule, setRule] = useState(target.typed?.rule ?? null)
@@ -129,7 +136,9 @@ export function NewItem(props: NewItemProps) {
       <CardLine icon={Clock}>
         <div className={styles.flow}>
           <span className={styles.date}>{longDayLabel(date)}</span>
-          {!isTimeless && <TimeRange times={times} onChange={setTimes} />}
+          {!isTimeless && (
+            <TimeRange times={times} onChange={(changed) => setTypedTimes((latest) => ({ ...latest, ...changed }))} />
+          )}
         </div>
         {isTask && (
           <>

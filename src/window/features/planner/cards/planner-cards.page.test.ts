@@ -99,6 +99,24 @@ test('with 12 hours, "3" means the afternoon for a block of the afternoon; what 
   await expect.poll(() => read(DAILY)).toContain('- [ ] 14:00-15:00 Oil the saw\n')
 })
 
+test('a later start takes the end along', async () => {
+  const { page, read, open } = await showDay()
+  const card = await open(/^Seating plan/)
+  await card.getByRole('textbox', { name: 'Start time' }).fill('14:30')
+  expect(await card.getByRole('textbox', { name: 'End time' }).inputValue()).toBe('16:45')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read(DAILY)).toContain('- [ ] 14:30-16:45 Seating plan')
+  await page.keyboard.press('Escape')
+  await page
+    .getByRole('button', { name: /^New block/ })
+    .first()
+    .press('Enter')
+  await page.keyboard.type('Oil the saw')
+  await card.getByRole('textbox', { name: 'Start time' }).fill('23:45')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read(DAILY)).toContain('- [ ] 23:45-24:00 Oil the saw\n')
+})
+
 test('a new note for a block closes the card, which would take what is typed next', async () => {
   const { page, read, open } = await showDay(vault, { surface: 'right_bar' })
   const card = await open(/^Seating plan/)

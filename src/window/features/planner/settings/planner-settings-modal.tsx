@@ -56,7 +56,7 @@ function WorkHours({ workStart, workEnd }: Pick<PlannerSettings, 'workStart' | '
     <TimeRange
       times={typed ?? saved}
       labels={['Work day starts', 'Work day ends']}
-      onChange={setTyped}
+      onChange={(changed) => setTyped({ ...(typed ?? saved), ...changed })}
       onLeave={commit}
     />
   )
