@@ -37,7 +37,7 @@ export async function moveBlockToDate(
   times: { start: number; end: number },
 ): Promise<void> {
   if (toDate === fromDate) {
-    await writeNote(path, (text) => timeBlockGrammar.move(text, block, times))
+    await writeNote(path, (text) => timeBlockGrammar.update(text, block, times))
     return
   }
   const { childLines } = await checkBlock(path, block)

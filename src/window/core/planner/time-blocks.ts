@@ -177,8 +177,9 @@ export const timeBlockGrammar = {
     return lines.join('\n')
   },
 
-  /** In its place. */
+  /** In its place, unless it begins at another time: blocks stand in the order of the day. */
   update(text: string, block: TimeBlock, patch: TimeBlockPatch): string {
+    if (patch.start !== undefined && patch.start !== block.start) return timeBlockGrammar.move(text, block, patch)
     const lines = linesOf(text)
     lines[locateTimeBlock(lines, block)] = formatTimeBlockLine(mergeTimeBlock(block, patch), block.indent)
     return lines.join('\n')
