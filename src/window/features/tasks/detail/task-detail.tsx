@@ -4,6 +4,7 @@ import { useSetting } from '#core/settings/index.ts'
 import {
   describeRepeatText,
   noteTitleFromPath,
+  placesOfAlike,
   tasksController,
   type TaskChange,
   type TaskInfo,
@@ -14,7 +15,6 @@ import { uiController } from '#core/workspace/index.ts'
 import type { TaskFields, TaskPriority } from '#shared/markdown/index.ts'
 import { joinTexts } from '#shared/notes/index.ts'
 import { showTaskError } from '../pickers/change-task.ts'
-import { placesOfAlike } from '../pickers/places-of-alike.ts'
 import { PRIORITY_OPTIONS, TASK_DETAIL_STATUS_LABELS, taskStatusKey } from '../pickers/task-choices.ts'
 import { BlockerEditor } from './blocker-editor.tsx'
 import { readRepeat, repeatChange } from './read-repeat.ts'

@@ -9,10 +9,16 @@ import {
   Trash2,
 } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { isBoardCard, openTaskSource, tasksController, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
+import {
+  isBoardCard,
+  openTaskSource,
+  placesOfAlike,
+  tasksController,
+  type TaskChange,
+  type TaskInfo,
+} from '#core/tasks/index.ts'
 import { Menu, type MenuEntry } from '#core/ui/index.ts'
 import { changeTask } from './change-task.ts'
-import { placesOfAlike } from './places-of-alike.ts'
 import { STATUS_ICONS } from './status-icons.ts'
 import { isFinishedStatus, taskStatusKey } from './task-choices.ts'
 import { TaskDatePicker } from './task-date-picker.tsx'
