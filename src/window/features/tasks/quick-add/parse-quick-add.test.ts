@@ -90,6 +90,13 @@ test.each([
   ['every year on 24.12.', 'Go on 24.12.', 'every year', null],
   ['every day until January 10 with Bo', 'Go with Bo', 'every day until January 10 2026', '2025-03-04'],
   ['every week until 10 April 2026, !high', 'Go', 'every week until April 10 2026', '2025-03-04'],
+  ['every day until friday, !low', 'Go', 'every day until March 7 2025', '2025-03-04'],
+  ['every week when done until 2025-04-10', 'Go', 'every week until April 10 2025 when done', '2025-03-04'],
+  ['every 2 days until next Fri at 5 with Bo', 'Go with Bo', 'every 2 days until March 7 2025', '2025-03-04'],
+  ['every day until tomorrow', 'Go', 'every day until March 5 2025', '2025-03-04'],
+  ['every monday until friday', 'Go until friday', 'every monday', null],
+  ['every week until March 1 2025', 'Go', 'every week until March 1 2025', null],
+  ['every day until Sam comes', 'Go until Sam comes', 'every day', '2025-03-04'],
   ['every day for 5 times', 'Go for 5 times', 'every day', '2025-03-04'],
   ['every month from March to May', 'Go from March to May', 'every month', '2025-03-04'],
 ])('"Go %s" begins on the right day', (typed, text, recurrence, due) =>

@@ -10,7 +10,7 @@ import {
 import { addDaysToDate, dateFromToday, todayDateString, WEEKDAY_NAMES } from '#shared/paths/index.ts'
 import { extractRepeatPhrase } from './extract-repeat-phrase.ts'
 import { parseTimeRange } from './parse-time-range.ts'
-import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS } from './typed-words.ts'
+import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf } from './typed-words.ts'
 
 /** A task as it was typed into one line. */
 export interface QuickAddFields {
@@ -53,8 +53,6 @@ const PRIORITIES: [pattern: RegExp, priority: DbTaskPriority][] = [
 const TAG = marker('#(\\p{L}[\\p{L}\\p{M}\\p{N}_/-]*)', 'gu')
 
 const WEEKDAYS = WEEKDAY_NAMES.join('|')
-
-const weekdayOf = (word: string) => WEEKDAY_NAMES.find((name) => name.startsWith(word.toLowerCase()))!
 
 /** The last date in the text counts. Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [

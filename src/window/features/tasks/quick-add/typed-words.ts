@@ -13,6 +13,7 @@ export const PHRASE_END = String.raw`(?!\s+(?!(?:${LINKING_WORDS})\b)\p{L})`
 export const WEEKDAY_BEGINNINGS = WEEKDAY_NAMES.flatMap((name) =>
   Array.from(name.slice(2), (_, more) => name.slice(0, more + 3)),
 ).join('|')
+export const weekdayOf = (beginning: string) => WEEKDAY_NAMES.find((name) => name.startsWith(beginning.toLowerCase()))!
 
 export const MONTH =
   '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\\.?'
