@@ -110,11 +110,13 @@ test('one day of a series can be moved and another be done, and the rest stays',
     end: 575,
   })
   expect(copy).toMatchObject({ date: thursday, block: { start: 560, end: 575, done: false, fields: { series: id } } })
-  // The line has one more day to skip by now.
-  await expect(planner.materialize(first.path, first.series, first.occurrences[2]!)).rejects.toThrow('block changed')
-  expect(noteOf('2025-03-07')).toBeUndefined()
-  const second = await shown()
-  await planner.materialize(second.path, second.series, second.occurrences[1]!, { done: true })
+  // No day is copied twice, or from a line that says something else by now.
+  await expect(planner.materialize(first.path, first.series, first.occurrences[0]!)).rejects.toThrow('block changed')
+  const renamed = { ...first.series, block: { ...first.series.block, title: 'Other' } }
+  await expect(planner.materialize(first.path, renamed, first.occurrences[2]!)).rejects.toThrow('block changed')
+  expect([noteOf(wednesday), noteOf('2025-03-07')]).toEqual([undefined, undefined])
+  // The line has one more day to skip than when it was loaded.
+  await planner.materialize(first.path, first.series, first.occurrences[2]!, { done: true })
   expect(noteOf('2025-03-07')).toContain(`- [x] 09:00-09:15 Standup #meeting @series:${id}`)
   const third = await shown()
   expect(third.occurrences.map(({ date }) => date)).toEqual([thursday, '2025-03-10'])

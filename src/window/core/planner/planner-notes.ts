@@ -10,7 +10,7 @@ import { mergeTimeBlock, StaleTimeBlockError, timeBlockGrammar, withoutHeading, 
 
 const { readNote, writeNote, ensureDate } = dailyNotesController
 
-async function readPlannerNote(path: string): Promise<string> {
+export async function readPlannerNote(path: string): Promise<string> {
   const text = await readNote(path)
   if (text === null) throw new Error('Could not read the daily note')
   return text

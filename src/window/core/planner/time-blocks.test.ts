@@ -55,6 +55,15 @@ test('a change keeps what it does not name', () => {
   }
 })
 
+test('a change keeps what somebody else has changed in the line since', () => {
+  const call = find('- [ ] 09:00-10:00 Call', 'Call')
+  const now = '## Schedule\n- 08:00-09:00 Run\n- [x] 09:00-10:30 Call #meeting @a:1'
+  expect(grammar.update(now, call, { title: 'Talk' })).toBe(now.replace('Call', 'Talk'))
+  expect(grammar.update(now, call, { start: 420 })).toContain('- [x] 07:00-10:30 Call #meeting @a:1\n- 08:00')
+  for (const other of [now.replace('Call', 'Lunch'), now.replace('09:00-', '09:30-'), `${now}\n- 09:00-09:15 Call`])
+    expect(() => grammar.update(other, call, { title: 'Talk' })).toThrow(StaleTimeBlockError)
+})
+
 test('what hangs below a block goes with it', () => {
   const text =
     '- List\n\t- [ ] 09:00-10:00 Call\n\t\t- ![[Plan.excalidraw.md#x|]] and [[Docs/Q1.md|First]]\n\t\t  more\n\n## Schedule\n'

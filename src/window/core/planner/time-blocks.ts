@@ -145,6 +145,18 @@ function locateTimeBlock(lines: readonly string[], { line, raw }: TimeBlock): nu
   return index
 }
 
+/** Whether a block that was read again is still the one that the user saw. */
+export const isSameBlock = (one: TimeBlock, other: TimeBlock): boolean =>
+  one.start === other.start && one.title === other.title
+
+/** Returns a block as it stands in the note now. Somebody else may have ticked it, or changed its end. */
+function latestOf(text: string, block: TimeBlock): TimeBlock {
+  if (linesOf(text).includes(block.raw)) return block
+  const [now, ...others] = timeBlockGrammar.parse(text).filter((one) => isSameBlock(one, block))
+  if (!now || others.length) throw new StaleTimeBlockError()
+  return now
+}
+
 /**
  * Reads and changes the time blocks of a note. The changes are made for `rewriteNote`: they work on lines that end in
  * "\n", and throw when the block is no longer as it was read.
@@ -177,8 +189,12 @@ export const timeBlockGrammar = {
     return lines.join('\n')
   },
 
-  /** In its place, unless it begins at another time: blocks stand in the order of the day. */
-  update(text: string, block: TimeBlock, patch: TimeBlockPatch): string {
+  /**
+   * In its place, unless it begins at another time: blocks stand in the order of the day. What somebody else has changed
+   * in its line since stays, if the patch doesn't name it.
+   */
+  update(text: string, loaded: TimeBlock, patch: TimeBlockPatch): string {
+    const block = latestOf(text, loaded)
     if (patch.start !== undefined && patch.start !== block.start) return timeBlockGrammar.move(text, block, patch)
     const lines = linesOf(text)
     lines[locateTimeBlock(lines, block)] = formatTimeBlockLine(mergeTimeBlock(block, patch), block.indent)

@@ -19,8 +19,9 @@ import { DeleteButtons } from './delete-buttons.tsx'
 import * as changes from './item-changes.ts'
 import { ItemRepeat, ItemTimes, ItemTitle } from './item-fields.tsx'
 import { JoinButton } from './join-button.tsx'
+import type { NewItemProps } from './new-item.tsx'
 
-export interface ExistingItemProps {
+export interface ExistingItemProps extends Pick<NewItemProps, 'onRefused'> {
   target: changes.Item
   types: readonly PlannerBlockType[]
   onClose(): void
@@ -85,6 +86,13 @@ export function ExistingItem(props: ExistingItemProps) {
   const { type, title } = resolveBlockType(item.title, item.tag, types)
   const isReadOnly = link !== null
 
+  async function rename(text: string) {
+    const isMade = await change((now) => changes.retitle(now, text, types))
+    const { start, end } = item
+    const typed = { kind: 'event', title: text, tag: type?.id ?? null, rule: null } as const
+    if (!isMade) props.onRefused({ kind: 'create', method: 'click', date, start, end, typed, anchor: target.anchor })
+  }
+
   return (
     <div className={styles.item} style={kindStyle(type)}>
       <ItemTools
@@ -105,12 +113,7 @@ export function ExistingItem(props: ExistingItemProps) {
             onClick={() => void act(changes.toggleDone)}
           />
         )}
-        <ItemTitle
-          title={title}
-          isDone={isDone}
-          isReadOnly={isReadOnly}
-          onChange={(text) => change((now) => changes.retitle(now, text, types))}
-        />
+        <ItemTitle title={title} isDone={isDone} isReadOnly={isReadOnly} onChange={rename} />
       </div>
       <ItemTimes
         date={isWholeSeries ? null : date}

@@ -34,8 +34,9 @@ const shownItem = (item: Item, types: readonly PlannerBlockType[]) => {
   return resolveBlockType(title, tag, types)
 }
 
+/** A tag that names no type was shown in the title. */
 export const retitle = (item: Item, title: string, types: readonly PlannerBlockType[]) =>
-  edit(item, { title, tag: shownItem(item, types).type?.id ?? null })
+  edit(item, { title, ...(!shownItem(item, types).type && { tag: null }) })
 
 export const setTimes = (item: Item, times: { start: number; end: number }) => edit(item, times)
 

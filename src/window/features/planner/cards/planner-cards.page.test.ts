@@ -99,6 +99,24 @@ test('with 12 hours, "3" means the afternoon for a block of the afternoon; what 
   await expect.poll(() => read(DAILY)).toContain('- [ ] 14:00-15:00 Oil the saw\n')
 })
 
+test('a title that is typed while somebody else changes the block is kept', async () => {
+  const { page, read, open, writeOutside } = await showDay()
+  const card = await open(/^Seating plan/)
+  const title = card.getByRole('textbox', { name: 'Block title' })
+  await title.fill('Seats')
+  writeOutside(`/vault/${DAILY}`, note.replace('- [ ] 9.45', '- [x] 9.45'))
+  await title.press('Enter')
+  await expect.poll(() => read(DAILY)).toContain('- [x] 09:45-12:00 Seats #deep-work\n')
+
+  await title.fill('Seats and lamps')
+  writeOutside(`/vault/${DAILY}`, '## Schedule\n')
+  await title.press('Enter')
+  const again = page.getByRole('dialog', { name: 'New event or task' }).getByRole('textbox', { name: 'Block title' })
+  expect(await again.inputValue()).toBe('Seats and lamps')
+  await again.press('Enter')
+  await expect.poll(() => read(DAILY)).toBe('## Schedule\n- [ ] 09:45-12:00 Seats and lamps #deep-work\n')
+})
+
 test('a later start takes the end along', async () => {
   const { page, read, open } = await showDay()
   const card = await open(/^Seating plan/)

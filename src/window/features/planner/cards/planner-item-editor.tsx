@@ -3,7 +3,7 @@ import type { CreateTarget } from './card-target.ts'
 import { NewItem, type NewItemProps } from './new-item.tsx'
 
 export interface PlannerItemEditorProps
-  extends Omit<ExistingItemProps, 'target'>, Pick<NewItemProps, 'pressBeside' | 'onSaving' | 'onRefused'> {
+  extends Omit<ExistingItemProps, 'target'>, Pick<NewItemProps, 'pressBeside' | 'onSaving'> {
   target: CreateTarget | ExistingItemProps['target']
 }
 
