@@ -60,6 +60,7 @@ test('a change keeps what somebody else has changed in the line since', () => {
   const now = '## Schedule\n- 08:00-09:00 Run\n- [x] 09:00-10:30 Call #meeting @a:1'
   expect(grammar.update(now, call, { title: 'Talk' })).toBe(now.replace('Call', 'Talk'))
   expect(grammar.update(now, call, { start: 420 })).toContain('- [x] 07:00-10:30 Call #meeting @a:1\n- 08:00')
+  expect(() => grammar.update(now, call, { fields: { b: '2' } })).toThrow(StaleTimeBlockError)
   for (const other of [now.replace('Call', 'Lunch'), now.replace('09:00-', '09:30-'), `${now}\n- 09:00-09:15 Call`])
     expect(() => grammar.update(other, call, { title: 'Talk' })).toThrow(StaleTimeBlockError)
 })

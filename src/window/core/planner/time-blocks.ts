@@ -150,8 +150,9 @@ export const isSameBlock = (one: TimeBlock, other: TimeBlock): boolean =>
   one.start === other.start && one.title === other.title
 
 /** Returns a block as it stands in the note now. Somebody else may have ticked it, or changed its end. */
-function latestOf(text: string, block: TimeBlock): TimeBlock {
-  if (linesOf(text).includes(block.raw)) return block
+function latestOf(text: string, block: TimeBlock, patch: TimeBlockPatch): TimeBlock {
+  // New fields replace all others, also those that nobody has read.
+  if (patch.fields || linesOf(text).includes(block.raw)) return block
   const [now, ...others] = timeBlockGrammar.parse(text).filter((one) => isSameBlock(one, block))
   if (!now || others.length) throw new StaleTimeBlockError()
   return now
@@ -194,7 +195,7 @@ export const timeBlockGrammar = {
    * in its line since stays, if the patch doesn't name it.
    */
   update(text: string, loaded: TimeBlock, patch: TimeBlockPatch): string {
-    const block = latestOf(text, loaded)
+    const block = latestOf(text, loaded, patch)
     if (patch.start !== undefined && patch.start !== block.start) return timeBlockGrammar.move(text, block, patch)
     const lines = linesOf(text)
     lines[locateTimeBlock(lines, block)] = formatTimeBlockLine(mergeTimeBlock(block, patch), block.indent)

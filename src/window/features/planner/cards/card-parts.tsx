@@ -57,13 +57,11 @@ export interface Range {
  * Returns a range as it is being typed. A start that is put after the end takes the end along, until the user types
  * another end.
  */
-export function useTypedRange({ start, end }: Range) {
+export function useTypedRange({ start, end }: Range, typed: Partial<Times>): Times {
   const timeOf = useTypedTime()
-  return (typed: Partial<Times>): Times => {
-    const from = typed.start?.minutes ?? start
-    const to = from < end ? end : Math.min(END_OF_DAY, from + end - start)
-    return { start: typed.start ?? timeOf(start), end: typed.end ?? timeOf(to) }
-  }
+  const from = typed.start?.minutes ?? start
+  const to = from < end ? end : Math.min(END_OF_DAY, from + end - start)
+  return { start: typed.start ?? timeOf(start), end: typed.end ?? timeOf(to) }
 }
 
 interface TimeRangeProps {

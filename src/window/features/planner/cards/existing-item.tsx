@@ -86,6 +86,7 @@ export function ExistingItem(props: ExistingItemProps) {
   const { type, title } = resolveBlockType(item.title, item.tag, types)
   const isReadOnly = link !== null
 
+  /** If somebody else has deleted or renamed the item, the typed title comes back in the card of a new one. */
   async function rename(text: string) {
     const isMade = await change((now) => changes.retitle(now, text, types))
     const { start, end } = item

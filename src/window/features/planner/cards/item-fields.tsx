@@ -52,7 +52,7 @@ interface ItemTimesProps {
 
 export function ItemTimes({ date, range, isReadOnly, onChange }: ItemTimesProps) {
   const [typed, setTyped] = useState<Partial<Times>>({})
-  const times = useTypedRange(range)(typed)
+  const times = useTypedRange(range, typed)
   async function commit() {
     const next = typed.start || typed.end ? readTimes(times) : null
     if (next && (next.start !== range.start || next.end !== range.end)) await onChange(next)

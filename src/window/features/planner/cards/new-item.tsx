@@ -56,7 +56,7 @@ export function NewItem(props: NewItemProps) {
   const [kind, setKind] = useState(target.typed?.kind ?? target.as ?? readPlannerCreateKind())
   const [title, setTitle] = useState(target.typed?.title ?? '')
   const [typedTimes, setTypedTimes] = useState<Partial<Times>>({})
-  const times = useTypedRange(target)(typedTimes)
+  const times = useTypedRange(target, typedTimes)
   const [hasNoTime, setNoTime] = useState(target.noTime ?? false)
   const [tag, setTag] = useState(target.typed?.tag ?? null)
   const [rule, setRule] = useState(target.typed?.rule ?? null)
