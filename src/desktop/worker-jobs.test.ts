@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { symlinkSync } from 'node:fs'
+import { readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { build } from 'vite'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { aliases } from '../../scripts/aliases.js'
+import { callJobs } from './worker-jobs.ts'
 
 test('a process ends although a query of its worker never does', { timeout: 60_000 }, async () => {
   const folder = tempFolder()
@@ -31,4 +32,17 @@ test('a process ends although a query of its worker never does', { timeout: 60_0
     [null, 'SIGKILL'],
     [0, null],
   ]).toContainEqual(await once(child, 'exit'))
+})
+
+test('a process that does the jobs goes on when a logout ends all others, until it is no longer needed', async () => {
+  const { realPaths, close } = callJobs<{ realPaths(paths: string[]): unknown }>('disk', null, ['realPaths'], true)
+  expect(await realPaths(['/'])).toEqual([['/', '/']])
+  const children = () =>
+    readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ').filter(Boolean)
+  const [child] = children().filter((id) => readFileSync(`/proc/${id}/cmdline`, 'utf8').includes('disk.js'))
+  process.kill(Number(child), 'SIGTERM')
+  expect(await realPaths(['/'])).toEqual([['/', '/']])
+  expect(children()).toContain(child)
+  await close()
+  await vi.waitUntil(() => !children().includes(child!))
 })

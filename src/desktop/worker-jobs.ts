@@ -1,3 +1,4 @@
+import { fork } from 'node:child_process'
 import { parentPort, Worker } from 'node:worker_threads'
 import { setTimeout as delay } from 'node:timers/promises'
 import { processFile } from './process-file.ts'
@@ -40,50 +41,104 @@ export function exitProcess(): never {
   process.exit()
 }
 
-/** The worker's side. */
+/** The side of the worker or process. */
 export function serveJobs(jobs: Jobs): void {
+  const reply = (answer: Answer) => (parentPort ? parentPort.postMessage(answer) : process.send?.(answer))
   async function serve({ id, job, args, isHeard }: Request): Promise<void> {
-    if (isHeard) args.push((news: unknown) => parentPort?.postMessage({ id, news } satisfies Answer))
+    if (isHeard) args.push((news: unknown) => reply({ id, news }))
     let answer: Answer
     try {
       answer = { id, value: await jobs[job]!(...args) }
     } catch (error) {
       answer = { id, error: describeError(error) }
     }
-    parentPort?.postMessage(answer)
+    reply(answer)
   }
   // An answer that can't be copied ends the worker, which fails all its calls.
-  parentPort?.on('message', (request: Request) => void serve(request))
+  const take = (request: unknown) => void serve(request as Request)
+  if (parentPort) return void parentPort.on('message', take)
+  process.on('message', take)
+  // At a logout every process gets these signals, but the program still needs this one, and ends it by itself.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {})
 }
 
-/** Calls the jobs of a worker, which starts with the first call and again after it has failed. */
+interface Helper {
+  send(request: Request): void
+  end(): Promise<unknown>
+}
+
+interface HelperEvents {
+  hear(answer: Answer): void
+  /** Also called when it ends without an error. */
+  fail(error: Error): void
+}
+
+function startWorker(name: string, workerData: unknown, { hear, fail }: HelperEvents): Helper {
+  const worker = new Worker(processFile(name), { workerData })
+  worker.on('message', hear)
+  worker.on('error', fail)
+  worker.on('exit', () => fail(new Error(`The worker ${name} has ended`)))
+  worker.unref()
+  return {
+    send: (request) => worker.postMessage(request),
+    async end() {
+      ending.add(worker)
+      const ended = worker.terminate().finally(() => ending.delete(worker))
+      const isLate = new AbortController()
+      await Promise.race([ended, delay(LONGEST_END, undefined, { signal: isLate.signal }).catch(() => {})])
+      isLate.abort()
+    },
+  }
+}
+
+function startProcess(name: string, { hear, fail }: HelperEvents): Helper {
+  const child = fork(processFile(name), [], {
+    serialization: 'advanced',
+    execArgv: [],
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  })
+  child.on('message', hear)
+  child.on('error', fail)
+  child.on('exit', () => fail(new Error(`The process ${name} has ended`)))
+  child.unref()
+  child.channel?.unref()
+  return {
+    send: (request) => void child.send(request, (error) => error && fail(error)),
+    end: async () => child.kill('SIGKILL'),
+  }
+}
+
+/**
+ * Calls the jobs of a worker, which starts with the first call and again after it has failed. With `isProcess`, a process
+ * takes the place of the worker: while a call of its thread hangs, no process can end.
+ */
 export function callJobs<Given extends Jobs>(
   process: string,
   workerData: unknown,
   names: (keyof Given & string)[],
+  isProcess = false,
 ): Calls<Given> & { prepare(): void; close(): Promise<void> } {
   const pending = new Map<number, Pending>()
-  let worker: Worker | null = null
+  let helper: Helper | null = null
   let lastId = 0
 
-  function start(): Worker {
-    const started = new Worker(processFile(process), { workerData })
-    const end = (error: Error) => {
-      if (worker !== started) return
-      worker = null
-      for (const { reject } of pending.values()) reject(error)
-      pending.clear()
+  function start(): Helper {
+    const events: HelperEvents = {
+      hear(answer) {
+        const request = pending.get(answer.id)
+        if ('news' in answer) return request?.hear?.(answer.news)
+        pending.delete(answer.id)
+        if ('error' in answer) request?.reject(restoreError(answer.error))
+        else request?.resolve(answer.value as never)
+      },
+      fail(error) {
+        if (helper !== started) return
+        helper = null
+        for (const { reject } of pending.values()) reject(error)
+        pending.clear()
+      },
     }
-    started.on('message', (answer: Answer) => {
-      const request = pending.get(answer.id)
-      if ('news' in answer) return request?.hear?.(answer.news)
-      pending.delete(answer.id)
-      if ('error' in answer) request?.reject(restoreError(answer.error))
-      else request?.resolve(answer.value as never)
-    })
-    started.on('error', end)
-    started.on('exit', () => end(new Error(`The worker ${process} has ended`)))
-    started.unref()
+    const started = isProcess ? startProcess(process, events) : startWorker(process, workerData, events)
     return started
   }
 
@@ -91,25 +146,17 @@ export function callJobs<Given extends Jobs>(
     (job: string) =>
     (...args: unknown[]) =>
       new Promise<never>((resolve, reject) => {
-        worker ??= start()
+        helper ??= start()
         const id = ++lastId
         const hear = typeof args.at(-1) === 'function' ? (args.pop() as Pending['hear']) : undefined
         pending.set(id, { resolve, reject, hear })
-        worker.postMessage({ id, job, args, isHeard: hear !== undefined } satisfies Request)
+        helper.send({ id, job, args, isHeard: hear !== undefined })
       })
   return {
     ...(Object.fromEntries(names.map((name) => [name, call(name)])) as unknown as Calls<Given>),
     prepare() {
-      worker ??= start()
+      helper ??= start()
     },
-    async close() {
-      const closed = worker
-      if (!closed) return
-      ending.add(closed)
-      const ended = closed.terminate().finally(() => ending.delete(closed))
-      const isLate = new AbortController()
-      await Promise.race([ended, delay(LONGEST_END, undefined, { signal: isLate.signal }).catch(() => {})])
-      isLate.abort()
-    },
+    close: async () => void (await helper?.end()),
   }
 }

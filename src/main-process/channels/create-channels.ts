@@ -28,8 +28,8 @@ type Handler = (page: Page, ...args: unknown[]) => unknown
 
 export function createChannels(
   services: Partial<BridgeServices> = {},
-  /** Returns nothing if the request can be answered now. */
-  untilAnswerable: (channel: string) => Promise<unknown> | undefined = () => undefined,
+  /** Returns null if the request can be answered now. */
+  untilAnswerable: (channel: string) => Promise<unknown> | null = () => null,
 ): Channels {
   const handlers = new Map<string, Handler>(Object.entries(services) as [string, Handler][])
   const listeners = new Map<string, Handler>()

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopWindow } from '#desktop'
 import { askInPage } from '../shell/questions.ts'
 import { savePages, whyNotSaved } from '../shell/save-pages.ts'
-import { closeDisks } from '../vault/files/index.ts'
+import { closeDisks, waitForSilentDisks } from '../vault/files/index.ts'
 import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
@@ -30,6 +30,7 @@ async function isMainWindowHung({ shell, hungWindow }: Program, longestWait = 30
 
 /** Runs first, while everything that a save needs still works. Returns false if words of the user would be lost. */
 export async function saveTexts(program: Program): Promise<boolean> {
+  waitForSilentDisks(false)
   const outcome = await savePages(program.context.pages)
   if (outcome === 'no answer') await isMainWindowHung(program)
   return outcome !== 'not saved'
@@ -48,7 +49,9 @@ export async function mayLoseTexts(program: Program): Promise<boolean> {
     buttons: ['Keep Yorv open', 'Quit without saving'],
     isDangerous: true,
   })
-  return button === 1 || !page.alive
+  const mayLose = button === 1 || !page.alive
+  waitForSilentDisks(!mayLose)
+  return mayLose
 }
 
 /** The steps that end the program, in their order. */

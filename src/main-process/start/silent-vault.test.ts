@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { answersAtAll } from '../vault/files/index.ts'
+import { DISK_SILENT } from '#shared/notes/index.ts'
+import { answersAtAll, waitForSilentDisks } from '../vault/files/index.ts'
 import { untilVaultAnswers } from './silent-vault.ts'
 
 /** Stands for the threads of the disks. That of the share answers only later. */
@@ -7,6 +8,7 @@ const disk = vi.hoisted(() => ({ isSilent: true }))
 vi.mock(import('../vault/files/mounts.ts'), async (original) => ({
   ...(await original()),
   diskOf: (path) => (path.startsWith('/share') ? '/share' : '/'),
+  isOnNetwork: (path) => path.startsWith('/share'),
 }))
 vi.mock(import('#desktop/worker-jobs.ts'), async (original) => {
   const callJobs = () => ({
@@ -18,8 +20,12 @@ vi.mock(import('#desktop/worker-jobs.ts'), async (original) => {
   return { ...(await original()), callJobs: callJobs as never }
 })
 
-test('while the vault’s disk is silent, requests for its files wait, and all others are answered', async () => {
-  const waits = (request: string, vault = '/share/vault') => untilVaultAnswers(request, vault) !== undefined
+test('requests for files of a silent disk wait until the program ends, and all others are answered', async () => {
+  const waits = (request: string, vault = '/share/vault') => {
+    const answer = untilVaultAnswers(request, vault)
+    answer?.catch(() => {})
+    return answer !== null
+  }
   expect(await answersAtAll('/share/vault')).toBe(false)
   expect(await answersAtAll('/home')).toBe(true)
   expect(['runtime:notes:read', 'find-unsaved-text', 'scan-vault'].filter((name) => !waits(name))).toEqual([])
@@ -28,7 +34,14 @@ test('while the vault’s disk is silent, requests for its files wait, and all o
   expect(waits('runtime:notes:read', '/home/other')).toBe(false)
 
   const waiting = untilVaultAnswers('runtime:notes:read', '/share/vault')
+  waitForSilentDisks(false)
+  // The window can then keep what it can't save.
+  await expect(waiting).rejects.toMatchObject({ code: DISK_SILENT })
+  await expect(untilVaultAnswers('runtime:notes:write', '/share/vault')).rejects.toMatchObject({ code: DISK_SILENT })
+
+  // The user may keep the program open.
+  waitForSilentDisks(true)
+  const later = untilVaultAnswers('runtime:notes:read', '/share/vault')
   disk.isSilent = false
-  await waiting
-  expect(waits('runtime:notes:read')).toBe(false)
+  await later
 })

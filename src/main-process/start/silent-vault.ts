@@ -1,7 +1,7 @@
 import { settingsChannels } from '#shared/channels/settings.ts'
 import { systemChannels } from '#shared/channels/system.ts'
 import { windowsChannels } from '#shared/channels/windows.ts'
-import { answersAtAll, isOnNetwork, isSilent, realPaths } from '../vault/files/index.ts'
+import { answersAtAll, isOnNetwork, untilAnswers } from '../vault/files/index.ts'
 
 /** Requests that read or write no file of the vault, besides those of whole subjects. */
 const WITHOUT_VAULT = new Set([
@@ -23,12 +23,12 @@ const WITHOUT_VAULT = new Set([
 const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-))/
 
 /**
- * While the disk of the vault is silent, requests for its files wait: a single call that hangs would stop the whole
- * program. Returns nothing if the request can be answered now.
+ * A call that hangs would stop the whole program, so requests for files of the vault wait until its disk answers. Returns
+ * null if the request can be answered now.
  */
-export function untilVaultAnswers(channel: string, vault: string | null): Promise<unknown> | undefined {
-  if (!vault || !isSilent(vault) || WITHOUT_VAULT.has(channel) || WITHOUT_VAULT_AT_ALL.test(channel)) return
-  return realPaths([vault])
+export function untilVaultAnswers(channel: string, vault: string | null): Promise<unknown> | null {
+  if (!vault || WITHOUT_VAULT.has(channel) || WITHOUT_VAULT_AT_ALL.test(channel)) return null
+  return untilAnswers(vault)
 }
 
 /** Asks the disk before the first request comes. That takes a moment, so local disks aren't asked. */

@@ -1,5 +1,5 @@
 import { readdir, realpath, stat } from 'node:fs/promises'
-import { findInnerDisks } from '../vault/files/index.ts'
+import { findInnerDisks, untilAnswers } from '../vault/files/index.ts'
 
 const LOOK_MS = 2000
 /** While the folder is gone. */
@@ -17,8 +17,8 @@ interface Options {
   onReturned(wasGone: boolean): void
 }
 
-/** Unlike the rest of the vault's file work these calls don't hold up the program when a network disk hangs. */
 async function identityOf(folder: string): Promise<string | null> {
+  await untilAnswers(folder)
   try {
     const { dev, ino, birthtimeNs } = await stat(folder, { bigint: true })
     return [dev, ino, birthtimeNs, await realpath(folder)].join(':')
@@ -29,6 +29,7 @@ async function identityOf(folder: string): Promise<string | null> {
 
 /** A disk that was taken out leaves an empty folder, or none. */
 export async function holdsNotes(folder: string): Promise<boolean> {
+  await untilAnswers(folder)
   const names = await readdir(folder).catch((): string[] => [])
   return names.some((name) => !name.startsWith('.'))
 }
@@ -47,7 +48,8 @@ export function followFolder(folder: string, { onLost, onMissing, onReturned }: 
   lookAfter(LOOK_MS)
 
   function lookAfter(wait: number): void {
-    timer = setTimeout(() => void look(), wait).unref()
+    // Fails only if the program ends while the disk is silent.
+    timer = setTimeout(() => void look().catch(() => lookAfter(LOOK_MS)), wait).unref()
   }
 
   function close(): void {

@@ -10,6 +10,8 @@ export {
   onDiskSilent,
   prepareDisk,
   realPaths,
+  untilAnswers,
+  waitForSilentDisks,
 } from './disk.ts'
 export { diskOf, isOnNetwork } from './mounts.ts'
 export {

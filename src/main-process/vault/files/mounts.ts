@@ -47,5 +47,8 @@ function mountOf(path: string): Mount {
 /** Such a disk may be silent, has rules of its own for open files, and doesn't report what other machines change. */
 export const isOnNetwork = (path: string): boolean => NETWORK_TYPE.test(mountOf(path).type)
 
-/** Where the network disk is mounted that the path is on. All other disks count as one. */
-export const diskOf = (path: string): string => (isOnNetwork(path) ? mountOf(path).place : '/')
+/** All disks of this machine count as one. */
+export const LOCAL_DISKS = '/'
+
+/** Where the network disk is mounted that the path is on. */
+export const diskOf = (path: string): string => (isOnNetwork(path) ? mountOf(path).place : LOCAL_DISKS)
