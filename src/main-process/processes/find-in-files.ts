@@ -2,6 +2,7 @@ import { isAscii } from 'node:buffer'
 import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
+import { fileTrouble } from '#shared/files/index.ts'
 import { isBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildByteFilters, buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
@@ -42,11 +43,11 @@ function readInto(start: number, filePath: string): Buffer {
 }
 
 /** Runs the work and ignores errors, so that one bad note doesn't end the search. */
-function attempt(work: () => void): void {
+function attempt(path: string, work: () => void): void {
   try {
     work()
   } catch (error) {
-    tell({ unreadable: errorText(error) })
+    tell({ unreadable: errorText(error), path, trouble: fileTrouble(error) })
   }
 }
 
@@ -80,7 +81,7 @@ parentPort?.on('message', ({ request, vault, paths }: FindJob) => {
       const note = bytes.subarray(start, end)
       const mayMatch =
         !plain || hit < end || isUtf16(note) || (spelled && !isAscii(note) && spelled.test(text.slice(start, end)))
-      if (mayMatch) attempt(() => searchNote(filePath, note))
+      if (mayMatch) attempt(filePath, () => searchNote(filePath, note))
       start = end
     }
   }
@@ -96,7 +97,7 @@ parentPort?.on('message', ({ request, vault, paths }: FindJob) => {
   for (const filePath of pathsOf(paths)) {
     if (!hasRoom(room)) break
     if (!isPlainlyInside(filePath) && !isPathInside(filePath, vault)) continue
-    attempt(() => {
+    attempt(filePath, () => {
       const bytes = readInto(filled, filePath)
       if (bytes.buffer === buffer.buffer) {
         filled += bytes.length

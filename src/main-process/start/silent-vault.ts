@@ -1,3 +1,5 @@
+import { menusChannels } from '#shared/channels/menus.ts'
+import { searchChannels } from '#shared/channels/search.ts'
 import { settingsChannels } from '#shared/channels/settings.ts'
 import { systemChannels } from '#shared/channels/system.ts'
 import { windowsChannels } from '#shared/channels/windows.ts'
@@ -5,22 +7,25 @@ import { answersAtAll, isOnNetwork, untilAnswers } from '../vault/files/index.ts
 
 /** Requests that read or write no file of the vault, besides those of whole subjects. */
 const WITHOUT_VAULT = new Set([
-  ...[settingsChannels, systemChannels, windowsChannels].flatMap((table) =>
+  ...[menusChannels, searchChannels, settingsChannels, systemChannels, windowsChannels].flatMap((table) =>
     Object.values(table).map(({ channel }): string => channel),
   ),
   'create-fresh-vault',
   'forget-unsaved-text',
+  'get-index-queue-length',
   'keep-unsaved-text',
   'path-exists',
+  'prepare-search',
   'runtime:can-be-vault',
   'runtime:give-memory-back',
   'runtime:store-vault-path',
   'select-folder',
+  'semantic-search',
   'set-presenting',
   'show-confirm-dialog',
   'stop-watching',
 ])
-const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-))/
+const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-)|calendar-(status|get-(today-)?events))/
 
 /**
  * A call that hangs would stop the whole program, so requests for files of the vault wait until its disk answers. Returns

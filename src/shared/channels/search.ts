@@ -1,3 +1,4 @@
+import type { FileTrouble } from '../files/file-trouble.ts'
 import type { OtherSpellings } from '../search/match-expression.ts'
 import { request } from './define.ts'
 
@@ -38,6 +39,8 @@ export interface FindInFilesResult {
   /** In milliseconds. */
   searchTime: number
   wasCancelled: boolean
+  /** Why some of the files could not be read. */
+  trouble?: FileTrouble
 }
 
 /** Find in files. */

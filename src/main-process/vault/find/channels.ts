@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { parseIpcInput, type Page } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
+import { assertAnswers } from '../files/index.ts'
 import { findInFiles } from './find-in-files.ts'
 import { type PathPortion, portionsOf } from './path-portions.ts'
 import { SearchWorker } from './search-workers.ts'
@@ -39,12 +40,14 @@ export function registerFindInFilesHandlers({
     const list = lists.get(page)
     if (pathList !== undefined && list?.id !== pathList) throw new Error('The list of files to search was replaced')
     const portions = pathList === undefined ? portionsOf(filePaths) : list!.portions
+    const vault = getVaultPath()
+    if (vault) await assertAnswers(vault)
     const search = new AbortController()
     running.set(search, page)
     // Once the page has closed, nobody could cancel the search.
     const stopWatching = page.onGone(() => search.abort())
     try {
-      return await findInFiles(request, portions, getVaultPath(), search.signal)
+      return await findInFiles(request, portions, vault, search.signal)
     } finally {
       stopWatching()
       running.delete(search)

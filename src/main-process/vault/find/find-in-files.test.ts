@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -55,6 +55,14 @@ test('answers lines, offsets and neighbours, and passes over other files', async
   )
   expect(await find({ query: '(', useRegex: true, filePaths })).toMatchObject({ results: [], wasCancelled: false })
   warn.mockRestore()
+})
+
+test('notes that are missing with their whole vault are no notes without the words', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const filePaths = [note('a.md', 'heron')]
+  renameSync(join(base, 'vault'), join(base, 'away'))
+  expect(await find({ query: 'heron', filePaths })).toMatchObject({ totalFiles: 0, trouble: 'vault gone' })
+  renameSync(join(base, 'away'), join(base, 'vault'))
 })
 
 test('finds a letter with a mark however the note spells it', async () => {

@@ -1,5 +1,7 @@
 import type { FileMatches, FindInFilesResult } from '#shared/channels/search.ts'
+import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
 import { buildFindPattern, createFindRoom, hasRoom, takeRoom } from '#shared/search/index.ts'
+import { isDiskAway, isVaultThere } from '../files/index.ts'
 import type { PathPortion } from './path-portions.ts'
 import { type FindJob, MOST_WORKERS, SearchWorker } from './search-workers.ts'
 
@@ -23,6 +25,16 @@ function join(shares: readonly Share[]): { results: FileMatches[]; isFull: boole
   return { results, isFull: !hasRoom(room) }
 }
 
+/** Files that are missing with their disk were not deleted. */
+function troubleOfMissing(path: string, vault: string): FileTrouble | undefined {
+  try {
+    if (isDiskAway(path)) return 'disk away'
+    return isVaultThere(vault) ? undefined : 'vault gone'
+  } catch (error) {
+    return fileTrouble(error)
+  }
+}
+
 /** Searches in workers. The signal ends them at once, and the call then returns what was found so far. */
 export async function findInFiles(
   request: FindJob['request'],
@@ -32,6 +44,8 @@ export async function findInFiles(
 ): Promise<FindInFilesResult> {
   const start = performance.now()
   const shares: Share[] = []
+  let trouble: FileTrouble | undefined
+  let missing: string | undefined
   const answer = (): FindInFilesResult => {
     const { results } = join(shares)
     return {
@@ -40,6 +54,7 @@ export async function findInFiles(
       totalFiles: results.length,
       searchTime: performance.now() - start,
       wasCancelled: signal.aborted,
+      ...(trouble && { trouble }),
     }
   }
 
@@ -60,6 +75,7 @@ export async function findInFiles(
     }
     const end = () => {
       leave()
+      if (missing && vault) trouble ??= troubleOfMissing(missing, vault)
       resolve(answer())
     }
     const fail = (error: Error) => {
@@ -89,6 +105,8 @@ export async function findInFiles(
           share.found.push(news.found)
         } else if ('unreadable' in news) {
           console.warn('[findInFiles] failed to read file during search', news.unreadable)
+          if (news.trouble === 'missing') missing ??= news.path
+          else if (news.trouble !== 'other') trouble ??= news.trouble
         } else {
           share.isDone = true
           goOn()

@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os'
 import { Worker } from 'node:worker_threads'
 import { processFile } from '#desktop/process-file.ts'
 import type { FileMatches, FindInFilesRequest } from '#shared/channels/search.ts'
+import type { FileTrouble } from '#shared/files/index.ts'
 import type { PathPortion } from './path-portions.ts'
 
 export interface FindJob {
@@ -10,7 +11,10 @@ export interface FindJob {
   paths: PathPortion
 }
 
-export type FindNews = { found: FileMatches } | { unreadable: string } | { done: true }
+export type FindNews =
+  | { found: FileMatches }
+  | { unreadable: string; path: string; trouble: FileTrouble }
+  | { done: true }
 
 const cores = availableParallelism()
 /** Leaves two cores to the window, or one if there are four or fewer. */

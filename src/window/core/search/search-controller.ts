@@ -3,10 +3,13 @@ import type { NoteFilter } from '#shared/search/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { FindInFilesPanelService, findInFilesStore } from './find-in-files-panel.ts'
+import { findInFilesOrIndex } from './find-in-index.ts'
 import { isSearchFilterActive, type SearchFilter } from './search-filter.ts'
 import { SearchModel } from './search-model.ts'
 import { getSearchPort, type AbortToken, type SearchPort } from './search-port.ts'
 import { SearchContentService, SemanticSearchService } from './search-services.ts'
+
+const MOST_FROM_INDEX = 50
 
 export interface SearchControllerOptions extends Partial<SearchPort> {
   getFindInFilesStore?(): typeof findInFilesStore
@@ -26,21 +29,19 @@ export function createSearchController(options: SearchControllerOptions = {}) {
   // Looked up at each call, since the bridge may be created after this controller.
   const port = () => options.platform ?? (options.getPlatform ?? getSearchPort)()
   const db = (): RuntimeDatabase => options.db ?? port().db
+  const otherSpellings = () => options.otherSpellings ?? port().otherSpellings
   const findInFiles = (request: FindInFilesRequest, token?: AbortToken): Promise<FindInFilesResult> =>
-    (options.findInFiles ?? port().findInFiles)(request, token)
+    findInFilesOrIndex(request, {
+      db,
+      findInFiles: (asked) => (options.findInFiles ?? port().findInFiles)(asked, token),
+      findNotes: (query, paths) =>
+        SearchContentService.call(db(), query, MOST_FROM_INDEX, null, paths, undefined, otherSpellings()),
+    })
   const report = (event: string) => () => void track(event)
 
   return {
     searchContent: (query: string, limit = 50, folder?: string | null, filter?: NoteFilter) =>
-      SearchContentService.call(
-        db(),
-        query,
-        limit,
-        folder,
-        null,
-        filter,
-        options.otherSpellings ?? port().otherSpellings,
-      ),
+      SearchContentService.call(db(), query, limit, folder, null, filter, otherSpellings()),
     searchTitles: (query: string, limit = 50) => SearchModel.searchTitles(db(), query, limit),
     prepareSearch: () => (options.prepareSearch ?? port().prepareSearch)?.(),
     semanticSearch: (query: string, limit = 5, filter?: NoteFilter) =>

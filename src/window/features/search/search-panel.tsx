@@ -16,6 +16,7 @@ import {
 import { tagsController } from '#core/tags/index.ts'
 import { Button, EmptyState, Icon, IconButton, Select, Spinner, TextField } from '#core/ui/index.ts'
 import type { FindMatch } from '#shared/channels/search.ts'
+import type { FileTrouble } from '#shared/files/index.ts'
 import { maySearchTag } from '#shared/markdown/index.ts'
 import { MOST_MATCHES } from '#shared/search/index.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
@@ -42,6 +43,14 @@ function resultCount(count: number, isMore: boolean): string {
   if (isMore) return `more than ${MOST_MATCHES} results`
   return count === 1 ? '1 result' : `${count.toLocaleString()} results`
 }
+
+const UNREAD: Partial<Record<FileTrouble, string>> = {
+  'vault gone': 'The vault folder is gone.',
+  'disk away': 'A disk is not connected.',
+  'disk silent': "The vault's disk doesn't answer.",
+  'no permission': 'You have no permission to read some notes.',
+}
+const whyUnread = (trouble: FileTrouble) => UNREAD[trouble] ?? "The vault's disk reports an error."
 
 const hashed = (tags: readonly string[]) => tags.map((tag) => `#${tag}`).join(', ')
 
@@ -164,6 +173,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
   const [folded, setFolded] = useState({ of: content.result, files: NONE_FOLDED })
   const foldedFiles = folded.of === content.result ? folded.files : NONE_FOLDED
   const { result } = content
+  const trouble = result?.trouble
   const toggleFile = useCallback(
     (path: string) =>
       setFolded((old) => ({ of: result, files: toggled(old.of === result ? old.files : NONE_FOLDED, path) })),
@@ -250,7 +260,11 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
         {words && (
           <div className={styles.flow}>
             <span className="hint number" role="status">
-              {isSearching ? 'Searching...' : resultCount(count, isMore)}
+              {isSearching
+                ? 'Searching...'
+                : trouble && !count
+                  ? 'Not all notes were searched'
+                  : resultCount(count, isMore)}
             </span>
             {count > 1 && (
               <span className={`end ${styles.sort}`} title="Sort search results">
@@ -289,7 +303,15 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
             ))}
           </SearchResultSection>
         )}
-        {words && !count && !isSearching && (
+        {words && trouble && !isSearching && (
+          <p className="hint">
+            {whyUnread(trouble)}{' '}
+            {matchCount
+              ? 'Lines are shown as Yorv last read them.'
+              : 'As Yorv last read the notes, no line had these words.'}
+          </p>
+        )}
+        {words && !count && !isSearching && !trouble && (
           <EmptyState icon={SearchX} title={`No results for "${words}"`}>
             {isFiltered ? (
               <>

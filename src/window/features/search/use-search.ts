@@ -15,13 +15,18 @@ import {
   type TagNote,
 } from '#core/search/index.ts'
 import { useSetting } from '#core/settings/index.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { tagsController } from '#core/tags/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import { findByName } from './name-results.ts'
 import { createScanPaths, passEveryNote } from './scan-paths.ts'
 
+/** A slow disk may take long to save. */
+const LONGEST_SAVE_MS = 1000
+const LOOK_AGAIN_MS = 5000
 const MOST_TAGS = 20
 const TAGS_WITH_NOTES = 5
 const MOST_TAG_NOTES = 30
@@ -128,6 +133,7 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
   /** The notes that anybody has written since the search began. */
   const [rewritten] = useState(() => new Set<string>())
   const [writes, countWrite] = useReducer((count: number) => count + 1, 0)
+  const [returns, countReturn] = useReducer((count: number) => count + 1, 0)
   const find = (filePaths: string[], signal?: AbortSignal) =>
     searchController.findInFiles({ query, caseSensitive: false, useRegex: false, filePaths }, signal)
 
@@ -135,20 +141,34 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
     async () => {
       if (!searched.length) return emptyFindResult()
       const { signal } = (running.current = new AbortController())
-      // The files lack what was typed a moment ago. A note that can't be saved says so itself.
-      await openEditorRegistry.flush().catch(() => {})
+      // The files lack what was typed a moment ago. A note that can't be saved says so itself, and one that is saved later
+      // is searched again.
+      const saved = openEditorRegistry.flush().catch(() => {})
+      await Promise.race([saved, new Promise((resolve) => setTimeout(resolve, LONGEST_SAVE_MS))])
       rewritten.clear()
       const found = await find(searched, signal)
       if (!signal.aborted) searchController.unifiedContent()
       return found
     },
-    [query, searched],
+    [query, searched, returns],
     {
       delay: 200,
       skip: !isOn,
       onError: (error) => console.error('[UnifiedSearch] Search error:', error),
     },
   )
+  const trouble = result?.trouble
+  useEffect(() => {
+    if (!trouble) return
+    // Nobody reports that a silent disk answers again.
+    const look = () => void vaultController.pathExists(appStore.getState().vaultPath!).then(countReturn, () => {})
+    const timer = trouble === 'disk silent' ? setInterval(look, LOOK_AGAIN_MS) : undefined
+    const stop = findAppBridge()?.onVaultReturned?.(countReturn)
+    return () => {
+      clearInterval(timer)
+      stop?.()
+    }
+  }, [trouble])
   useEffect(() => {
     return onNoteChanged(({ path }) => {
       if (!isMarkdownNotePath(path)) return
