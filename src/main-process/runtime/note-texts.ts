@@ -12,7 +12,8 @@ export function registerNoteTexts(context: Context) {
   keepVaultFolder(getVaultPath)
   onDiskSilent((disk) => {
     const vaultPath = getVaultPath()
-    if (vaultPath && diskOf(vaultPath) === disk) pages.broadcast('file-watch-error', { vaultPath, isSilent: true })
+    if (vaultPath && diskOf(vaultPath) === disk)
+      pages.broadcast('file-watch-error', { vaultPath, trouble: 'disk silent' })
   })
   connectNoteTexts({
     getVaultPath,

@@ -1,4 +1,5 @@
 import { readdir, realpath, stat } from 'node:fs/promises'
+import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
 import { findInnerDisks, untilAnswers } from '../vault/files/index.ts'
 
 const LOOK_MS = 2000
@@ -9,7 +10,7 @@ interface Options {
   /** From now on nothing is heard of the folder; it may be back already. */
   onLost(): void
   /** It is not back at once. Called once. */
-  onMissing(): void
+  onMissing(trouble: FileTrouble): void
   /**
    * A folder with something in it is there again, perhaps another one. Or it is still there, but a folder in it has got or
    * lost a disk of its own. Nothing is followed from then on.
@@ -32,6 +33,10 @@ export async function holdsNotes(folder: string): Promise<boolean> {
   await untilAnswers(folder)
   const names = await readdir(folder).catch((): string[] => [])
   return names.some((name) => !name.startsWith('.'))
+}
+
+async function troubleOf(folder: string): Promise<FileTrouble> {
+  return readdir(folder).then(() => 'vault gone' as const, fileTrouble)
 }
 
 async function innerDisksOf(folder: string): Promise<string> {
@@ -84,7 +89,7 @@ export function followFolder(folder: string, { onLost, onMissing, onReturned }: 
       return onReturned(true)
     } else if (state === 'lost') {
       state = 'missing'
-      onMissing()
+      onMissing(await troubleOf(folder))
     }
     if (state !== 'closed') lookAfter(state === 'there' ? LOOK_MS : SOON_MS)
   }

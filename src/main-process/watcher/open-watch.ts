@@ -1,5 +1,6 @@
 import { basename, dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
+import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
 import { createIgnoreRules } from '../vault/ignored-paths.ts'
 import { followFolder } from './follow-folder.ts'
@@ -69,7 +70,7 @@ interface BeginOptions extends Omit<Options, 'onRootLost' | 'onError'> {
   /** The folder was gone or is another one, or a disk in it has come or gone. This watch has ended. */
   onReturned(wasGone: boolean): void
   /** What is wrong with the vault is told once. */
-  tellError(isMissing?: true): void
+  tellError(trouble: FileTrouble): void
 }
 
 export function beginWatch(vaultPath: string, { onReturned, tellError, ...options }: BeginOptions): BegunWatch {
@@ -79,18 +80,18 @@ export function beginWatch(vaultPath: string, { onReturned, tellError, ...option
       ({ close }) => close(),
       () => {},
     )
-  const folder = followFolder(vaultPath, { onLost: closeOpened, onMissing: () => tellError(true), onReturned })
-  async function tellUnlessLost(): Promise<void> {
+  const folder = followFolder(vaultPath, { onLost: closeOpened, onMissing: tellError, onReturned })
+  async function tellUnlessLost(error: unknown): Promise<void> {
     if (!(await folder.isThere()) || isTold) return
     isTold = true
-    tellError()
+    tellError(fileTrouble(error))
   }
   const opened = openWatch(vaultPath, {
     ...options,
     onRootLost: folder.lose,
     onError(error) {
       console.error('[fileWatcher] Observation failed; metadata preserved:', error)
-      void tellUnlessLost()
+      void tellUnlessLost(error)
     },
   })
   return {

@@ -98,7 +98,7 @@ export function createVaultWatcher({
         else stopWatching()
         pages.broadcast('vault-returned', { vaultPath })
       },
-      tellError: (isMissing) => pages.broadcast('file-watch-error', { vaultPath, isMissing }),
+      tellError: (trouble) => pages.broadcast('file-watch-error', { vaultPath, trouble }),
     })
     return begun
   }

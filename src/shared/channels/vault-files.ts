@@ -23,7 +23,7 @@ export const vaultFilesChannels = {
   findUnsavedText: request<(path: string) => string | null>()('find-unsaved-text'),
   /** Unsaved changes of notes that are no longer in the vault. */
   findTextsOfGoneNotes: request<(vaultPath: string) => { path: string; text: string }[]>()('find-texts-of-gone-notes'),
-  /** Whether the path is in a folder that is a disk of its own and was taken out. Then its file was not deleted. */
+  /** Whether the disk of the vault, or of a folder in it, was taken out. Then its files were not deleted. */
   isDiskAway: request<(path: string) => boolean>()('is-disk-away'),
   forgetUnsavedText: request<(path: string) => void>()('forget-unsaved-text'),
   deleteFile: request<(path: string) => IpcResult>()('delete-file'),

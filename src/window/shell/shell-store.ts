@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { FileTrouble } from '#shared/files/index.ts'
 
 /** How wide a closed sidebar or right bar is. */
 export const CLOSED_COLUMN = 44
@@ -8,10 +9,8 @@ export type SidebarSection = 'files' | 'search' | 'bookmarks'
 interface ShellState {
   /** Whether there is a vault is known only after the start. */
   isVaultKnown: boolean
-  /** The path of a vault whose folder isn't there. */
-  missingVault: string | null
-  /** The path of a vault whose disk doesn't answer. */
-  silentVault: string | null
+  /** A vault whose folder can't be opened. */
+  closedVault: { path: string; trouble: FileTrouble } | null
   /** Folders whose content the tree shows. */
   expanded: ReadonlySet<string>
   /** The section that the sidebar shows. */
@@ -22,8 +21,7 @@ interface ShellState {
 
 export const useShell = create<ShellState>(() => ({
   isVaultKnown: false,
-  missingVault: null,
-  silentVault: null,
+  closedVault: null,
   expanded: new Set(),
   section: 'files',
   searchAsked: 0,

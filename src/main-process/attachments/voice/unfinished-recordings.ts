@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs'
 import { appendFile, readdir } from 'node:fs/promises'
 import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
-import { vaultGone } from '#shared/notes/index.ts'
 import type { Page } from '../../channels/index.ts'
-import type { FileApi } from '../../vault/files/index.ts'
+import { assertVaultThere, type FileApi } from '../../vault/files/index.ts'
 import { voiceRecordingPieceSchema } from './input-schemas.ts'
 
 const SOUND = '.sound'
@@ -33,7 +32,7 @@ export function createUnfinishedRecordings({ files, folderIn }: Given) {
 
     async keepPiece(page: Page, { audioBytes, ...about }: VoiceRecordingPiece): Promise<void> {
       // A new folder in the place of a missing vault would hide the recording.
-      if (!existsSync(about.vaultPath)) throw vaultGone()
+      assertVaultThere(about.vaultPath)
       const place = folderIn(about.vaultPath)
       const path = `${place}/${about.recordingId}`
       recorders.set(about.recordingId, page)

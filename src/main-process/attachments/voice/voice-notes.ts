@@ -4,12 +4,12 @@ import { readdir } from 'node:fs/promises'
 import { relative } from 'node:path'
 import type { SavedVoiceNote, VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
 import { linkForeignEmbeds, withoutFrontMatter } from '#shared/markdown/index.ts'
-import { readVoiceNoteMeta, vaultGone } from '#shared/notes/index.ts'
+import { readVoiceNoteMeta } from '#shared/notes/index.ts'
 import { forwardSlashPath, noteBaseName, pathBaseName, takeFreeName } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { createProtectedCheck } from '../../ai/protected-notes.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
-import { realPaths, type FileApi } from '../../vault/files/index.ts'
+import { assertVaultThere, realPaths, type FileApi } from '../../vault/files/index.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import { rewriteNote, writeNoteText } from '../../vault/note-texts/index.ts'
 import type { Context } from '../context.ts'
@@ -221,7 +221,7 @@ export function createVoiceNotes(options: VoiceNotesOptions) {
   async function save(request: VoiceRecordingSaveRequest): Promise<{ success: true } & SavedVoiceNote> {
     const vault = forwardSlashPath(request.vaultPath)
     // Its disk may have been taken out, or its folder renamed.
-    if (!existsSync(vault)) throw vaultGone()
+    assertVaultThere(vault)
     const recordingId = request.recordingId ?? makeId()
     const answer = (notePath: string, audioFilePath: string) => {
       const durationLabel = formatDurationLabel(request.durationMs)

@@ -19,9 +19,11 @@ import {
   type FileApi,
   giveUpInnerDisks,
   isDiskAway,
+  isVaultThere,
   assertAnswers,
   withLockedFileAccess,
 } from '../../vault/files/index.ts'
+import { isPathInside } from '../../vault/is-path-inside.ts'
 import { replaceNoteText } from '../../vault/note-texts/index.ts'
 import { CreateFreshVaultService, FolderService, importIntoVault, NoteFileService } from '../../vault/notes/index.ts'
 import {
@@ -116,7 +118,10 @@ export function registerVaultFileHandlers(context: Context) {
     await assertAnswers(path)
     return NoteFileService.existsDirectory(files, path)
   })
-  channels.handle('is-disk-away', (_page, path) => isDiskAway(path))
+  channels.handle('is-disk-away', (_page, path) => {
+    const vault = getVaultPath()
+    return isDiskAway(path) || (vault !== null && isPathInside(path, vault) && !isVaultThere(vault))
+  })
 
   handleChecked(channels, 'read-directory', { ...nonEmptyText('dirPath'), refusal: [] }, (_page, path) => {
     assertInsideVault(path)

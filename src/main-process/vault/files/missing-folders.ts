@@ -1,9 +1,17 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs'
+import { lstatSync, mkdirSync, opendirSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { diskAway, vaultGone } from '#shared/notes/note-text.ts'
 import { isPathInside } from '../is-path-inside.ts'
 import { isDiskAway } from './inner-disks.ts'
 import { deadLink } from './path-aliases.ts'
+
+/** Throws if the disk can't tell. */
+const isThere = (path: string): boolean => statSync(path, { throwIfNoEntry: false }) !== undefined
+
+/** Throws `vaultGone`, or the error of a disk that can't tell. */
+export function assertVaultThere(vault: string): void {
+  if (!isThere(vault)) throw vaultGone()
+}
 
 let getVaultPath = (): string | null => null
 
@@ -18,13 +26,13 @@ export function keepVaultFolder(getPath: () => string | null): void {
  */
 export function createMissingFolders(folder: string): void {
   if (isDiskAway(folder)) throw diskAway()
-  if (existsSync(folder)) return
+  if (isThere(folder)) return
   const vault = getVaultPath()
-  if (vault && isPathInside(folder, vault) && !existsSync(vault)) throw vaultGone()
+  if (vault && isPathInside(folder, vault)) assertVaultThere(vault)
   let nearest = folder
   while (!lstatSync(nearest, { throwIfNoEntry: false })) nearest = dirname(nearest)
   // Its disk may have been taken out.
-  if (!existsSync(nearest)) throw deadLink(nearest)
+  if (!isThere(nearest)) throw deadLink(nearest)
   mkdirSync(folder, { recursive: true })
 }
 
@@ -35,5 +43,13 @@ export function createFolder(folder: string): void {
   else createMissingFolders(folder)
 }
 
-/** A disk that was taken out leaves an empty folder, or none. */
-export const isVaultThere = (vault: string): boolean => existsSync(vault) && readdirSync(vault).length > 0
+/** A disk that was taken out leaves an empty folder, or none. Throws if the disk can't tell. */
+export function isVaultThere(vault: string): boolean {
+  if (!isThere(vault)) return false
+  const folder = opendirSync(vault)
+  try {
+    return folder.readSync() !== null
+  } finally {
+    folder.closeSync()
+  }
+}

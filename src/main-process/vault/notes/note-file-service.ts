@@ -1,3 +1,4 @@
+import { fileTrouble } from '#shared/files/index.ts'
 import { forwardSlashPath, isNameTaken, noteFileSuffix, pathBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../files/index.ts'
@@ -7,7 +8,7 @@ type Moved = IpcResult<{ newPath: string }>
 const INVALID_NAME = /^\.{0,2}$|[/\\\p{Cc}]/u
 
 /**
- * Reads, renames and moves single files and folders of the vault. Returns failures and never throws.
+ * Reads, renames and moves single files and folders of the vault. Returns failures instead of throwing.
  * For `rename` and `move`, the given file access must not replace other files, and must update the index.
  */
 export const NoteFileService = {
@@ -20,12 +21,14 @@ export const NoteFileService = {
     }
   },
 
+  /** Throws if the disk can't tell. */
   async existsDirectory(files: FileApi, path: unknown): Promise<boolean> {
     if (typeof path !== 'string' || !path) return false
     try {
       return (await files.stat(path)).isDirectory
-    } catch {
-      return false
+    } catch (error) {
+      if (fileTrouble(error) === 'missing') return false
+      throw error
     }
   },
 

@@ -1,6 +1,5 @@
-import { DISK_AWAY, NOTE_LOCKED, VAULT_GONE } from '#shared/notes/index.ts'
+import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
 import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
-import { errorCode } from '#shared/result.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
 import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
 import { EDITOR_SAVE_REQUIRED, openEditorRegistry } from '../note-files/open-editor-registry.ts'
@@ -26,23 +25,16 @@ export const notSaved = (thing: string): string => `Could not save this ${thing}
 /** The cause of a failed save, in a sentence that names the file. */
 function whyUnsaved(path: string, error: unknown): string {
   const name = `"${stripKnownNoteSuffix(pathBaseName(path))}"`
-  switch (errorCode(error) ?? '') {
-    case 'ENOSPC':
-    case 'EDQUOT':
-      return `The disk has no room for ${name}.`
-    case 'EACCES':
-    case 'EPERM':
-    case 'EROFS':
-      return `You have no permission to change ${name}.`
-    case DISK_AWAY:
-      return `The disk with ${name} is not connected.`
-    case VAULT_GONE:
-      return `The vault folder of ${name} is gone.`
-    case NOTE_LOCKED:
-      return `${name} is locked.`
-    default:
-      return `The file of ${name} could not be written.`
+  const reasons: Partial<Record<FileTrouble, string>> = {
+    'disk full': `The disk has no room for ${name}.`,
+    'no permission': `You have no permission to change ${name}.`,
+    'disk away': `The disk with ${name} is not connected.`,
+    'disk silent': `The disk with ${name} doesn't answer.`,
+    'disk failing': `The disk with ${name} reports an error.`,
+    'vault gone': `The vault folder of ${name} is gone.`,
+    locked: `${name} is locked.`,
   }
+  return reasons[fileTrouble(error)] ?? `The file of ${name} could not be written.`
 }
 
 /** Has the session saved before its file is moved, deleted or changed, and before the window closes. */
@@ -69,14 +61,16 @@ export function registerSession(session: OpenSession, thing: string): () => void
 
 /** Reports a failed save. If the next attempt will probably succeed, the message only says what it waits for. */
 export function tellFailure(path: string, error: unknown, message: string, kept: string): void {
-  const code = errorCode(error) ?? ''
-  const isFull = ['ENOSPC', 'EDQUOT'].includes(code)
+  const why = whyUnsaved(path, error)
   const keeps = `Your ${kept} is kept here, and saved once`
-  let text = `${message} ${whyUnsaved(path, error)}`
-  if (code === VAULT_GONE) text = `The vault folder is gone. ${keeps} the folder is back.`
-  if (code === DISK_AWAY) text = `${whyUnsaved(path, error)} ${keeps} it is back.`
-  if (isFull) text = `The disk is full. ${keeps} there is room.`
-  uiController.showToast(text, 'error')
+  const waiting: Partial<Record<FileTrouble, string>> = {
+    'vault gone': `The vault folder is gone. ${keeps} the folder is back.`,
+    'disk away': `${why} ${keeps} it is back.`,
+    'disk silent': `${why} ${keeps} it does.`,
+    'disk failing': `${why} ${keeps} it works again.`,
+    'disk full': `The disk is full. ${keeps} there is room.`,
+  }
+  uiController.showToast(waiting[fileTrouble(error)] ?? `${message} ${why}`, 'error')
 }
 
 export function tellOtherKept(thing: string, copy: string): void {

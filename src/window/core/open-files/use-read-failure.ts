@@ -1,27 +1,40 @@
 import { useEffect, useState } from 'react'
-import { DISK_AWAY } from '#shared/notes/index.ts'
-import { errorCode } from '#shared/result.ts'
+import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
+import { isDiskAway } from '../note-files/disk-away.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 
-function whyUnreadable(error: unknown): string {
-  const code = errorCode(error)
-  if (code === DISK_AWAY) return 'Its disk is not connected'
-  return code === 'EACCES' || code === 'EPERM'
-    ? "You don't have permission to read this file"
-    : 'Its disk reports an error'
+const GONE = 'The vault folder is gone'
+const FAILING = 'Its disk reports an error'
+const REASONS: Record<FileTrouble, string | null> = {
+  missing: null,
+  'vault gone': GONE,
+  'disk away': 'Its disk is not connected',
+  'disk silent': "Its disk doesn't answer",
+  'disk failing': FAILING,
+  'disk full': FAILING,
+  'no permission': "You don't have permission to read this file",
+  locked: 'It is locked',
+  other: FAILING,
+}
+
+async function whyUnreadable(path: string): Promise<string | null> {
+  try {
+    const isMissing = (await requireAppBridge().readNoteText(path, {})) === null
+    return isMissing && (await isDiskAway(path)) ? GONE : null
+  } catch (error) {
+    return REASONS[fileTrouble(error)]
+  }
 }
 
 /**
  * Why a file can't be read, since whoever has tried often doesn't know. Null if the file is gone, or if there is nothing
- * to ask.
+ * to ask. Empty until this is known.
  */
 export function useReadFailure(path: string | null): string | null {
-  const [failure, setFailure] = useState<{ path: string; text: string }>()
+  const [failure, setFailure] = useState<{ path: string; text: string | null }>()
   useEffect(() => {
-    if (path === null) return
-    requireAppBridge()
-      .readNoteText(path, {})
-      .catch((error: unknown) => setFailure({ path, text: whyUnreadable(error) }))
+    if (path !== null) void whyUnreadable(path).then((text) => setFailure({ path, text }))
   }, [path])
-  return failure?.path === path ? failure.text : null
+  if (path === null) return null
+  return failure?.path === path ? failure.text : ''
 }

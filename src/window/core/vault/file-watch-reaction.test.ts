@@ -6,6 +6,7 @@ import { keepKnownFields, removeNotes } from '../workspace/note-list.ts'
 import { startFileWatchReaction, type FileWatchDependencies } from './file-watch-reaction.ts'
 import type { FileWatcherPort, KnownRow } from './file-watcher-port.ts'
 import { createVaultFileEvents } from './vault-file-events.ts'
+import { errorWithCode } from '#shared/result.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 5000 })
@@ -325,11 +326,16 @@ test('sync refreshes the notes that it names', async () => {
   await expect(bus.refresh('/v', ['/elsewhere/a.md'])).rejects.toThrow('outside')
 })
 
-test('a vault whose folder is missing at the start is told as that', async () => {
-  const scanVault = () => Promise.reject(Object.assign(new Error('ENOENT'), { code: 'ENOENT' }))
+test.each([
+  ['ENOENT', 'folder is gone'],
+  ['EACCES', 'no permission to read the vault folder'],
+  ['EIO', 'reports errors'],
+  ['ENOTCONN', 'is not connected'],
+])('a vault that fails at the start with %s is told as that', async (code, said) => {
+  const scanVault = () => Promise.reject(errorWithCode(code, code))
   const { logged } = start([], [], { fs: { scanVault }, native: { startWatching: async () => false } })
   await settle()
-  expect(new Set(logged())).toEqual(new Set([expect.stringContaining('folder is gone')]))
+  expect(new Set(logged())).toEqual(new Set([expect.stringContaining(said)]))
 })
 
 test('only failures of this vault are told, and nothing after its end', async () => {

@@ -131,7 +131,9 @@ export default function NoteCardEditor({ path, label }: NoteCardEditorProps) {
     <>
       <div ref={host} className={`note-surface ${styles.text}`} hidden={!isReadable} />
       {!isReadable && (
-        <p className={styles.failure}>This note can’t be read. {failure ?? 'It may have been moved or deleted'}.</p>
+        <p className={styles.failure}>
+          This note can’t be read. {failure === '' ? '' : `${failure ?? 'It may have been moved or deleted'}.`}
+        </p>
       )}
     </>
   )

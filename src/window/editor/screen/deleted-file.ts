@@ -2,18 +2,11 @@ import { useEffect, useState } from 'react'
 import { isDiskAway } from '#core/note-files/index.ts'
 import { useLasting } from '#core/lib/index.ts'
 import { requireAppBridge } from '#core/runtime/index.ts'
-import { appStore, unsavedNotes, useNoteAt } from '#core/workspace/index.ts'
+import { unsavedNotes, useNoteAt } from '#core/workspace/index.ts'
 
 export const FILE_DELETED = 'The file was deleted. Type to bring it back'
 
 const INTERVAL = 1000
-
-/** A disk that was taken out leaves an empty folder, or none. Then nothing was deleted. */
-async function isDiskThere(path: string): Promise<boolean> {
-  const { vaultPath } = appStore.getState()
-  const entries = vaultPath ? await requireAppBridge().runtimeFsReaddir(vaultPath) : []
-  return entries.length > 0 && !(await isDiskAway(path))
-}
 
 /**
  * Whether another program has deleted the note, at least a second ago: some programs delete a file and write it again.
@@ -32,7 +25,7 @@ export function useDeletedFile(path: string): boolean {
     let wasMissing = false
     async function look() {
       const isThere = await requireAppBridge().runtimeFsExists(path)
-      wasMissing = !isThere && (wasMissing || (await isDiskThere(path)))
+      wasMissing = !isThere && (wasMissing || !(await isDiskAway(path)))
       if (isCurrent) setMissing(wasMissing)
     }
     // A vault that can't be reached says nothing about its files.

@@ -208,7 +208,7 @@ function BoardPage({ path }: { path: string }) {
   // Without the password there is nothing to read in it.
   const isLocked = isLockedFilePath(path)
   const problem = problems[isLocked ? 'locked' : state === 'damaged' ? state : 'missing']
-  const { title, text } = failure ? { title: problems.damaged.title, text: `${failure}.` } : problem
+  const { title, text } = failure === null ? problem : { title: problems.damaged.title, text: failure && `${failure}.` }
   return (
     <div className="middle">
       <EmptyState icon={FileX} title={title}>

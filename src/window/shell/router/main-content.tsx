@@ -8,6 +8,7 @@ import { Button, EmptyState } from '#core/ui/index.ts'
 import { ErrorBoundary, PanelErrorFallback } from '../parts/error-boundary.tsx'
 import { Mark } from './mark.tsx'
 import { notesController } from '#core/notes/index.ts'
+import type { FileTrouble } from '#shared/files/index.ts'
 import { useShell } from '../shell-store.ts'
 import { AnnouncedPlace, type Page } from './announced-place.tsx'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
@@ -25,22 +26,32 @@ const Welcome = () => (
   </div>
 )
 
-const MissingFolder = () => (
-  <EmptyState icon={FolderX} title="The folder can't be opened">
-    It may have been moved, or its disk is not connected
-    <Button onClick={() => location.reload()}>Try again</Button>
-    <Button kind="plain" onClick={() => void vaultController.openNewVault()}>
-      Choose another folder
-    </Button>
-  </EmptyState>
-)
+const FAILING = "The vault's disk reports an error"
+const CLOSED: Partial<Record<FileTrouble, string>> = {
+  'disk away': "The vault's disk is not connected",
+  'disk silent': "The vault's disk doesn't answer",
+  'no permission': 'You have no permission to open the vault folder',
+}
 
-const SilentDisk = () => (
-  <EmptyState icon={HardDrive} title="The vault's disk doesn't answer">
-    Your notes are shown as soon as it does
-    <Button onClick={() => void vaultController.openNewVault()}>Choose another folder</Button>
-  </EmptyState>
-)
+function ClosedVault({ trouble }: { trouble: FileTrouble }) {
+  const choose = () => void vaultController.openNewVault()
+  if (trouble !== 'missing')
+    return (
+      <EmptyState icon={HardDrive} title={CLOSED[trouble] ?? FAILING}>
+        Your notes are shown as soon as they can be read
+        <Button onClick={choose}>Choose another folder</Button>
+      </EmptyState>
+    )
+  return (
+    <EmptyState icon={FolderX} title="The folder can't be opened">
+      It may have been moved, or its disk is not connected
+      <Button onClick={() => location.reload()}>Try again</Button>
+      <Button kind="plain" onClick={choose}>
+        Choose another folder
+      </Button>
+    </EmptyState>
+  )
+}
 
 /** While no note is open, a note from the tree can be dropped anywhere in the main area. */
 function useDropZone() {
@@ -117,8 +128,7 @@ function PageContent({ page }: { page: Page }) {
 /** The area between the sidebar and the right bar. */
 export function MainContent() {
   const isVaultKnown = useShell((state) => state.isVaultKnown)
-  const missingVault = useShell((state) => state.missingVault)
-  const silentVault = useShell((state) => state.silentVault)
+  const closedVault = useShell((state) => state.closedVault)
   const vaultPath = appStore((state) => state.vaultPath)
   const hasVault = vaultPath !== null
   const page = usePage()
@@ -131,8 +141,12 @@ export function MainContent() {
         <Welcome />
       </div>
     )
-  else if (hasVault && [missingVault, silentVault].includes(vaultPath))
-    content = <div className="middle">{vaultPath === silentVault ? <SilentDisk /> : <MissingFolder />}</div>
+  else if (hasVault && closedVault?.path === vaultPath)
+    content = (
+      <div className="middle">
+        <ClosedVault trouble={closedVault.trouble} />
+      </div>
+    )
   else if (hasVault)
     content = (
       <div key={placeOf(shown)} className={`main-place ${placeOf(shown)} ${isLeaving ? 'leaving' : ''}`}>
