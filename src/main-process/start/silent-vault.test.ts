@@ -28,8 +28,16 @@ test('requests for files of a silent disk wait until the program ends, and all o
   }
   expect(await answersAtAll('/share/vault')).toBe(false)
   expect(await answersAtAll('/home')).toBe(true)
-  expect(['runtime:notes:read', 'find-unsaved-text', 'scan-vault'].filter((name) => !waits(name))).toEqual([])
-  const others = ['load-settings', 'runtime:db:query', 'keep-unsaved-text', 'runtime:store-vault-path', 'window-close']
+  expect(['runtime:notes:read', 'find-texts-of-gone-notes', 'scan-vault'].filter((name) => !waits(name))).toEqual([])
+  const others = [
+    'load-settings',
+    'find-unsaved-text',
+    'find-in-files',
+    'runtime:db:query',
+    'keep-unsaved-text',
+    'runtime:store-vault-path',
+    'window-close',
+  ]
   expect(others.filter((name) => waits(name))).toEqual([])
   expect(waits('runtime:notes:read', '/home/other')).toBe(false)
 

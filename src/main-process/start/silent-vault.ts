@@ -11,6 +11,7 @@ const WITHOUT_VAULT = new Set([
     Object.values(table).map(({ channel }): string => channel),
   ),
   'create-fresh-vault',
+  'find-unsaved-text',
   'forget-unsaved-text',
   'get-index-queue-length',
   'keep-unsaved-text',

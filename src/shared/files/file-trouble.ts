@@ -20,5 +20,30 @@ const troubles = new Map<string, FileTrouble>(
   Object.entries(CODES).flatMap(([trouble, codes]) => codes.map((code) => [code, trouble as FileTrouble])),
 )
 
+/** For users. Messages that name the file or what becomes of the user's text have sentences of their own. */
+export const TROUBLE_TEXTS: Record<FileTrouble, string> = {
+  missing: 'The file is gone',
+  'vault gone': 'The vault folder is gone',
+  'disk away': 'The disk is not connected',
+  'disk silent': "The disk doesn't answer",
+  'disk failing': 'The disk reports an error',
+  'disk full': 'The disk is full',
+  'no permission': 'You have no permission to read it',
+  locked: 'It is locked',
+  other: 'The disk reports an error',
+}
+
 /** All messages about files that can't be read or written follow from this. */
 export const fileTrouble = (error: unknown): FileTrouble => troubles.get(errorCode(error) ?? '') ?? 'other'
+
+const SYSTEM_CALL = /\b(E[A-Z]+): ([^,']+), \w+(?: '.*')?/
+const lowerFirst = (text: string) => text[0]!.toLowerCase() + text.slice(1)
+const upperFirst = (text: string) => text[0]!.toUpperCase() + text.slice(1)
+
+/** "EIO: i/o error, open '/home/…'" says more than users can read. The log has it all. */
+export const withoutSystemCall = (message: string): string =>
+  message.replace(SYSTEM_CALL, (_, code: string, given: string, at: number) => {
+    const trouble = fileTrouble({ code })
+    const text = trouble.startsWith('disk') ? TROUBLE_TEXTS[trouble] : given
+    return at === 0 ? upperFirst(text) : lowerFirst(text)
+  })

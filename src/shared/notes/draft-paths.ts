@@ -3,6 +3,8 @@ import { isLockedFilePath, LOCKED_FILE_SUFFIX, pathDirName } from '../paths/inde
 /** The path under which the text of a field is kept that belongs to no note yet. No file has this path. */
 export const draftPath = (vaultPath: string, name: string): string => `${vaultPath}/.yorv/unsaved-${name}`
 
+export const isDraftPath = (path: string): boolean => path.includes('/.yorv/unsaved-')
+
 /**
  * The path under which words are kept that were typed for a note before it was read. Its other unsaved text may still be
  * there. No file has this path.

@@ -1,5 +1,5 @@
 export { countWords } from './count-words.ts'
-export { draftPath, earlyWordsPath, noteOfEarlyWords, templateDraft } from './draft-paths.ts'
+export { draftPath, earlyWordsPath, isDraftPath, noteOfEarlyWords, templateDraft } from './draft-paths.ts'
 export { fillSimplePlaceholders } from './fill-simple-placeholders.ts'
 export {
   joinChanges,

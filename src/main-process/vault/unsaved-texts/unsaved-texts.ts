@@ -1,3 +1,4 @@
+import { isDraftPath, noteOfEarlyWords } from '#shared/notes/index.ts'
 import {
   forwardSlashPath,
   isAtOrBelow,
@@ -6,10 +7,9 @@ import {
   pathAfterMove,
   pathBaseName,
 } from '#shared/paths/index.ts'
-import { noteOfEarlyWords } from '#shared/notes/draft-paths.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { syncCrypto } from '../../crypto/index.ts'
-import { answersSoon, createPathFiles, isDiskAway, isVaultThere } from '../files/index.ts'
+import { answersSoon, createPathFiles, isDiskAway, isVaultThere, untilAnswers } from '../files/index.ts'
 import { fileState, findMovedFile, stateOfVersion } from '../note-texts/index.ts'
 import type { PathMove, ProtectionSessions } from '../protection/index.ts'
 
@@ -126,14 +126,18 @@ export function createUnsavedTexts(
         await copies.write(path, withOrigin({ path, state }, kept))
       }),
 
-    find: (path: string): Promise<string | null> =>
-      inTurn(async () => {
-        if (!copies.has(path) && !noteOfEarlyWords(path)) await takeMoved(path)
+    async find(path: string): Promise<string | null> {
+      // The text of a field belongs to no file, and is there also while the vault's disk is silent.
+      const hasFile = !isDraftPath(path) && !noteOfEarlyWords(path)
+      if (hasFile) await untilAnswers(path)
+      return inTurn(async () => {
+        if (hasFile && !copies.has(path)) await takeMoved(path)
         if (!copies.has(path)) return null
         const kept = textOf(await copies.read(path))
         const bytes = isLockedFilePath(path) ? syncCrypto.openEnvelope(await keyOf(path), kept) : kept
         return Buffer.from(bytes).toString()
-      }),
+      })
+    },
 
     /** Returns the texts of notes that are gone from the vault. Those of protected notes stay encrypted here. */
     findOfGoneNotes: (vault: string): Promise<{ path: string; text: string }[]> =>

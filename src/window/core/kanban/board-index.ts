@@ -2,6 +2,7 @@ import { NoteModel } from '#shared/database/index.ts'
 import { isAtOrBelow, isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { featureService } from '../registry/feature-services.ts'
+import { isDiskAway } from '../note-files/disk-away.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { generateBoardId, parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
@@ -49,7 +50,8 @@ export async function indexBoardsOfFolder(db: RuntimeDatabase, fs: FsDriver, fol
   const present = new Set(files.map(({ path }) => path))
   for (const path of indexed.keys()) {
     // Boards of another vault don't belong into this index.
-    const isThere = present.has(path) || (isAtOrBelow(path, vault) && (await fs.exists(path)))
+    const isThere =
+      present.has(path) || (isAtOrBelow(path, vault) && ((await fs.exists(path)) || (await isDiskAway(path))))
     if (!isThere) await forgetBoard(db, path)
   }
   for (const { path, isDirectory, modified } of files) {

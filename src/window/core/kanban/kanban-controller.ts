@@ -60,9 +60,12 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
   const vaultDir = () => options.vaultPath ?? adapters.vaultDir()
 
   return {
-    async listBoards(): Promise<IpcResult<{ boards: KanbanBoardRow[] }>> {
+    /** `showKnown` gets the boards of the index, since the disk may take long or fail. */
+    async listBoards(showKnown?: (boards: KanbanBoardRow[]) => void): Promise<IpcResult<{ boards: KanbanBoardRow[] }>> {
       try {
         const vaultPath = vaultDir()
+        const known = await kanbanRepository.listBoards(db)
+        if (known.length > 0) showKnown?.(known)
         if (vaultPath) await indexBoardsOfFolder(db, fs, kanbanFolder(vaultPath))
         return { success: true, boards: await kanbanRepository.listBoards(db) }
       } catch (error) {

@@ -1,28 +1,15 @@
 import { useEffect, useState } from 'react'
-import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
+import { fileTrouble, TROUBLE_TEXTS } from '#shared/files/index.ts'
 import { isDiskAway } from '../note-files/disk-away.ts'
 import { requireAppBridge } from '../runtime/index.ts'
-
-const GONE = 'The vault folder is gone'
-const FAILING = 'Its disk reports an error'
-const REASONS: Record<FileTrouble, string | null> = {
-  missing: null,
-  'vault gone': GONE,
-  'disk away': 'Its disk is not connected',
-  'disk silent': "Its disk doesn't answer",
-  'disk failing': FAILING,
-  'disk full': FAILING,
-  'no permission': "You don't have permission to read this file",
-  locked: 'It is locked',
-  other: FAILING,
-}
 
 async function whyUnreadable(path: string): Promise<string | null> {
   try {
     const isMissing = (await requireAppBridge().readNoteText(path, {})) === null
-    return isMissing && (await isDiskAway(path)) ? GONE : null
+    return isMissing && (await isDiskAway(path)) ? TROUBLE_TEXTS['vault gone'] : null
   } catch (error) {
-    return REASONS[fileTrouble(error)]
+    const trouble = fileTrouble(error)
+    return trouble === 'missing' ? null : TROUBLE_TEXTS[trouble]
   }
 }
 

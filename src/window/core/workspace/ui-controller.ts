@@ -1,3 +1,4 @@
+import { withoutSystemCall } from '#shared/files/index.ts'
 import { trackEvent, type EventProperties, type TrackEvent } from '../telemetry/track-event.ts'
 import { uiStore, type Toast, type ToastAction, type UiStore } from './ui-store.ts'
 import { persistPreference } from '../runtime/preferences.ts'
@@ -89,12 +90,6 @@ const uiLayoutOperations = {
     return store.getState().rawMode
   },
 }
-
-/** "EACCES: permission denied, open '/home/…'" says more than users can read. The log has it all. */
-const withoutSystemCall = (message: string): string =>
-  message.replace(/\bE[A-Z]+: (\w)([^,']+), \w+(?: '.*')?/, (_, first: string, rest: string, at: number) =>
-    at === 0 ? first.toUpperCase() + rest : first + rest,
-  )
 
 function createToastTimer(store: Store) {
   let timer: ReturnType<typeof setTimeout> | undefined

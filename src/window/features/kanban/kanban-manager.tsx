@@ -2,7 +2,8 @@ import { Columns3, Ellipsis, Plus, Trash2 } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { kanbanController, type KanbanBoardRow } from '#core/kanban/index.ts'
 import { Button, EmptyState, IconButton, showMenu, ViewHeader } from '#core/ui/index.ts'
-import { appStore, navigationController, uiController } from '#core/workspace/index.ts'
+import { appStore, navigationController } from '#core/workspace/index.ts'
+import { withoutSystemCall } from '#shared/files/index.ts'
 import { colorStyle } from './board-colors.ts'
 import { deleteBoard } from './delete-board.ts'
 import { NewBoardDialog } from './new-board-dialog.tsx'
@@ -35,14 +36,15 @@ const BoardTile = ({ board, onDeleted }: { board: KanbanBoardRow; onDeleted(): v
 /** The list of boards. */
 export default function KanbanManager() {
   const [boards, setBoards] = useState<KanbanBoardRow[] | null>(null)
+  const [failure, setFailure] = useState<string>()
   const [isCreating, setCreating] = useState(() => appStore.getState().pendingNewProject)
 
   useEffect(() => {
     let isShown = true
-    void kanbanController.listBoards().then(({ boards: found = [], error }) => {
-      if (!isShown) return
-      if (error) uiController.showToast(`The boards could not be listed: ${error}`, 'error')
-      setBoards(found)
+    const show = (found: KanbanBoardRow[]) => void (isShown && setBoards(found))
+    void kanbanController.listBoards(show).then(({ boards: found, error }) => {
+      if (found) show(found)
+      else if (isShown) setFailure(withoutSystemCall(error ?? ''))
     })
     return () => void (isShown = false)
   }, [])
@@ -63,7 +65,14 @@ export default function KanbanManager() {
           New Board
         </Button>
       </ViewHeader>
-      {!boards && <p className={styles.loading}>Loading boards...</p>}
+      {!boards && failure === undefined && <p className={styles.loading}>Loading boards...</p>}
+      {!boards && failure !== undefined && (
+        <div className="middle">
+          <EmptyState icon={Columns3} title="The boards can't be listed">
+            {failure}
+          </EmptyState>
+        </div>
+      )}
       {boards?.length === 0 && (
         <div className="middle">
           <EmptyState icon={Columns3} title="No boards yet">

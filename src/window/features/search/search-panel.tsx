@@ -16,7 +16,7 @@ import {
 import { tagsController } from '#core/tags/index.ts'
 import { Button, EmptyState, Icon, IconButton, Select, Spinner, TextField } from '#core/ui/index.ts'
 import type { FindMatch } from '#shared/channels/search.ts'
-import type { FileTrouble } from '#shared/files/index.ts'
+import { TROUBLE_TEXTS } from '#shared/files/index.ts'
 import { maySearchTag } from '#shared/markdown/index.ts'
 import { MOST_MATCHES } from '#shared/search/index.ts'
 import { SearchFilterBar } from './search-filter-bar.tsx'
@@ -43,14 +43,6 @@ function resultCount(count: number, isMore: boolean): string {
   if (isMore) return `more than ${MOST_MATCHES} results`
   return count === 1 ? '1 result' : `${count.toLocaleString()} results`
 }
-
-const UNREAD: Partial<Record<FileTrouble, string>> = {
-  'vault gone': 'The vault folder is gone.',
-  'disk away': 'A disk is not connected.',
-  'disk silent': "The vault's disk doesn't answer.",
-  'no permission': 'You have no permission to read some notes.',
-}
-const whyUnread = (trouble: FileTrouble) => UNREAD[trouble] ?? "The vault's disk reports an error."
 
 const hashed = (tags: readonly string[]) => tags.map((tag) => `#${tag}`).join(', ')
 
@@ -305,7 +297,7 @@ export default function UnifiedSearch({ asked, onClose }: SidebarPanelProps) {
         )}
         {words && trouble && !isSearching && (
           <p className="hint">
-            {whyUnread(trouble)}{' '}
+            {TROUBLE_TEXTS[trouble]}.{' '}
             {matchCount
               ? 'Lines are shown as Yorv last read them.'
               : 'As Yorv last read the notes, no line had these words.'}

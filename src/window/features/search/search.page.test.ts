@@ -136,7 +136,7 @@ test('while the disk does not answer, the panel shows the lines that the index k
   const { page } = bench
   const field = page.getByRole('textbox', { name: 'Search vault' })
   await field.fill('master')
-  await page.getByText("The vault's disk doesn't answer. Lines are shown as Yorv last read them.").waitFor()
+  await page.getByText("The disk doesn't answer. Lines are shown as Yorv last read them.").waitFor()
   await page.getByRole('button', { name: 'HARBOUR master' }).waitFor()
   await field.fill('nowhere')
   await page.getByText('Not all notes were searched').waitFor()
