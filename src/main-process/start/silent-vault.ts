@@ -1,4 +1,3 @@
-import { menusChannels } from '#shared/channels/menus.ts'
 import { searchChannels } from '#shared/channels/search.ts'
 import { settingsChannels } from '#shared/channels/settings.ts'
 import { systemChannels } from '#shared/channels/system.ts'
@@ -7,7 +6,7 @@ import { answersAtAll, isOnNetwork, untilAnswers } from '../vault/files/index.ts
 
 /** Requests that read or write no file of the vault, besides those of whole subjects. */
 const WITHOUT_VAULT = new Set([
-  ...[menusChannels, searchChannels, settingsChannels, systemChannels, windowsChannels].flatMap((table) =>
+  ...[searchChannels, settingsChannels, systemChannels, windowsChannels].flatMap((table) =>
     Object.values(table).map(({ channel }): string => channel),
   ),
   'create-fresh-vault',
@@ -24,6 +23,9 @@ const WITHOUT_VAULT = new Set([
   'semantic-search',
   'set-presenting',
   'show-confirm-dialog',
+  'show-editor-context-menu',
+  'show-tab-context-menu',
+  'show-wikilink-context-menu',
   'stop-watching',
 ])
 const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-)|calendar-(status|get-(today-)?events))/

@@ -1,6 +1,6 @@
 import { readdir, realpath, stat } from 'node:fs/promises'
 import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
-import { findInnerDisks, untilAnswers } from '../vault/files/index.ts'
+import { findInnerDisks, isDiskAway, untilAnswers } from '../vault/files/index.ts'
 
 const LOOK_MS = 2000
 /** While the folder is gone. */
@@ -36,7 +36,13 @@ export async function holdsNotes(folder: string): Promise<boolean> {
 }
 
 async function troubleOf(folder: string): Promise<FileTrouble> {
-  return readdir(folder).then(() => 'vault gone' as const, fileTrouble)
+  try {
+    if (isDiskAway(folder)) return 'disk away'
+    await readdir(folder)
+    return 'vault gone'
+  } catch (error) {
+    return fileTrouble(error)
+  }
 }
 
 async function innerDisksOf(folder: string): Promise<string> {

@@ -48,6 +48,18 @@ test('a disk that is taken out is missed until it is back, also after a restart'
   expect(away()).toEqual([[], false])
 })
 
+test('the empty folder of a whole vault takes no new notes while its disk is away', async () => {
+  disk.unplug(place)
+  mkdirSync(place, { recursive: true })
+  disk.plugIn(place)
+  findInnerDisks(place)
+  disk.unplug(place)
+  await expect(files.writeFile(join(place, 'Daily/new.md'), 'words')).rejects.toThrow('not connected')
+  expect(findAwayDisks(place)).toEqual([])
+  disk.plugIn(place)
+  await files.writeFile(join(place, 'Daily/new.md'), 'words')
+})
+
 test.each([
   ['somebody else puts notes into it', () => cpSync(disk.files, place, { recursive: true, preserveTimestamps: true })],
   ['the user has deleted it', () => (rmSync(place, { recursive: true }), giveUpInnerDisks(place))],

@@ -3,7 +3,7 @@ import { isAtOrBelow, isBelow } from '#shared/paths/index.ts'
 import { parseMounts, readMountTable } from './mounts.ts'
 import { resolvePathAliases } from './path-aliases.ts'
 
-// A folder of the vault may be a disk of its own, such as a USB stick, a network drive or an encrypted folder. While it
+// A vault or a folder in it may be a disk of its own, such as a USB stick, a network drive or an encrypted folder. While it
 // is away, the folder is empty or missing, as if somebody had deleted all its notes. So the folders on which disks were
 // mounted are remembered, also over a restart.
 
@@ -71,8 +71,11 @@ const isHidden = (path: string) => /\/\.(?!yorv(\/|$))/.test(path)
 
 /** Returns all folders below this one that are disks of their own now. All are real paths. Never waits for a disk. */
 export function findInnerDisks(root: string): string[] {
-  const disks = mountedFolders().filter((disk) => isBelow(disk, root) && !isHidden(disk.slice(root.length)))
-  remember(disks)
+  const mounted = mountedFolders()
+  for (const disk of present) if (!mounted.includes(disk)) present.delete(disk)
+  const disks = mounted.filter((disk) => isBelow(disk, root) && !isHidden(disk.slice(root.length)))
+  // While the disk of a whole vault is away, an empty folder would take new notes, too.
+  remember(mounted.includes(root) ? [root, ...disks] : disks)
   return disks
 }
 
@@ -84,7 +87,6 @@ export function findAwayDisks(folder: string): string[] {
   const [path, root] = resolvePathAliases(folder)
   const disks = findInnerDisks(root)
   const away = [...known.keys()].filter((disk) => isBelow(disk, root) && !disks.includes(disk))
-  for (const disk of away) present.delete(disk)
   return away.map((disk) => path + disk.slice(root.length))
 }
 
