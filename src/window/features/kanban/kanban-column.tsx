@@ -1,12 +1,12 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
-import { create } from 'zustand'
 import type { KanbanTask } from '#core/kanban/index.ts'
 import { Button, IconButton, NameField, TextArea, useBeforeLeaving } from '#core/ui/index.ts'
 import { KanbanCard } from './kanban-card.tsx'
 import { Lane, LANE_TINTS } from './lane.tsx'
 import styles from './kanban.module.css'
+import { newCards, sendNewCard } from './unsaved-cards.ts'
 
 export interface KanbanColumnProps {
   id: string
@@ -22,12 +22,6 @@ export interface KanbanColumnProps {
   onMoveTask(id: string, direction: 'left' | 'right'): void
 }
 
-/**
- * Unsaved texts of new cards by board and column. If a text could not be added when the user left the board, it is
- * there the next time.
- */
-const newCards = create<Record<string, string>>(() => ({}))
-
 interface ComposerProps {
   /** The key of its text in `newCards`. */
   place: string
@@ -42,13 +36,7 @@ interface ComposerProps {
 function Composer({ place, isOpen, field, onOpen, onClose, onAdd }: ComposerProps) {
   const text = newCards((cards) => cards[place] ?? '')
   const setText = (typed: string) => newCards.setState({ [place]: typed })
-  async function add() {
-    setText('')
-    if (!text.trim()) return
-    if (await onAdd(text)) return
-    const typed = newCards.getState()[place]
-    setText(typed ? `${text}\n${typed}` : text)
-  }
+  const add = () => sendNewCard(place, onAdd)
   function close() {
     setText('')
     onClose()

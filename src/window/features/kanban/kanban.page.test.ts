@@ -181,7 +181,13 @@ test('a look at another window leaves the cursor and what was typed where they w
 
 test('what could not be written is told, and comes back', async () => {
   const writeNoteText = () => Promise.reject(new Error('disk full'))
-  const { shown, lane } = await showBoard([card('a', 0, 0)], { writeNoteText })
+  const kept = new Map<string, string>()
+  const drafts = {
+    keepUnsavedText: async (path: string, text: string) => void kept.set(path, text),
+    findUnsavedText: async (path: string) => kept.get(path) ?? null,
+    forgetUnsavedText: async (path: string) => void kept.delete(path),
+  }
+  const { shown, lane } = await showBoard([card('a', 0, 0)], { ...drafts, writeNoteText })
   const { page } = bench
   await lane(0).getByRole('button', { name: 'Add task' }).click()
   await page.keyboard.type('Call the harbour')
@@ -194,5 +200,14 @@ test('what could not be written is told, and comes back', async () => {
   // The same works after the user has left the board.
   await page.getByRole('button', { name: 'Back to boards' }).click()
   await page.getByRole('button', { name: 'Open the board' }).click()
-  await expect.poll(() => page.getByPlaceholder('What needs to be done?').inputValue()).toBe('Call the harbour')
+  const typed = () => bench.page.getByPlaceholder('What needs to be done?').inputValue()
+  await expect.poll(typed).toBe('Call the harbour')
+
+  // And after the end of the program.
+  await expect.poll(() => [...kept.values()].join()).toContain('Call the harbour')
+  const next = await showBoard([], drafts)
+  await expect.poll(typed).toBe('Call the harbour')
+  await bench.page.getByRole('button', { name: 'Add', exact: true }).click()
+  await next.untilBoth([['Call the harbour'], [], []])
+  await expect.poll(() => kept.size).toBe(0)
 })

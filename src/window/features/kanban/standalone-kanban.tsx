@@ -20,6 +20,7 @@ import { ColorSwatches } from './color-swatches.tsx'
 import { deleteBoard } from './delete-board.ts'
 import { KanbanColumn } from './kanban-column.tsx'
 import { CARD_HANDLE, type CardPlace } from './lane.tsx'
+import { loadNewCards } from './unsaved-cards.ts'
 import { useBoard } from './use-board.ts'
 import styles from './kanban.module.css'
 
@@ -225,5 +226,6 @@ function BoardPage({ path }: { path: string }) {
 /** The board that the workspace has opened. */
 export default function StandaloneKanban() {
   const path = appStore((state) => state.activeKanbanBoardPath)
+  useEffect(() => void loadNewCards(), [])
   return path && <BoardPage key={path} path={path} />
 }

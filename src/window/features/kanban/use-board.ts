@@ -7,6 +7,7 @@ import {
   type BoardChange,
   type KanbanBoardData,
 } from '#core/kanban/index.ts'
+import { useVaultReturns } from '#core/vault/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 
@@ -22,6 +23,7 @@ export function useBoard(path: string) {
   const [isSaving, setSaving] = useState(false)
   const changes = useRef({ running: 0, failed: false })
   const isDeleted = useRef(false)
+  const returns = useVaultReturns()
   // A protected board disappears when it is locked.
   const unlockedRoots = appStore(({ unlockedProtectedRoots }) => unlockedProtectedRoots)
 
@@ -35,7 +37,7 @@ export function useBoard(path: string) {
     let isWanted = true
     void kanbanController.getBoard(path).then((answer) => isWanted && show(answer))
     return () => void (isWanted = false)
-  }, [path, unlockedRoots])
+  }, [path, unlockedRoots, returns])
 
   async function write<Result extends Answer>(work: Promise<Result>): Promise<Result> {
     const { current } = changes

@@ -15,9 +15,8 @@ import {
   type TagNote,
 } from '#core/search/index.ts'
 import { useSetting } from '#core/settings/index.ts'
-import { findAppBridge } from '#core/runtime/index.ts'
 import { tagsController } from '#core/tags/index.ts'
-import { vaultController } from '#core/vault/index.ts'
+import { useVaultReturns, vaultController } from '#core/vault/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
@@ -133,7 +132,8 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
   /** The notes that anybody has written since the search began. */
   const [rewritten] = useState(() => new Set<string>())
   const [writes, countWrite] = useReducer((count: number) => count + 1, 0)
-  const [returns, countReturn] = useReducer((count: number) => count + 1, 0)
+  const returns = useVaultReturns()
+  const [answers, countAnswer] = useReducer((count: number) => count + 1, 0)
   const find = (filePaths: string[], signal?: AbortSignal) =>
     searchController.findInFiles({ query, caseSensitive: false, useRegex: false, filePaths }, signal)
 
@@ -150,7 +150,7 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
       if (!signal.aborted) searchController.unifiedContent()
       return found
     },
-    [query, searched, returns],
+    [query, searched, returns, answers],
     {
       delay: 200,
       skip: !isOn,
@@ -159,15 +159,11 @@ export function useContentResults({ query, sort, notes, passes, pathPasses }: Se
   )
   const trouble = result?.trouble
   useEffect(() => {
-    if (!trouble) return
-    // Nobody reports that a silent disk answers again.
-    const look = () => void vaultController.pathExists(appStore.getState().vaultPath!).then(countReturn, () => {})
-    const timer = trouble === 'disk silent' ? setInterval(look, LOOK_AGAIN_MS) : undefined
-    const stop = findAppBridge()?.onVaultReturned?.(countReturn)
-    return () => {
-      clearInterval(timer)
-      stop?.()
-    }
+    if (trouble !== 'disk silent') return
+    // Nobody reports that the disk answers again.
+    const look = () => void vaultController.pathExists(appStore.getState().vaultPath!).then(countAnswer, () => {})
+    const timer = setInterval(look, LOOK_AGAIN_MS)
+    return () => clearInterval(timer)
   }, [trouble])
   useEffect(() => {
     return onNoteChanged(({ path }) => {
