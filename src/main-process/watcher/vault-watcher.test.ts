@@ -289,6 +289,15 @@ test('a vault that was taken away has not lost its notes, and is heard of again 
   expect(await eventsOf(() => writeFileSync(at('sub/new.md'), ''))).toEqual(['file-added sub/new.md'])
 })
 
+test('a vault whose own disk is away is not listed as an empty one', async () => {
+  const disk = createTestDisk()
+  disk.plugIn(vault)
+  writeFileSync(at('note.md'), 'heron')
+  await watcher.startWatching(vault)
+  disk.unplug(vault)
+  await expect(watcher.scanVault(vault, () => {})).rejects.toThrow('not connected')
+})
+
 test('an empty folder at the start, where a disk is missing, costs no row of the index', async () => {
   rmSync(addNote('note.md'))
   expect(await watcher.startWatching(vault)).toBe(true)

@@ -2,7 +2,7 @@ import { lstat, rm, unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
-import { draftPath, templateDraft } from '#shared/notes/index.ts'
+import { diskAway, draftPath, templateDraft } from '#shared/notes/index.ts'
 import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
@@ -116,6 +116,8 @@ export function registerVaultFileHandlers(context: Context) {
   })
   channels.handle('path-exists', async (_page, path) => {
     await assertAnswers(path)
+    // What stands for it is an empty folder.
+    if (isDiskAway(path)) throw diskAway()
     return NoteFileService.existsDirectory(files, path)
   })
   channels.handle('is-disk-away', (_page, path) => {
