@@ -1,12 +1,14 @@
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { noteRecords, type NoteRecord } from '../note-files/note-records.ts'
+import { findNote } from '../workspace/note-list.ts'
 import { OpenDailyNoteService, type DailyNoteResult, type DailyNoteSettings } from './open-daily-note-service.ts'
 
 /** What the daily note needs of the workspace store. */
 export interface DailyNoteWorkspace {
   getState(): {
     vaultPath: string | null
+    notes: readonly NoteRecord[]
     tabs: readonly { id: string; path: string | null }[]
     addNote(record: NoteRecord): void
     setActiveTab(tabId: string): void
@@ -35,7 +37,8 @@ export async function openDailyNoteInWorkspace(
   const vault = request.vaultPath ?? startingVault
   if (!vault) return { success: false, error: 'No vault selected' }
   const { dateOffset = 0, settings, date, isForLists } = request
-  const result = await OpenDailyNoteService.call(db, fs, vault, dateOffset, settings, date, isForLists)
+  const isListed = (path: string) => Boolean(request.open) && Boolean(findNote(workspace.getState().notes, path))
+  const result = await OpenDailyNoteService.call(db, fs, vault, dateOffset, settings, date, isForLists, isListed)
   if (!result.success) return result
 
   const state = workspace.getState()

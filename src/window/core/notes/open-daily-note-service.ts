@@ -42,8 +42,16 @@ export const dailyNotesFolderOf = (vaultPath: string, folder: string): string =>
   `${forwardSlashPath(vaultPath)}/${dailyNotesFolderName(folder)}`
 
 /** Returns the path that a day's note has or will get, which is another one if the note or its folder is protected. */
-async function findPlace(fs: FsDriver, vault: string, path: string): Promise<{ path: string; isThere: boolean }> {
+async function findPlace(
+  fs: FsDriver,
+  vault: string,
+  path: string,
+  isListed: (path: string) => boolean,
+): Promise<{ path: string; isThere: boolean }> {
   const lockedPath = path + LOCKED_FILE_SUFFIX
+  // The disk may take long to answer, and what is typed meanwhile is for this note.
+  const listed = [path, lockedPath].find(isListed)
+  if (listed) return { path: listed, isThere: true }
   for (const known of [path, lockedPath]) if (await fs.exists(known)) return { path: known, isThere: true }
   const isProtected = await isInsideProtectedFolder(fs, vault, pathDirName(path))
   return { path: isProtected ? lockedPath : path, isThere: false }
@@ -59,6 +67,7 @@ export const OpenDailyNoteService = {
     settings: DailyNoteSettings,
     date?: Date,
     isForLists = false,
+    isListed: (path: string) => boolean = () => false,
   ): Promise<DailyNoteResult> {
     try {
       const day = new Date(date ?? Date.now())
@@ -66,7 +75,7 @@ export const OpenDailyNoteService = {
       const vault = forwardSlashPath(vaultPath)
       const name = formatDailyNoteName(day, settings.dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
       const folder = dailyNotesFolderOf(vault, settings.folder)
-      const { path, isThere } = await findPlace(fs, vault, `${folder}/${name}.md`)
+      const { path, isThere } = await findPlace(fs, vault, `${folder}/${name}.md`, isListed)
       const present: DailyNoteResult = { success: true, path, created: false }
       if (isForLists && isLockedFilePath(path)) return { success: false, error: DAY_PROTECTED }
       if (isThere) return present

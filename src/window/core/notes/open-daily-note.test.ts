@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { noteRecords, type NoteRecord } from '../note-files/note-records.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { getRuntime } from '../context/index.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -32,6 +33,7 @@ function openVault(notes: Record<string, string> = {}) {
   const shown: string[] = []
   const state = {
     vaultPath: '/v',
+    notes: [] as NoteRecord[],
     tabs: [{ id: 'second pane', path: '/v/Daily Notes - Yorv/2026-03-01.md' }],
     addNote: ({ path }: { path: string }) => void shown.push(`record ${path}`),
     setActiveTab: (id: string) => void shown.push(`tab ${id}`),
@@ -44,8 +46,17 @@ function openVault(notes: Record<string, string> = {}) {
       openNote: (path) => void shown.push(`open ${path}`),
       ...request,
     })
-  return { files: fake.files, state, shown, open }
+  return { bridge: fake.bridge, files: fake.files, state, shown, open }
 }
+
+test('a listed day opens at once, however long the disk takes', async () => {
+  const { bridge, state, shown, open } = openVault()
+  const path = '/v/Daily Notes - Yorv/2026-02-28.md'
+  state.notes = [noteRecords.fromPath(path)]
+  bridge.runtimeFsExists = () => new Promise(() => {})
+  expect(await open({ dateOffset: -1 })).toEqual({ success: true, path, created: false })
+  expect(shown).toEqual([`open ${path}`])
+})
 
 test('today is made once, even when it is asked for twice at the same moment', async () => {
   const { files, shown, open } = openVault()
