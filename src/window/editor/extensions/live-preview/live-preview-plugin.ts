@@ -56,13 +56,15 @@ class LivePreview {
 
   update(update: ViewUpdate) {
     const { view, state, docChanged, selectionSet } = update
+    const isReleased = releasesLivePreviewHold(update.transactions)
+    // A cursor also while held, since the next key may come before the release.
+    const isMoved = selectionSet && (!isLivePreviewHeld(state) || state.selection.main.empty)
+    if (!docChanged && (isMoved || isReleased)) this.#snap(update)
     if (isLivePreviewHeld(state)) {
       const { decorations, atomic } = this.shown
       if (docChanged) this.shown = { decorations: mapHeld(decorations, update), atomic: mapHeld(atomic, update) }
       return
     }
-    const isReleased = releasesLivePreviewHold(update.transactions)
-    if (!docChanged && (selectionSet || isReleased)) this.#snap(update)
     const isStale = docChanged || update.focusChanged || update.viewportChanged || isReleased || isRefreshed(update)
     if (!isStale && !(selectionSet && view.hasFocus)) return
     const isTyped = docChanged && !update.focusChanged && !update.viewportMoved && !isReleased && !isRefreshed(update)
@@ -93,7 +95,8 @@ class LivePreview {
     const selection = EditorSelection.create(ranges, snapped.mainIndex)
     if (selection.eq(state.selection)) return
     queueMicrotask(() => {
-      if (!this.#isDestroyed && view.state === state) view.dispatch({ selection })
+      const isSame = view.state.doc === state.doc && view.state.selection.eq(state.selection)
+      if (!this.#isDestroyed && isSame) view.dispatch({ selection })
     })
   }
 

@@ -116,6 +116,19 @@ describe('syntax', () => {
   })
 
   test.each([
+    ['behind', 'x **b**! y'],
+    ['before', 'x !**b** y'],
+  ])('a key right after a click %s bold text writes beside its marks', async (side, written) => {
+    await bench.open('|x **b** y', whole())
+    const word = (await bench.page.locator('.cm-md-strong').boundingBox())!
+    await bench.page.mouse.move(word.x + (side === 'behind' ? word.width - 1 : 1), word.y + word.height / 2)
+    await bench.page.mouse.down()
+    await press('!')
+    await bench.page.mouse.up()
+    await eventually(() => bench.run(({ state }) => String(state.doc))).toBe(written)
+  })
+
+  test.each([
     ['.cm-math', 'a $x$ b'],
     ['.cm-markdown-html', '<kbd>K</kbd> c'],
     ['.cm-callout-label', '> [!tip] title'],
