@@ -10,6 +10,15 @@ let tries = 0
 setInterval(() => { tries++; focus(); document.querySelector('input').focus() }, 20)
 </script>`
 
+/** Says what it gets in its title. */
+const listeningPage = `<!doctype html><script>
+addEventListener('keydown', ({ key }) => (document.title += key))
+</script>`
+/** Loaded, but not drawn yet. */
+const slowPage = `${listeningPage}<script>
+for (const start = performance.now(); performance.now() - start < 1500; );
+</script>`
+
 const noKey = '00'.repeat(32)
 const lockedPdf = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -81,4 +90,53 @@ test('pages and documents in a note or on a board leave the keyboard to the user
   await field.click()
   await yorv.type('For the page')
   await expect.poll(() => field.inputValue()).toBe('For the page')
+})
+
+test('what is typed after a click on a page is for the page, whatever loads or is drawn later', async () => {
+  const note = (name: string) => `${name}\n\n<iframe src="https://codepen.io/${name}"></iframe>\n`
+  yorv = await Driver.start({ notes: { 'Drawn.md': note('Drawn'), 'Loaded.md': note('Loaded'), 'Tide.md': 'High' } })
+  const { page } = yorv
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.context().route('https://codepen.io/**', async (route) => {
+    const isSlow = route.request().url().endsWith('Drawn')
+    if (!isSlow) await isAnswered
+    await route.fulfill({ contentType: 'text/html', body: isSlow ? slowPage : listeningPage })
+  })
+  const frame = page.locator('.cm-content iframe')
+  const clickFrame = async () => {
+    const { x, y } = (await frame.boundingBox())!
+    await page.mouse.click(x + 50, y + 50)
+  }
+  const typeInPage = async (name: string, word: string) => {
+    await untilTrueIn(`https://codepen.io/${name}`, 'document.hasFocus()')
+    await yorv.type(word)
+    await untilTrueIn(`https://codepen.io/${name}`, `document.title.endsWith('${word}')`)
+  }
+
+  await yorv.openNote('Drawn', 'Drawn')
+  await yorv.until('the page', async () => page.frames().some((one) => one.url().endsWith('Drawn')))
+  await clickFrame()
+  await yorv.type('At once')
+  await typeInPage('Drawn', 'heron')
+
+  await yorv.openNote('Loaded', 'Loaded')
+  await clickFrame()
+  await yorv.type('At once')
+  answer()
+  await typeInPage('Loaded', 'heron')
+
+  // The page's pane is the one in which the user is, so no other note that opens takes the focus.
+  await yorv.chooseFor('Tide', 'Split Right')
+  await yorv.untilWritingIn('High', 'secondary')
+  await yorv.whileStalled(async () => {
+    await yorv.row('Drawn').click()
+    await page.locator('[data-pane="secondary"]', { hasText: 'Drawn' }).waitFor()
+    await clickFrame()
+    await page.locator('[data-pane="primary"].focused').waitFor()
+  })
+  await page.locator('[data-pane="secondary"] .cm-line', { hasText: 'Drawn' }).waitFor()
+  await typeInPage('Loaded', 'egret')
+  for (const name of ['Drawn', 'Loaded']) expect(await yorv.read(`${name}.md`)).toBe(note(name))
+  expect(await page.locator('.cm-content').allInnerTexts()).toEqual(['Loaded\n\n\n\n', 'Drawn\n\n\n\n'])
 })

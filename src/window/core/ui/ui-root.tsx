@@ -10,6 +10,7 @@ import { TextPromptLayer } from './parts/text-prompt.tsx'
 import { PathPickerLayer } from './path-picker-layer.tsx'
 import { keepFocusFromDisabled } from '../focus/disabled-press.ts'
 import { startFocusTrail } from '../focus/focus-trail.ts'
+import { followFrameFocus } from '../focus/frame-focus.ts'
 import {
   countDoubleClicksOnce,
   countQuickPressesOnce,
@@ -34,6 +35,7 @@ export function UiRoot({ children, pills, home = noHome }: UiRootProps) {
   useEffect(() => startTooltips(document), [])
   useEffect(keepFocusFromDisabled, [])
   useEffect(countDoubleClicksOnce, [])
+  useEffect(followFrameFocus, [])
   useLayoutEffect(() => {
     const readers = [readWithoutCapsLock, readSecondPress, keepWordsFromButtons, endWordBeforeShortcut]
     for (const read of readers) addEventListener('keydown', read, true)

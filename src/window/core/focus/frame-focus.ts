@@ -1,0 +1,87 @@
+/** A page loses the clicks that come before it is drawn, so the window takes them. See `base.css`. */
+const LOADING = '.cm-content iframe:not([data-loaded])'
+
+/** What got the focus last. */
+let focused: EventTarget | null = null
+/** The frame in which the user is. */
+let entered: HTMLIFrameElement | null = null
+
+const focusedFrame = () => {
+  const { activeElement } = document
+  return activeElement instanceof HTMLIFrameElement ? activeElement : null
+}
+
+function frameAt({ target, clientX, clientY }: MouseEvent): HTMLIFrameElement | undefined {
+  if (target instanceof HTMLIFrameElement) return target
+  if (!(target instanceof Element)) return undefined
+  return [...target.querySelectorAll<HTMLIFrameElement>(LOADING)].find((frame) => {
+    const { left, right, top, bottom } = frame.getBoundingClientRect()
+    return left <= clientX && clientX <= right && top <= clientY && clientY <= bottom
+  })
+}
+
+const endLoading = (frame: HTMLIFrameElement) => void (frame.dataset.loaded = '')
+
+function press(event: MouseEvent): void {
+  entered = null
+  const frame = frameAt(event)
+  if (!frame) return
+  event.stopPropagation()
+  // Otherwise what stands around the frame gets the focus right afterwards.
+  event.preventDefault()
+  frame.focus({ preventScroll: true })
+  // Some pages never end to load, and still can be used.
+  if (event.type === 'mousedown') endLoading(frame)
+}
+
+function remember({ target }: FocusEvent): void {
+  focused = target
+  entered = focusedFrame()
+}
+
+/** For a click in a frame, the browser only says that the window has lost the focus. */
+function enter({ target }: FocusEvent): void {
+  if (target !== window) return
+  queueMicrotask(() => {
+    const frame = focusedFrame()
+    if (frame && frame !== entered)
+      frame.dispatchEvent(new FocusEvent('focusin', { bubbles: true, relatedTarget: focused }))
+  })
+}
+
+/** A page that has loaded, or leads on to another site, loses the focus to the window, though nobody has left it. */
+function comeBack({ target }: FocusEvent): void {
+  const frame = entered
+  if (target !== window || !frame) return
+  // What takes the focus on purpose says so right after this event.
+  setTimeout(() => {
+    if (frame !== entered) return
+    frame.blur()
+    frame.focus({ preventScroll: true })
+  })
+}
+
+const leave = () => void (entered = null)
+
+/** A key by which the user leaves a frame, such as Escape in a PDF, is repeated on it. */
+const followKey = ({ isTrusted }: KeyboardEvent) => isTrusted || leave()
+
+const load = ({ target }: Event) => target instanceof HTMLIFrameElement && endLoading(target)
+
+/**
+ * What is typed after a click on a page in a frame is for this page, also while it is still loading. Returns the function
+ * that ends this.
+ */
+export function followFrameFocus(): () => void {
+  const stop = new AbortController()
+  const options = { capture: true, signal: stop.signal }
+  for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, press, options)
+  addEventListener('focusout', leave, options)
+  addEventListener('keydown', followKey, options)
+  addEventListener('focusin', remember, options)
+  addEventListener('blur', enter, options)
+  addEventListener('focus', comeBack, options)
+  // This event doesn't reach the window.
+  document.addEventListener('load', load, options)
+  return () => stop.abort()
+}
