@@ -64,7 +64,7 @@ test('rule 5: a space or Enter among typed words presses no button', async () =>
   }
 })
 
-test('rule 7: the second of two quick presses does nothing elsewhere, except in a text', async () => {
+test('rule 6: the second of two quick presses does nothing elsewhere, except in a text', async () => {
   await bench.show('core/focus/second-press.fixture.tsx')
   const { page } = bench
   const text = page.getByRole('textbox', { name: 'Text' })

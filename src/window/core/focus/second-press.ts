@@ -10,8 +10,7 @@ import { takesText } from './key-defaults.ts'
  * 4. A held key doesn't reach what its first press has opened, or what lay below. Enter and Space count once, except where
  *    they write or scroll, and for what has `data-repeats`.
  * 5. A space or Enter among typed words presses no button.
- * 6. The second of two quick Enters in a field for a password doesn't reach what the password opens.
- * 7. An Enter or Space that follows quickly on one that pressed something counts as held if it meets something else.
+ * 6. An Enter or Space that follows quickly on one that pressed something or sent a password does nothing elsewhere.
  */
 
 /** What a press sets off. A text answers to a double click in its own way, as does a link that is being written. */
@@ -62,9 +61,6 @@ let heldOn: { target: EventTarget | null; layer: Element | null } | null = null
 /** The times of presses that only count as held. A key that waits for what it is for arrives as a copy. */
 const quickPresses = new Set<number>()
 
-const isPasswordSent = ({ key }: KeyboardEvent) =>
-  key === 'Enter' && heldOn?.target instanceof HTMLInputElement && heldOn.target.type === 'password'
-
 const isSameKey = (one: KeyboardEvent, other: KeyboardEvent) =>
   shortcutKeyOf(one) === shortcutKeyOf(other) && one.shiftKey === other.shiftKey && one.altKey === other.altKey
 
@@ -94,7 +90,7 @@ export function readSecondPress(event: KeyboardEvent): void {
   if (event.isTrusted) {
     const isQuick = lastKey !== null && event.timeStamp - lastKey.timeStamp < DOUBLE_CLICK_MS
     const isCommand = isCommandPress(event) && lastKey !== null && isCommandPress(lastKey)
-    if (!event.repeat && isQuick && (isCommand || isPasswordSent(event)) && isSameKey(lastKey!, event)) {
+    if (!event.repeat && isQuick && isCommand && isSameKey(lastKey!, event)) {
       Object.defineProperty(event, 'repeat', { value: true })
       quickPresses.add(event.timeStamp)
     }
@@ -125,7 +121,10 @@ export function keepWordsFromButtons(event: KeyboardEvent): void {
   event.preventDefault()
 }
 
-/** The last Enter or Space that pressed something. */
+const sendsPassword = ({ key, target }: KeyboardEvent) =>
+  key === 'Enter' && target instanceof HTMLInputElement && target.type === 'password'
+
+/** The last Enter or Space that pressed something or sent a password. */
 let keyPress: { target: EventTarget | null; time: number } | null = null
 
 /**
@@ -139,7 +138,9 @@ export function countQuickPressesOnce(event: KeyboardEvent): void {
   const before = keyPress
   keyPress = null
   if (!isPress(event) || isCommandPress(event)) return
-  if (before && target !== before.target && time - before.time < DOUBLE_CLICK_MS) {
+  const isPassword = sendsPassword(event)
+  // The field stays until the password was checked.
+  if (before && (isPassword || target !== before.target) && time - before.time < DOUBLE_CLICK_MS) {
     keyPress = { ...before, time }
     event.stopImmediatePropagation()
     event.preventDefault()
@@ -147,7 +148,7 @@ export function countQuickPressesOnce(event: KeyboardEvent): void {
   }
   // In a list or menu, the focus may be on the whole, or in the field above.
   const isChoice = target instanceof Element && target.matches('[aria-activedescendant], [role="combobox"]')
-  if (isChoice || pressedBy(event).control) keyPress = { target, time }
+  if (isChoice || isPassword || pressedBy(event).control) keyPress = { target, time }
 }
 
 /**
