@@ -1,5 +1,6 @@
 import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state'
 import { ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { isModifier } from '#shared/shortcut-key.ts'
 
 export const setLivePreviewHold = StateEffect.define<boolean>()
 
@@ -53,6 +54,12 @@ class HoldDriver {
       this.#pointerDown = true
       this.#hold()
     })
+    // What is typed belongs to the text at the cursor, which may still be drawn as a picture or formula.
+    listen(view.contentDOM, 'keydown', (event) => {
+      if (!this.#isOwn(event) || this.#composing || isModifier(event as KeyboardEvent)) return
+      this.#pointerDown = false
+      this.#releaseNow()
+    })
     listen(view.contentDOM, 'compositionstart', (event) => {
       if (!this.#isOwn(event)) return
       this.#composing = true
@@ -89,8 +96,12 @@ class HoldDriver {
 
   #release() {
     clearTimeout(this.#timer)
-    if (this.#pointerDown || this.#composing || !isLivePreviewHeld(this.#view.state)) return
-    this.#timer = setTimeout(() => this.#view.dispatch({ effects: setLivePreviewHold.of(false) }), releaseDelay)
+    if (!this.#pointerDown && !this.#composing) this.#timer = setTimeout(() => this.#releaseNow(), releaseDelay)
+  }
+
+  #releaseNow() {
+    clearTimeout(this.#timer)
+    if (isLivePreviewHeld(this.#view.state)) this.#view.dispatch({ effects: setLivePreviewHold.of(false) })
   }
 
   destroy() {

@@ -116,16 +116,18 @@ describe('syntax', () => {
   })
 
   test.each([
-    ['behind', 'x **b**! y'],
-    ['before', 'x !**b** y'],
-  ])('a key right after a click %s bold text writes beside its marks', async (side, written) => {
-    await bench.open('|x **b** y', whole())
-    const word = (await bench.page.locator('.cm-md-strong').boundingBox())!
-    await bench.page.mouse.move(word.x + (side === 'behind' ? word.width - 1 : 1), word.y + word.height / 2)
+    ['behind', '.cm-md-strong', 'x **b** y', 'x **b**!! y'],
+    ['before', '.cm-md-strong', 'x **b** y', 'x !!**b** y'],
+    ['on', '.cm-math-display', '$$\nx+y\n$$', '$$\nx+y!!\n$$'],
+  ])('keys right after a click %s %s write where it led', async (side, selector, text, written) => {
+    await bench.open(`|top\n\n${text}`, whole())
+    const { x, y, width, height } = (await bench.page.locator(selector).boundingBox())!
+    const places = { before: 1, on: width / 2, behind: width - 1 }
+    await bench.page.mouse.move(x + places[side as keyof typeof places], y + height / 2)
     await bench.page.mouse.down()
-    await press('!')
+    await press('!', '!')
     await bench.page.mouse.up()
-    await eventually(() => bench.run(({ state }) => String(state.doc))).toBe(written)
+    await eventually(() => bench.run(({ state }) => String(state.doc))).toBe(`top\n\n${written}`)
   })
 
   test.each([
