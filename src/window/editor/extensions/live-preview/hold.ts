@@ -35,11 +35,15 @@ export function mapHeld(decorations: DecorationSet, { changes, state }: ViewUpda
 
 const releaseDelay = 50
 
+/** No hand is so steady that a click never moves by a few pixels. */
+const SLIP_PX = 6
+
 /** Nothing may move under the pointer while it selects, nor under an input method while it composes. */
 class HoldDriver {
   readonly #view: EditorView
   readonly #listeners = new AbortController()
   #pointerDown = false
+  #press: { at: MouseEvent; element: Element; top: number } | null = null
   #composing = false
   #timer: ReturnType<typeof setTimeout> | undefined
 
@@ -52,7 +56,12 @@ class HoldDriver {
     listen(view.scrollDOM, 'mousedown', (event) => {
       if ((event as MouseEvent).button !== 0 || !this.#isOwn(event)) return
       this.#pointerDown = true
+      const element = event.target as Element
+      this.#press = { at: event as MouseEvent, element, top: element.getBoundingClientRect().top }
       this.#hold()
+    })
+    listen(document, 'mousemove', (event) => {
+      if (this.#pointerDown && this.#isSlip(event as MouseEvent)) event.stopPropagation()
     })
     // What is typed belongs to the text at the cursor, which may still be drawn as a picture or formula.
     listen(view.contentDOM, 'keydown', (event) => {
@@ -87,6 +96,17 @@ class HoldDriver {
   /** Embedded notes carry editors of their own. */
   #isOwn(event: Event): boolean {
     return event.target instanceof Element && event.target.closest('.cm-editor') === this.#view.dom
+  }
+
+  /**
+   * A picture that loads during a click moves the text away from the pointer. What lies between would be selected, and
+   * replaced by the next letter.
+   */
+  #isSlip({ clientX, clientY }: MouseEvent): boolean {
+    if (!this.#press) return false
+    const { at, element, top } = this.#press
+    const isNear = Math.hypot(clientX - at.clientX, clientY - at.clientY) < SLIP_PX
+    return isNear && element.getBoundingClientRect().top !== top
   }
 
   #hold() {

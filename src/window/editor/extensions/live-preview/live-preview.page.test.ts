@@ -165,6 +165,18 @@ describe('syntax', () => {
     expect(stops.at(-1)).toBe('|a **b** [c](https://d.e) f')
   })
 
+  test('a click selects nothing when what loads above moves the text away from it', async () => {
+    await bench.open('|top\n\nlast words', whole())
+    const { x, y } = (await bench.page.locator('.cm-line').last().boundingBox())!
+    await bench.page.mouse.move(x + 30, y + 10)
+    await bench.page.mouse.down()
+    await bench.run((view) => void (view.contentDOM.style.paddingTop = '200px'))
+    await bench.page.mouse.move(x + 31, y + 10)
+    await bench.page.mouse.up()
+    await press('!')
+    expect((await bench.text()).replace('!|', '')).toBe('top\n\nlast words')
+  })
+
   test('nothing moves while the pointer selects', async () => {
     await bench.open('one **two** three|', live)
     const line = (await bench.page.locator('.cm-line').boundingBox())!
