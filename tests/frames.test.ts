@@ -140,3 +140,27 @@ test('what is typed after a click on a page is for the page, whatever loads or i
   for (const name of ['Drawn', 'Loaded']) expect(await yorv.read(`${name}.md`)).toBe(note(name))
   expect(await page.locator('.cm-content').allInnerTexts()).toEqual(['Loaded\n\n\n\n', 'Drawn\n\n\n\n'])
 })
+
+test('a page that was clicked gives back the focus when it takes it from the text to which the user has gone', async () => {
+  const takingPage = `<!doctype html><input><script>
+    addEventListener('click', () => setTimeout(() => {
+      document.querySelector('input').focus()
+      document.title = 'taken'
+    }, 500), { once: true })
+  </script>`
+  const embed = '<iframe src="https://codepen.io/c"></iframe>'
+  yorv = await Driver.start({ notes: { 'Pen.md': `Pen\n\n${embed}\n` } })
+  const { page } = yorv
+  await page
+    .context()
+    .route('https://codepen.io/**', (route) => route.fulfill({ contentType: 'text/html', body: takingPage }))
+  await yorv.openNote('Pen', 'Pen')
+  await page.locator('.cm-content iframe[data-loaded]').click({ position: { x: 200, y: 200 } })
+  await untilTrueIn('https://codepen.io/c', 'document.hasFocus()')
+  await page.locator('.cm-line', { hasText: 'Pen' }).click()
+  await untilTrueIn('https://codepen.io/c', `document.title === 'taken'`)
+  await yorv.untilWritingIn('Pen')
+  await yorv.press('End')
+  await yorv.type(' and ink')
+  await yorv.untilSaved('Pen.md', `Pen and ink\n\n${embed}\n`)
+})

@@ -1,3 +1,4 @@
+import { FRAME_ENTERED } from '#shared/frame-entered.ts'
 import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import type { DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { guardWorld } from './page-guard.ts'
@@ -9,7 +10,7 @@ const BINDING = 'yorvTellPage'
 /**
  * Reports the keys at which the browser closes or reloads the window: Ctrl+W and Ctrl+R, whatever letters the keyboard
  * has in their places, Ctrl+F4 and F5. A PDF viewer also reports F6 and Escape, and when the cursor enters a text field,
- * which it announces by a message.
+ * which it announces by a message. Any other page reports clicks, and that it has got the focus.
  */
 const tellPage = `if (window !== window.top) {
   const tell = ({ key, code, keyCode, ctrlKey, shiftKey }) =>
@@ -25,12 +26,16 @@ const tellPage = `if (window !== window.top) {
     addEventListener('message', ({ data }) => {
       if (data?.type === 'formFocusChange' && data.focused === 'text') ${BINDING}('null')
     }, true)
+  } else {
+    addEventListener('pointerdown', () => ${BINDING}('true'), true)
+    addEventListener('focus', () => ${BINDING}('false'))
   }
 }`
 
-/** Repeats the key on the frame, so that the page handles it, or reports that the user fills in a form. */
+/** Repeats the key on the frame, so that the page handles it, or reports there what else has happened. */
 const hear = (key: string) => `(() => {
   const [frame, key] = [document.activeElement, ${key}]
+  if (typeof key === 'boolean') return void dispatchEvent(new CustomEvent('${FRAME_ENTERED}', { detail: key }))
   if (frame?.localName !== 'iframe') return
   if (!key) return void frame.dispatchEvent(new Event('${PDF_FORM_ENTERED}'))
   frame.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }))

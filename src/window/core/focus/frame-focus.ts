@@ -1,10 +1,14 @@
+import { FRAME_ENTERED } from '#shared/frame-entered.ts'
+
 /** A page loses the clicks that come before it is drawn, so the window takes them. See `base.css`. */
 const LOADING = '.cm-content iframe:not([data-loaded])'
 
-/** What got the focus last. */
-let focused: EventTarget | null = null
+/** What had the focus last outside of all frames. */
+let focusedBefore: EventTarget | null = null
 /** The frame in which the user is. */
 let entered: HTMLIFrameElement | null = null
+/** The user has pressed something outside of all frames, and not gone into one since. */
+let isOutside = false
 
 const focusedFrame = () => {
   const { activeElement } = document
@@ -24,6 +28,7 @@ const endLoading = (frame: HTMLIFrameElement) => void (frame.dataset.loaded = ''
 
 function press(event: MouseEvent): void {
   entered = null
+  isOutside = true
   const frame = frameAt(event)
   if (!frame) return
   event.stopPropagation()
@@ -34,9 +39,17 @@ function press(event: MouseEvent): void {
   if (event.type === 'mousedown') endLoading(frame)
 }
 
-function remember({ target }: FocusEvent): void {
-  focused = target
+function remember({ target, isTrusted }: FocusEvent): void {
   entered = focusedFrame()
+  if (!entered) focusedBefore = target
+  // This window has led there.
+  else if (isTrusted) isOutside = false
+}
+
+/** For some seconds after a click in it, a page may take the focus, though the user has gone on to a text meanwhile. */
+function giveBack({ detail: isByClick }: CustomEvent<boolean>): void {
+  if (isByClick) isOutside = false
+  if (isOutside && focusedFrame() && focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
 }
 
 /** For a click in a frame, the browser only says that the window has lost the focus. */
@@ -45,7 +58,7 @@ function enter({ target }: FocusEvent): void {
   queueMicrotask(() => {
     const frame = focusedFrame()
     if (frame && frame !== entered)
-      frame.dispatchEvent(new FocusEvent('focusin', { bubbles: true, relatedTarget: focused }))
+      frame.dispatchEvent(new FocusEvent('focusin', { bubbles: true, relatedTarget: focusedBefore }))
   })
 }
 
@@ -76,6 +89,7 @@ export function followFrameFocus(): () => void {
   const stop = new AbortController()
   const options = { capture: true, signal: stop.signal }
   for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, press, options)
+  addEventListener(FRAME_ENTERED, (event) => giveBack(event as CustomEvent<boolean>), options)
   addEventListener('focusout', leave, options)
   addEventListener('keydown', followKey, options)
   addEventListener('focusin', remember, options)
