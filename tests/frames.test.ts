@@ -39,6 +39,12 @@ const untilTrueIn = (address: string, condition: string) =>
     return result.value === true
   })
 
+/** Clicks so far below the frame's top, as the user does: the driver's own way would let the page take the focus before. */
+async function clickFrame(down = 50) {
+  const { x, y } = (await yorv.page.locator('.cm-content iframe').boundingBox())!
+  await yorv.page.mouse.click(x + 50, y + down)
+}
+
 test('pages and documents in a note or on a board leave the keyboard to the user', async () => {
   const card = {
     id: 'pen',
@@ -86,10 +92,10 @@ test('pages and documents in a note or on a board leave the keyboard to the user
 
   await yorv.openNote('Pen', 'Pen')
   await untilTrueIn('https://codepen.io/a', triesOften)
-  const field = page.frameLocator('.cm-content iframe').locator('input')
-  await field.click()
+  await clickFrame(20)
+  await untilTrueIn('https://codepen.io/a', `document.hasFocus() && document.activeElement.matches('input')`)
   await yorv.type('For the page')
-  await expect.poll(() => field.inputValue()).toBe('For the page')
+  await untilTrueIn('https://codepen.io/a', `document.querySelector('input').value === 'For the page'`)
 })
 
 test('what is typed after a click on a page is for the page, whatever loads or is drawn later', async () => {
@@ -103,11 +109,6 @@ test('what is typed after a click on a page is for the page, whatever loads or i
     if (!isSlow) await isAnswered
     await route.fulfill({ contentType: 'text/html', body: isSlow ? slowPage : listeningPage })
   })
-  const frame = page.locator('.cm-content iframe')
-  const clickFrame = async () => {
-    const { x, y } = (await frame.boundingBox())!
-    await page.mouse.click(x + 50, y + 50)
-  }
   const typeInPage = async (name: string, word: string) => {
     await untilTrueIn(`https://codepen.io/${name}`, 'document.hasFocus()')
     await yorv.type(word)
@@ -141,9 +142,9 @@ test('what is typed after a click on a page is for the page, whatever loads or i
   expect(await page.locator('.cm-content').allInnerTexts()).toEqual(['Loaded\n\n\n\n', 'Drawn\n\n\n\n'])
 })
 
-test('a page that was clicked gives back the focus when it takes it from the text to which the user has gone', async () => {
+test('a page that was used gives back the focus when it takes it from the text to which the user has gone', async () => {
   const takingPage = `<!doctype html><input><script>
-    addEventListener('click', () => setTimeout(() => {
+    addEventListener('keydown', () => setTimeout(() => {
       document.querySelector('input').focus()
       document.title = 'taken'
     }, 500), { once: true })
@@ -155,8 +156,9 @@ test('a page that was clicked gives back the focus when it takes it from the tex
     .context()
     .route('https://codepen.io/**', (route) => route.fulfill({ contentType: 'text/html', body: takingPage }))
   await yorv.openNote('Pen', 'Pen')
-  await page.locator('.cm-content iframe[data-loaded]').click({ position: { x: 200, y: 200 } })
+  await clickFrame()
   await untilTrueIn('https://codepen.io/c', 'document.hasFocus()')
+  await yorv.type('x')
   await page.locator('.cm-line', { hasText: 'Pen' }).click()
   await untilTrueIn('https://codepen.io/c', `document.title === 'taken'`)
   await yorv.untilWritingIn('Pen')

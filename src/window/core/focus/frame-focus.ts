@@ -1,8 +1,5 @@
 import { FRAME_ENTERED } from '#shared/frame-entered.ts'
 
-/** A page loses the clicks that come before it is drawn, so the window takes them. See `base.css`. */
-const LOADING = '.cm-content iframe:not([data-loaded])'
-
 /** What had the focus last outside of all frames. */
 let focusedBefore: EventTarget | null = null
 /** The frame in which the user is. */
@@ -15,10 +12,11 @@ const focusedFrame = () => {
   return activeElement instanceof HTMLIFrameElement ? activeElement : null
 }
 
+/** A page loses the clicks that come before it is drawn, so what is behind its frame gets them (`base.css`). */
 function frameAt({ target, clientX, clientY }: MouseEvent): HTMLIFrameElement | undefined {
   if (target instanceof HTMLIFrameElement) return target
   if (!(target instanceof Element)) return undefined
-  return [...target.querySelectorAll<HTMLIFrameElement>(LOADING)].find((frame) => {
+  return [...target.querySelectorAll<HTMLIFrameElement>('.cm-content iframe')].find((frame) => {
     const { left, right, top, bottom } = frame.getBoundingClientRect()
     return left <= clientX && clientX <= right && top <= clientY && clientY <= bottom
   })
@@ -79,7 +77,11 @@ const leave = () => void (entered = null)
 /** A key by which the user leaves a frame, such as Escape in a PDF, is repeated on it. */
 const followKey = ({ isTrusted }: KeyboardEvent) => isTrusted || leave()
 
-const load = ({ target }: Event) => target instanceof HTMLIFrameElement && endLoading(target)
+/** A page is drawn a moment after it has loaded. */
+const DRAWN_AFTER_MS = 200
+
+const load = ({ target }: Event) =>
+  target instanceof HTMLIFrameElement && setTimeout(() => endLoading(target), DRAWN_AFTER_MS)
 
 /**
  * What is typed after a click on a page in a frame is for this page, also while it is still loading. Returns the function
