@@ -148,14 +148,10 @@ test('a note that another device drags into a protected folder leaves no word of
     })
   await untilForgotten('zebrafinch')
 
-  const settings = await openSettings(b, 'Sync')
-  await settings.getByRole('button', { name: /^Conflict Center/ }).click()
-  const card = settings.getByTestId('foundation-conflict')
-  await card.getByText('This note was protected with a password meanwhile.').waitFor()
-  const deleted = card.locator('section', { hasText: 'Deleted' })
-  await deleted.getByRole('button', { name: 'Use this version' }).click()
   await untilForgotten('quokkamole')
-  expect(readdirSync(b.vault).toSorted()).toEqual(['.yorv', 'Private'])
+  await b.untilWritingIn('wombatino')
+  const names = readdirSync(b.vault).map((name) => name.replace(/ [0-9a-f]{32}/, ''))
+  expect(names.toSorted()).toEqual(['.yorv', 'Private', 'Trip (kept copy).md'])
 })
 
 test('a vault whose folder was moved stays connected, and its renamed notes keep their new names', async () => {

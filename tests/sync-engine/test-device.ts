@@ -14,6 +14,13 @@ const ROOT = '/vault'
 const encode = (text: string) => new TextEncoder().encode(text)
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
 
+/** Copies have a number in their names. */
+export const withoutNumber = (path: string): string => path.replace(/ [0-9a-f]{32}\)/, ')')
+
+/** The notes of a device, and no numbers in their names. */
+export const notesOf = (device: Awaited<ReturnType<typeof testDevice>>): Record<string, string> =>
+  Object.fromEntries(Object.entries<string>(device.notes()).map(([path, text]) => [withoutNumber(path), text]))
+
 /**
  * A device that receives changes, with a real journal and a folder in memory. A test can stop it before any of its
  * writes and start it again.

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { testDevice } from '#tests/sync-engine/test-device.ts'
+import { notesOf, testDevice } from '#tests/sync-engine/test-device.ts'
 
 const A = 'c0000000-0000-4000-8000-00000000000a'
 const B = 'c0000000-0000-4000-8000-00000000000b'
@@ -60,6 +60,47 @@ const cases: Record<string, Case> = {
     there: (device) => device.publish(A, '', null),
     outcome: 'review',
     notes: { '/Notes/Plan.md': 'Here.' },
+  },
+  'a note that grew here while another device locked it': {
+    here: (device) => device.write('/Notes/Plan.md', `${TWO}\nHere.\n`),
+    there(device) {
+      device.publish(A, '', null)
+      device.publish(B, '/Notes/Plan.md.yorv-lock', 'Locked.')
+    },
+    outcome: ['review', 'applied', 'applied'],
+    notes: { '/Notes/Plan (kept copy).md': 'Here.\n', '/Notes/Plan.md.yorv-lock': 'Locked.' },
+  },
+  'a note that another device moved into a protected folder while it was renamed here': {
+    async here(device) {
+      device.files.delete('/Notes/Plan.md')
+      await device.create('/Notes/Trip.md', TWO, A)
+    },
+    there(device) {
+      device.publish(A, '', null)
+      device.publish(B, '/Private/Plan.md.yorv-lock', 'Locked.')
+    },
+    outcome: ['review', 'applied', 'applied'],
+    notes: { '/Private/Plan.md.yorv-lock': 'Locked.' },
+  },
+  'a note that grew there after it was locked here': {
+    here(device) {
+      device.files.delete('/Notes/Plan.md')
+      device.write('/Notes/Plan.md.yorv-lock', 'Locked.')
+    },
+    there: (device) => device.publish(A, '/Notes/Plan.md', `There.\n\n${TWO}`),
+    outcome: ['review', 'applied'],
+    notes: { '/Notes/Plan (kept copy).md': 'There.\n', '/Notes/Plan.md.yorv-lock': 'Locked.' },
+  },
+  'a note changed here and deleted there beside a locked one of its name': {
+    async here(device) {
+      device.publish(B, '/Notes/Plan.md.yorv-lock', 'Locked.')
+      device.publish(A, '/Notes/Plan.md', 'Newer.')
+      await device.sync()
+      device.write('/Notes/Plan.md', 'Here.')
+    },
+    there: (device) => device.publish(A, '', null),
+    outcome: 'review',
+    notes: { '/Notes/Plan.md': 'Here.', '/Notes/Plan.md.yorv-lock': 'Locked.' },
   },
   'several new notes': {
     there(device) {
@@ -133,7 +174,7 @@ test.each(Object.entries(cases))('receiving %s', async (_name, { here, there, ou
   await here?.(device)
   there(device)
   expect(await device.sync()).toEqual([outcome].flat())
-  expect(device.notes()).toEqual(notes)
+  expect(notesOf(device)).toEqual(notes)
 })
 
 // The numbered rules are those of `VaultPublisher`.
@@ -149,7 +190,7 @@ test('rules 1 and 2: stopped before any write, a device goes on where it was and
       const where = `${name}, stopped after ${steps} writes`
       expect(device.everyText(), where).toEqual(expect.arrayContaining(before))
       await device.sync()
-      expect(device.notes(), where).toEqual(notes)
+      expect(notesOf(device), where).toEqual(notes)
       expect(device.everyText(), where).toEqual(expect.arrayContaining(before))
     }
   }

@@ -12,6 +12,7 @@ import {
 } from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
 import type { SyncChange } from '../protocol/index.ts'
+import { commitMove } from './commit-move.ts'
 import { FoundationFileApplyError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
 import { intentFolder } from './new-files-apply.ts'
@@ -312,7 +313,7 @@ export class FileApply {
     if (moves) await notes?.prepare({ id, source: sourcePath, target: targetPath })
     const result = await new VaultPublisher(this.#files, () => this.#stillCurrent(run, id)).publish(changes)
     if (result.outcome === 'review') return this.#review(run, intent, result.reason, result.found)
-    if (moves) await notes?.commit(id)
+    if (moves && notes) await commitMove(notes, this.#files, { id, source: sourcePath, target: targetPath })
     if (moves && targetPath !== null) folders.follow(sourcePath, targetPath)
     await this.#journal.commitApply(run, id, merged ? 'merge' : 'adopt')
     return applied

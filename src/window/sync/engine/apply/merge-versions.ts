@@ -6,6 +6,7 @@ import { isSameContent } from './vault-files.ts'
 import { measureOf } from './item-versions.ts'
 
 const TEXT_FILE = /\.(?:md|markdown|txt)$/i
+export const isTextPath = (path: string): boolean => TEXT_FILE.test(path)
 
 /** What both sides made of a file, if their changes don't touch. */
 export function mergeVersions(
@@ -32,7 +33,7 @@ function mergeContents(base: OpenedFile, local: OpenedFile, remote: OpenedFile):
   if (isSame(local, base)) return remote.plaintext
   const files = [base, local, remote]
   if (files.every(({ header }) => isBoardPath(header.path))) return mergeBoardFiles(files)
-  const areTexts = files.every(({ header }) => TEXT_FILE.test(header.path))
+  const areTexts = files.every(({ header }) => isTextPath(header.path))
   return areTexts ? mergeTextBytes(base.plaintext, local.plaintext, remote.plaintext) : null
 }
 

@@ -18,6 +18,7 @@ import { FoundationHttpError, type SyncChange, type VaultRemote } from '../proto
 import { assertReview, FoundationFileApplyError } from './errors.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
 import { FolderMoves } from './folder-moves.ts'
+import { isKeptCopy } from './kept-copy-path.ts'
 import { NewFilesApply } from './new-files-apply.ts'
 import type { RenamedFolders } from './renamed-folders.ts'
 import { type OnResolved, type ResolutionResult, ReviewStore, type ReviewView } from './review-store.ts'
@@ -26,11 +27,12 @@ import { DISK_AWAY, VaultFiles } from './vault-files.ts'
 /** The user's own writes have to wait while the folder is locked, so at most this many files are applied at once. */
 const MOST_AT_ONCE = 25
 
-interface NewFilesResult {
+interface Applied {
   outcome: 'applied'
+  itemId?: string
   paths: string[]
   newPaths: string[]
-  count: number
+  count?: number
 }
 
 /** The change waits until the disk is back, while all others go on. */
@@ -68,6 +70,8 @@ export class Reconciler {
   readonly #options: ReconcilerOptions
   readonly #folderMoves: FolderMoves
   readonly #inTurn = createSerialQueue()
+  /** Conflicts in which nothing was protected, with what had been received by then. */
+  readonly #notProtected = new Map<string, number>()
 
   constructor(options: ReconcilerOptions) {
     this.#options = options
@@ -79,7 +83,7 @@ export class Reconciler {
   }
 
   /** Applies the next received file, or several at once if they are new to this device. */
-  applyNext(run: RunToken, most = 1): Promise<ApplyResult | NewFilesResult> {
+  applyNext(run: RunToken, most = 1): Promise<ApplyResult | Applied> {
     return this.#queued(run, async () => {
       const { journal, beforeApply } = this.#options
       const applied = most > 1 ? await this.#applyNew(run, Math.min(most, MOST_AT_ONCE)) : []
@@ -87,6 +91,8 @@ export class Reconciler {
       const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
       if (!change) {
         await journal.settleAgreedDeletions(run)
+        const settled = (await this.#resumeChoice(run)) ?? (await this.#keepNewWords(run))
+        if (settled) return settled
         await this.#folderMoves.settle(run)
         const others = await journal.readyIncoming(run, 1)
         return { outcome: others.length > 0 ? 'waiting' : 'idle' }
@@ -104,6 +110,37 @@ export class Reconciler {
           .catch((error) => postponeIfDiskAway(error, change.itemId))
       }, paths)
     })
+  }
+
+  /** Finishes a choice that was interrupted, if there is one. */
+  async #resumeChoice(run: RunToken): Promise<Applied | null> {
+    const [interrupted] = await this.#options.journal.preparedResolutions(run)
+    const result = interrupted && (await this.#review((store) => store.resume(run, interrupted.id)))
+    return result?.outcome === 'resolved' ? { outcome: 'applied', paths: result.paths, newPaths: [] } : null
+  }
+
+  /** Settles the next conflict about a note that one side has protected, if there is one. */
+  async #keepNewWords(run: RunToken): Promise<Applied | null> {
+    const { journal, codec, root } = this.#options
+    const { received } = await journal.status()
+    for (const { caseId, itemId } of await journal.contestedDeletions(run)) {
+      if (this.#notProtected.get(caseId) === received || !(await this.#stageReview(run, caseId))) continue
+      // Most conflicts are others. Those who write in their notes are not held up for this look.
+      if (await this.#review((store) => store.findNewWords(run, caseId), [])) {
+        const { metadata, paths } = await journal.fileApplyScope(run, itemId)
+        const identity = { scope: journal.binding.scope, itemId }
+        const all = [...paths, ...metadata.map((text) => codec.describe(identity, text).path)]
+        const result = await this.#review(
+          (store) => store.keepNewWords(run, caseId),
+          all.map((path) => toAbsoluteVaultPath(root, path)),
+        )
+        if (result?.outcome === 'resolved') {
+          return { outcome: 'applied', itemId, paths: result.paths, newPaths: result.paths.filter(isKeptCopy) }
+        }
+      }
+      this.#notProtected.set(caseId, received)
+    }
+    return null
   }
 
   /**
@@ -180,8 +217,8 @@ export class Reconciler {
     return withFiles((api) => coordinator.runExclusive(binding, () => job(new VaultFiles(api, root), api)), paths)
   }
 
-  #review<Result>(work: (store: ReviewStore) => Promise<Result>): Promise<Result> {
-    return this.#withFiles((files) => work(new ReviewStore({ ...this.#options, files, notes: this.#notes() })))
+  #review<Result>(work: (store: ReviewStore) => Promise<Result>, paths?: string[]): Promise<Result> {
+    return this.#withFiles((files) => work(new ReviewStore({ ...this.#options, files, notes: this.#notes() })), paths)
   }
 
   /** Downloads the change's content, unless it is there already. */

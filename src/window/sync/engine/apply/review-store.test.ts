@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testDevice } from '#tests/sync-engine/test-device.ts'
+import { notesOf, testDevice, withoutNumber } from '#tests/sync-engine/test-device.ts'
 import type { ReviewChoice } from '../journal/index.ts'
 import type { ReviewView } from './review-store.ts'
 
@@ -64,54 +64,59 @@ const cases: Record<string, Case> = {
     notes: { '/Old/Plan.md': 'There.' },
     moved: [['/Plan.md', '/Old/Plan.md']],
   },
-  'what was written in a note while another device locked it': {
+  'what was written in a drawing while another device locked it': {
+    path: '/Plan.excalidraw',
     here: (device, path) => device.write(path, 'Here.'),
     there: (device, path) => {
       device.publish(B, `${path}.yorv-lock`, 'Locked.')
       device.publish(A, path, null)
     },
     choose: (view) => take(view.localVersionId!),
-    notes: { '/Plan (kept copy).md': 'Here.', '/Plan.md.yorv-lock': 'Locked.' },
+    notes: { '/Plan (kept copy).excalidraw': 'Here.', '/Plan.excalidraw.yorv-lock': 'Locked.' },
     replacedBy: 'locked',
-    moved: [['/Plan.md', '/Plan (kept copy).md']],
+    moved: [['/Plan.excalidraw', '/Plan (kept copy).excalidraw']],
   },
-  'what another device wrote in a note that was locked here': {
+  'what another device wrote in a drawing that was locked here': {
+    path: '/Plan.excalidraw',
     here: (device, path) => {
       device.files.delete(path)
       device.write(`${path}.yorv-lock`, 'Here.')
     },
     there: (device, path) => device.publish(A, path, 'There.'),
     choose: (view) => take(remote(view)),
-    notes: { '/Plan (kept copy).md': 'There.', '/Plan.md.yorv-lock': 'Here.' },
+    notes: { '/Plan (kept copy).excalidraw': 'There.', '/Plan.excalidraw.yorv-lock': 'Here.' },
     replacedBy: 'locked',
-    moved: [['/Plan.md', '/Plan (kept copy).md']],
+    moved: [['/Plan.excalidraw', '/Plan (kept copy).excalidraw']],
   },
-  'a note that was renamed here while another device locked it': {
+  'a drawing that was renamed here while another device locked it': {
+    path: '/Plan.excalidraw',
     here: (device, path) => {
       device.files.delete(path)
-      return device.create('/Trip.md', 'Here.', A)
+      return device.create('/Trip.excalidraw', 'Here.', A)
     },
     there: (device, path) => {
       device.publish(B, `${path}.yorv-lock`, 'Locked.')
       device.publish(A, path, null)
     },
     choose: (view) => take(view.localVersionId!),
-    notes: { '/Plan.md.yorv-lock': 'Locked.', '/Trip (kept copy).md': 'Here.' },
+    notes: { '/Plan.excalidraw.yorv-lock': 'Locked.', '/Trip (kept copy).excalidraw': 'Here.' },
     replacedBy: 'locked',
-    moved: [['/Trip.md', '/Trip (kept copy).md']],
+    moved: [['/Trip.excalidraw', '/Trip (kept copy).excalidraw']],
   },
-  'what was written in a note while another device moved it into a protected folder': {
+  'what was written in a drawing while another device moved it into a protected folder': {
+    path: '/Plan.excalidraw',
     here: (device, path) => device.write(path, 'Here.'),
     there: (device, path) => {
       device.publish(A, path, null)
       device.publish(B, `/Private${path}.yorv-lock`, 'Locked.')
     },
     choose: (view) => take(view.localVersionId!),
-    notes: { '/Plan (kept copy).md': 'Here.', '/Private/Plan.md.yorv-lock': 'Locked.' },
+    notes: { '/Plan (kept copy).excalidraw': 'Here.', '/Private/Plan.excalidraw.yorv-lock': 'Locked.' },
     replacedBy: 'locked',
-    moved: [['/Plan.md', '/Plan (kept copy).md']],
+    moved: [['/Plan.excalidraw', '/Plan (kept copy).excalidraw']],
   },
-  'what another device wrote in a note that was moved into a protected folder here': {
+  'what another device wrote in a drawing that was moved into a protected folder here': {
+    path: '/Plan.excalidraw',
     here: (device, path) => device.files.delete(path),
     there: (device, path) => {
       device.publish(A, path, 'There.')
@@ -119,9 +124,9 @@ const cases: Record<string, Case> = {
       device.publish(B, `/Private${path}.yorv-lock`, 'Here.')
     },
     choose: (view) => take(remote(view)),
-    notes: { '/Plan (kept copy).md': 'There.', '/Private/Plan.md.yorv-lock': 'Here.' },
+    notes: { '/Plan (kept copy).excalidraw': 'There.', '/Private/Plan.excalidraw.yorv-lock': 'Here.' },
     replacedBy: 'locked',
-    moved: [['/Plan.md', '/Plan (kept copy).md']],
+    moved: [['/Plan.excalidraw', '/Plan (kept copy).excalidraw']],
   },
   'what was written in a locked note while another device unlocked it': {
     path: '/Plan.md.yorv-lock',
@@ -143,10 +148,6 @@ const cases: Record<string, Case> = {
     moved: [['/Plan.md', null]],
   },
 }
-
-const withoutNumber = (path: string) => path.replace(/ [0-9a-f]{32}\)/, ')')
-const notesOf = (device: Device) =>
-  Object.fromEntries(Object.entries(device.notes()).map(([path, text]) => [withoutNumber(path), text]))
 
 async function deviceWithConflict({ path = '/Plan.md', here, there }: Pick<Case, 'path' | 'here' | 'there'>) {
   const device = await testDevice()

@@ -12,9 +12,11 @@ import {
   type SyncJournal,
 } from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
+import { commitMove } from './commit-move.ts'
 import { assertReview, FoundationReviewError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
 import { keptCopyPath } from './kept-copy-path.ts'
+import { newWordsInFile } from './new-words-in-file.ts'
 import { type FoundVersion, type InspectedCase, inspectCase, recoveryFolder, versionId } from './review-case.ts'
 import { pathsToClear, placeOf } from './review-paths.ts'
 import { startOfDifference } from './start-of-difference.ts'
@@ -129,10 +131,46 @@ export class ReviewStore {
     const found = await this.#inspect(run, decision.caseId)
     assertReview(viewOf(decision.caseId, found).token === decision.token, 'review-changed')
     assertReview(!found.resolving, 'resolution-in-progress')
-    const plan = await this.#plan(run, decision, found)
+    return this.#carryOut(run, await this.#plan(run, decision, found), found.otherForm)
+  }
+
+  async #carryOut(run: RunToken, plan: ResolutionPlan, otherForm: string | null): Promise<ResolutionResult> {
     const result = await this.execute(run, await this.#journal.prepareResolution(run, plan))
-    if (result.outcome === 'resolved') this.#options.onResolved(plan.itemId, result.paths, found.otherForm)
+    if (result.outcome === 'resolved') this.#options.onResolved(plan.itemId, result.paths, otherForm)
     return result
+  }
+
+  /**
+   * Call this for a file that only one side has deleted. If that side has protected the note, returns the words that the
+   * other one has written meanwhile. Returns null if the user has to decide.
+   */
+  async findNewWords(run: RunToken, caseId: string) {
+    const found = await this.#inspect(run, caseId)
+    const { metadata, otherForm, localVersionId, resolving, versions } = found
+    const { intent, item, remotes } = metadata
+    if (!otherForm || !isLockedFilePath(otherForm) || resolving || !item?.base || intent.targetBefore) return null
+    const claim = this.#versions.pathClaim(otherForm)
+    if (!(await this.#journal.isPathNewSince(run, claim, intent.itemId))) return null
+    const written = [localVersionId, versionId(remotes.at(-1)!.capture)].find((id) => id && versions.get(id)?.header)
+    if (!written) return null
+    const [text, common] = await Promise.all(
+      [written, versionId(item.base)].map((id) => this.#openVersion(run, caseId, found, id)),
+    )
+    const words = text && common && newWordsInFile(text, common)
+    return words && { found, words, versionId: words.length > 0 ? written : versionId(null) }
+  }
+
+  /**
+   * The text of a protected note must not stay readable until the user decides. Leaves only the new words, in a note of
+   * their own.
+   */
+  async keepNewWords(run: RunToken, caseId: string): Promise<ResolutionResult | null> {
+    const given = await this.findNewWords(run, caseId)
+    if (!given) return null
+    const { found, words } = given
+    const choice = { kind: 'version' as const, versionId: given.versionId }
+    const decision = { id: this.#options.newId(), caseId, token: viewOf(caseId, found).token, choice }
+    return this.#carryOut(run, await this.#plan(run, decision, found, words), found.otherForm)
   }
 
   async resume(run: RunToken, decisionId: string): Promise<ResolutionResult> {
@@ -155,7 +193,13 @@ export class ReviewStore {
     return this.#versions.open(version.itemId, await this.#load(run, caseId, version))
   }
 
-  async #plan(run: RunToken, decision: ResolutionDecision, found: InspectedCase): Promise<ResolutionPlan> {
+  /** `text` replaces that of the chosen version. */
+  async #plan(
+    run: RunToken,
+    decision: ResolutionDecision,
+    found: InspectedCase,
+    text?: Uint8Array,
+  ): Promise<ResolutionPlan> {
     const { caseId, choice } = decision
     const { metadata, guards } = found
     const { itemId } = metadata.intent
@@ -174,7 +218,7 @@ export class ReviewStore {
       assertReview(!(await this.#files.exists(primaryPath)), 'copy-path-occupied')
       guards.push({ path: primaryPath, logicalPath: primaryPath, before: null })
     }
-    const primary = this.#versions.seal(itemId, primaryPath ?? '', chosen?.plaintext ?? null)
+    const primary = this.#versions.seal(itemId, primaryPath ?? '', chosen && (text ?? chosen.plaintext))
 
     const changes: ResolutionChange[] = []
     for (const path of cleared) {
@@ -257,7 +301,8 @@ export class ReviewStore {
     const publisher = new VaultPublisher(this.#files, () => this.#stillCurrent(run, id))
     const result = await publisher.publish(publication, expected)
     if (result.outcome === 'review') return this.#stop(run, plan, result.reason, result.found)
-    for (const transition of transitions) await this.#options.notes?.commit(transition.id)
+    const { notes } = this.#options
+    if (notes) for (const transition of transitions) await commitMove(notes, this.#files, transition)
     await this.#journal.commitResolution(run, id)
     await this.#releasePins(run, caseId)
     return resolved

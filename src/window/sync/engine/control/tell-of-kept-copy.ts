@@ -5,18 +5,22 @@ import { isKeptCopyOf } from '../apply/kept-copy-path.ts'
 
 /**
  * If a note is open whose conflict another device has settled, words of the user may have left it. This message says where
- * they are, once the user can see it.
+ * they are, once the user can see it. The editor of a note that was protected has followed the new words.
  */
 export function tellOfKeptCopy(copy: string): void {
-  const isOpen = appStore.getState().tabs.some(({ path }) => path !== null && isKeptCopyOf(copy, path))
-  if (!isOpen) return
+  const { tabs } = appStore.getState()
+  const hasFollowed = tabs.some(({ path }) => path === copy)
+  if (!hasFollowed && !tabs.some(({ path }) => path !== null && isKeptCopyOf(copy, path))) return
   // The message has one line.
   const name = noteBaseName(copy).replace(/([0-9a-f]{8})[0-9a-f]{24}\)$/, '$1…)')
+  const open = { label: 'Open', onPress: () => notesController.open(copy, 'read') }
   const tell = () =>
-    uiController.showToast(`Both versions were kept. The other one is "${name}".`, 'info', {
-      label: 'Open',
-      onPress: () => notesController.open(copy, 'read'),
-    })
+    hasFollowed
+      ? uiController.showToast(
+          'This note was protected on another device. Only your new words are still shown.',
+          'info',
+        )
+      : uiController.showToast(`Both versions were kept. The other one is "${name}".`, 'info', open)
   if (document.hasFocus()) tell()
   else addEventListener('focus', tell, { once: true })
 }

@@ -3,15 +3,19 @@ import { advanceApplied, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { hasPendingOperation } from './local-changes.ts'
 
+/** Conflicts with the last change `c` that was received, and the version `v` of this device. */
+const CASES = `sf_apply_intents a
+  JOIN sf_inbox c ON c.revision=(SELECT max(revision) FROM sf_inbox WHERE item_id=a.item_id AND applied=0)
+  LEFT JOIN sf_items i ON i.item_id=a.item_id
+  LEFT JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
+  WHERE a.state='review' AND c.change_json->>'$.itemType'='file'`
+
 /**
  * Conflicts about a file that neither this device nor the cloud vault has any more, and of which no other text was
  * found. Another file in its place stays what it is.
  */
-const AGREED_DELETIONS = `SELECT a.id AS caseId, a.item_id AS itemId, c.revision FROM sf_apply_intents a
-  JOIN sf_inbox c ON c.revision=(SELECT max(revision) FROM sf_inbox WHERE item_id=a.item_id AND applied=0)
-  LEFT JOIN sf_items i ON i.item_id=a.item_id
-  LEFT JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
-  WHERE a.state='review' AND c.change_json->>'$.kind'='delete' AND c.change_json->>'$.itemType'='file'
+const AGREED_DELETIONS = `SELECT a.id AS caseId, a.item_id AS itemId, c.revision FROM ${CASES}
+    AND c.change_json->>'$.kind'='delete'
     AND v.kind IS NOT 'put' AND NOT ${hasPendingOperation('a.item_id')}
     AND NOT EXISTS(SELECT 1 FROM sf_apply_observations o WHERE o.intent_id=a.id AND o.fingerprint<>'delete')
     AND NOT EXISTS(SELECT 1 FROM sf_resolutions r WHERE r.case_id=a.id)`
@@ -34,3 +38,16 @@ export async function settleAgreedDeletions(journal: JournalContext, run: RunTok
     await advanceApplied(tx)
   })
 }
+
+/** Conflicts about files that only one side has deleted, and which nobody is settling. */
+export const contestedDeletions = (
+  journal: JournalContext,
+  run: RunToken,
+): Promise<{ caseId: string; itemId: string }[]> =>
+  queryInRun(
+    journal,
+    run,
+    `SELECT a.id AS caseId, a.item_id AS itemId FROM ${CASES}
+      AND (c.change_json->>'$.kind'='delete') = (v.kind='put') AND NOT ${hasPendingOperation('a.item_id')}
+      AND NOT EXISTS(SELECT 1 FROM sf_resolutions r WHERE r.case_id=a.id AND r.state='prepared') ORDER BY a.id`,
+  )

@@ -52,6 +52,25 @@ export const filesCreatedNear = (
     [revision - NEAR, revision + NEAR],
   )
 
+/** Whether no file had the path yet when the item got the version that both sides have in common. */
+export async function isPathNewSince(
+  journal: JournalContext,
+  run: RunToken,
+  leaf: string,
+  itemId: string,
+): Promise<boolean> {
+  const known = await queryInRun(
+    journal,
+    run,
+    `SELECT 1 FROM ${CLAIMS} AND EXISTS(SELECT 1 FROM sf_inbox c
+      WHERE c.revision=(SELECT max(revision) FROM sf_inbox WHERE item_id=i.item_id
+        AND revision<=(SELECT base_revision FROM sf_items WHERE item_id=?))
+      AND c.change_json->>'$.pathClaim.leaf'=?) LIMIT 1`,
+    [leaf, itemId, leaf],
+  )
+  return known.length === 0
+}
+
 /** The file at the path that the cloud vault has never had, other than `exceptItemId`. */
 export async function unpublishedAtPath(
   journal: JournalContext,

@@ -2,7 +2,7 @@ import type { TransactionScope } from '#shared/database/index.ts'
 import type { SyncBinding } from '#shared/sync/binding/index.ts'
 import type { ProtocolLimits } from '../protocol/index.ts'
 import { activateSetup } from './activate-setup.ts'
-import { settleAgreedDeletions } from './agreed-deletions.ts'
+import { contestedDeletions, settleAgreedDeletions } from './agreed-deletions.ts'
 import { applyIntent, prepareApply } from './apply-intents.ts'
 import {
   applyObservations,
@@ -33,7 +33,13 @@ import {
   retryRecoverableRejections,
   retryRejected,
 } from './outgoing.ts'
-import { adoptPathIdentity, filePathOwners, filesCreatedNear, unpublishedAtPath } from './path-identity.ts'
+import {
+  adoptPathIdentity,
+  filePathOwners,
+  filesCreatedNear,
+  isPathNewSince,
+  unpublishedAtPath,
+} from './path-identity.ts'
 import { hasIncomingAncestor, inbox, observeHead, receive } from './receiving.ts'
 import { commitNewFiles, type NewFilePlace, newFiles, prepareNewFiles } from './new-files.ts'
 import { incoming, incomingContents, isIncomingStaged, readyIncoming, stageIncoming } from './received-versions.ts'
@@ -119,6 +125,7 @@ function functionsOf(journal: JournalContext) {
     localMoveReceipt: of(localMoveReceipt),
     filePathOwners: of(filePathOwners),
     filesCreatedNear: of(filesCreatedNear),
+    isPathNewSince: of(isPathNewSince),
     unpublishedAtPath: of(unpublishedAtPath),
     adoptPathIdentity: of(adoptPathIdentity),
 
@@ -142,6 +149,7 @@ function functionsOf(journal: JournalContext) {
     preserveApplyObservation: of(preserveApplyObservation),
     applyObservations: of(applyObservations),
     settleAgreedDeletions: of(settleAgreedDeletions),
+    contestedDeletions: of(contestedDeletions),
 
     reviews: of(reviews),
     reviewUnstaged: of(reviewUnstaged),

@@ -121,7 +121,9 @@ export class RetentionSweeper {
     const gone = new Set<string>()
     await withFiles(async (files) => {
       for (const [itemId, paths] of named) {
-        const found = await Promise.all(paths.map((path) => files.exists(toAbsoluteVaultPath(root, path))))
+        // The words that were written in it meanwhile may be elsewhere now.
+        const old = paths.filter((path) => this.#protectedNames.has(pathBaseName(path)))
+        const found = await Promise.all(old.map((path) => files.exists(toAbsoluteVaultPath(root, path))))
         if (!found.includes(true)) gone.add(itemId)
       }
       if (isDue || gone.size > 0) await this.#removeOfProtected(files, run, gone)
