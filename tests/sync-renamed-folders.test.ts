@@ -6,6 +6,7 @@ import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { notesOf, setPageOnline } from './sync-service/random-run.ts'
 import {
+  closeSettings,
   connect,
   openSettings,
   setVaultPassword,
@@ -114,6 +115,41 @@ test('whoever writes in a protected folder goes on while another device renames 
   await unlock(a, 'Secret')
   await a.openNote('Note 3', 'Note 3')
   await untilArrived([a, b], 'the words', async () => (await a.page.locator('.cm-content').innerText()).includes(words))
+  for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
+})
+
+test('a protected folder that two devices rename gets one name, and who writes in it goes on', async () => {
+  devices = await startDevices()
+  const [a, b] = await startPair(devices, { 'Private/Plan.md': 'plan', 'Private/Trip.md': 'trip' })
+  for (const device of [a, b]) await device.press('Escape')
+  await a.protect(folderRow(a, 'Private'))
+  await a.page.getByRole('button', { name: 'OK', exact: true }).click()
+  await untilArrived([a, b], 'the protected folder', async () => readdirSync(join(b.vault, 'Private')).length === 3)
+  await unlock(b, 'Private')
+  await b.openNote('Plan', 'plan')
+  await setPageOnline(b, false)
+  await renameFolder(b, 'Private', 'Hidden')
+  await renameFolder(a, 'Private', 'Secret')
+  await openSettings(a, 'Sync')
+  await untilSynced(a)
+  await b.openNote('Plan', 'plan')
+  await b.press('Control+End')
+  await setPageOnline(b, true)
+  let count = 0
+  await untilArrived([a, b], 'the common name', async () => {
+    await b.type(` w${++count}`)
+    return existsSync(join(b.vault, 'Secret'))
+  })
+  await b.type(' end')
+  await openSettings(b, 'Sync')
+  await untilSynced(b)
+  await closeSettings(a)
+  await unlock(a, 'Secret')
+  await a.openNote('Plan', 'plan')
+  const words = Array.from({ length: count }, (_, index) => `w${index + 1}`).join(' ')
+  await untilArrived([a, b], 'the words', async () =>
+    (await a.page.locator('.cm-content').innerText()).includes(`plan ${words} end`),
+  )
   for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
 })
 

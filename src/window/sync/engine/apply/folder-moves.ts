@@ -15,6 +15,8 @@ export interface FolderMovesOptions {
   codec: FileCodec
   folders: RenamedFolders
   withFiles: <Result>(job: (files: VaultFiles) => Promise<Result>) => Promise<Result>
+  /** Captures the program's own renames. */
+  captureRenames: (run: RunToken) => Promise<unknown>
   /** Renames a file or folder as when the user does it. */
   rename: (from: string, to: string) => Promise<void>
   notes: () => NotePort | null
@@ -55,20 +57,25 @@ export class FolderMoves {
     folders.followWhole(place.from, place.to)
   }
 
-  /** Returns the folder's old and new path if the change moves its keys, which this device has left in their place. */
+  /**
+   * Returns the folder's present and new path if the change moves its keys. If this device has renamed the folder, too, the
+   * name wins that the cloud vault got first.
+   */
   async #moveOfKeys(run: RunToken, change: SyncChange): Promise<{ from: string; to: string } | null> {
-    const { journal, codec } = this.#options
+    const { journal, codec, captureRenames } = this.#options
     const identity = { scope: journal.binding.scope, itemId: change.itemId }
     const pathOf = (version: { metadataCiphertext: string }) =>
       codec.describe(identity, version.metadataCiphertext).path
     if (change.kind !== 'put' || !isProtectionManifestPath(pathOf(change))) return null
+    await captureRenames(run)
     const item = await journal.item(run, change.itemId)
     if (item?.current.kind !== 'put') return null
     const source = pathOf(item.current)
-    const isMovedHere = item.base?.kind === 'put' && pathIdentityKey(pathOf(item.base)) !== pathIdentityKey(source)
+    const before = item.base?.kind === 'put' ? pathOf(item.base) : source
+    const isMoved = pathIdentityKey(pathOf(change)) !== pathIdentityKey(before)
     const [from, to] = [folderOf(source), folderOf(pathOf(change))]
     const [old, next] = [pathIdentityKey(from), pathIdentityKey(to)]
-    return isMovedHere || !from || !to || isAtOrBelow(old, next) || isAtOrBelow(next, old) ? null : { from, to }
+    return !isMoved || !from || !to || isAtOrBelow(old, next) || isAtOrBelow(next, old) ? null : { from, to }
   }
 
   /**
@@ -80,6 +87,12 @@ export class FolderMoves {
     await this.#bringBack()
     const done: RenamedFolder[] = []
     for (const folder of folders.left()) if (await this.#takeAlong(run, folder)) done.push(folder)
+    const left = folders.leftByReceived()
+    if (left.length > 0) {
+      await withFiles(async (files) => {
+        for (const folder of left) await files.removeEmptyFolder(folder)
+      })
+    }
     if (done.length > 0) {
       await withFiles(async (files) => {
         for (const { from } of done.toReversed()) await files.removeEmptyFolder(from)

@@ -78,6 +78,7 @@ export class Reconciler {
     this.#folderMoves = new FolderMoves({
       ...options,
       withFiles: (job) => this.#withFiles(job, []),
+      captureRenames: (run) => this.#withFiles(async (_files, api) => options.beforeApply?.(run, api), []),
       notes: () => this.#notes(),
     })
   }

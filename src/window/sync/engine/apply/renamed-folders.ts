@@ -18,6 +18,10 @@ export interface RenamedFolder {
 export class RenamedFolders {
   /** For each folder of a received file, whether it was created for received files. */
   readonly #isNew = new Map<string, boolean>()
+  /** All folders that were created for received files. */
+  readonly #created = new Set<string>()
+  /** Those of them that a file has left. */
+  readonly #mayBeEmpty = new Set<string>()
   /** The renamed folders by their old path, until all their files have moved. */
   readonly #renamed = new Map<string, RenamedFolder>()
   /** Whether files have left a renamed folder. */
@@ -33,12 +37,14 @@ export class RenamedFolders {
       const exists = await files.exists(folder)
       this.#isNew.set(folder, !exists)
       if (exists) return
+      this.#created.add(folder)
     }
   }
 
   /** Call this after a file or folder has moved. */
   follow(source: string, target: string): void {
     let [from, to] = [folderOf(source), folderOf(target)]
+    for (let left = from; this.#created.has(left); left = folderOf(left)) this.#mayBeEmpty.add(left)
     while (from && from !== to) {
       const known = this.#renamed.get(from)
       if (!(this.#isNew.get(to) || known?.to === to)) return
@@ -85,6 +91,13 @@ export class RenamedFolders {
     this.#isNew.clear()
     if (!this.#isDue) return []
     return [...this.#renamed.values()].toSorted((one, other) => one.from.length - other.from.length)
+  }
+
+  /** Returns the folders that only received files have needed and left since the last call, each before the one above. */
+  leftByReceived(): string[] {
+    const folders = [...this.#mayBeEmpty].toSorted((one, other) => other.length - one.length)
+    this.#mayBeEmpty.clear()
+    return folders
   }
 
   /** Call this with the folders whose files have all moved. More files of the others may still come later. */

@@ -3,6 +3,7 @@ import {
   filesLockedBelow,
   isAtOrBelow,
   pathIdentityKey,
+  PROTECTED_FOLDER_MANIFEST_NAME,
   toAbsoluteVaultPath,
   toVaultRelativePath,
 } from '#shared/paths/index.ts'
@@ -120,6 +121,13 @@ export class VaultFiles {
       // What can't be read now may need them.
       return true
     }
+  }
+
+  /** Returns the protected folder whose keys open a locked file at this path, or null. */
+  async folderOfKeys(path: string): Promise<string | null> {
+    for (let { folder } = splitPath(path); folder; { folder } = splitPath(folder))
+      if (await this.exists(`${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`)) return folder
+    return null
   }
 
   /** Removes a folder if it is empty, and returns whether it is gone. */
