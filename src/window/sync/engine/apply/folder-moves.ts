@@ -87,7 +87,7 @@ export class FolderMoves {
     await this.#bringBack()
     const done: RenamedFolder[] = []
     for (const folder of folders.left()) if (await this.#takeAlong(run, folder)) done.push(folder)
-    const left = folders.leftByReceived()
+    const left = folders.leftByLocked()
     if (left.length > 0) {
       await withFiles(async (files) => {
         for (const folder of left) await files.removeEmptyFolder(folder)

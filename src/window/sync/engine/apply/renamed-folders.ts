@@ -1,4 +1,4 @@
-import { pathAfterMove } from '#shared/paths/index.ts'
+import { isLockedFilePath, pathAfterMove } from '#shared/paths/index.ts'
 import type { VaultFiles } from './vault-files.ts'
 
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
@@ -20,7 +20,7 @@ export class RenamedFolders {
   readonly #isNew = new Map<string, boolean>()
   /** All folders that were created for received files. */
   readonly #created = new Set<string>()
-  /** Those of them that a file has left. */
+  /** Those of them that a locked file has left. It may have come before its folder got the name that it has now. */
   readonly #mayBeEmpty = new Set<string>()
   /** The renamed folders by their old path, until all their files have moved. */
   readonly #renamed = new Map<string, RenamedFolder>()
@@ -44,7 +44,8 @@ export class RenamedFolders {
   /** Call this after a file or folder has moved. */
   follow(source: string, target: string): void {
     let [from, to] = [folderOf(source), folderOf(target)]
-    for (let left = from; this.#created.has(left); left = folderOf(left)) this.#mayBeEmpty.add(left)
+    if (isLockedFilePath(source))
+      for (let left = from; this.#created.has(left); left = folderOf(left)) this.#mayBeEmpty.add(left)
     while (from && from !== to) {
       const known = this.#renamed.get(from)
       if (!(this.#isNew.get(to) || known?.to === to)) return
@@ -93,8 +94,8 @@ export class RenamedFolders {
     return [...this.#renamed.values()].toSorted((one, other) => one.from.length - other.from.length)
   }
 
-  /** Returns the folders that only received files have needed and left since the last call, each before the one above. */
-  leftByReceived(): string[] {
+  /** Returns the folders that received locked files have left since the last call, each before the one above. */
+  leftByLocked(): string[] {
     const folders = [...this.#mayBeEmpty].toSorted((one, other) => other.length - one.length)
     this.#mayBeEmpty.clear()
     return folders
