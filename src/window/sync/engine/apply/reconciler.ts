@@ -15,7 +15,7 @@ import {
 } from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
 import { FoundationHttpError, type SyncChange, type VaultRemote } from '../protocol/index.ts'
-import { assertReview, FoundationFileApplyError } from './errors.ts'
+import { assertReview, FoundationFileApplyError, FoundationReviewError } from './errors.ts'
 import { type ApplyResult, FileApply } from './file-apply.ts'
 import { FolderMoves } from './folder-moves.ts'
 import { isKeptCopy } from './kept-copy-path.ts'
@@ -70,8 +70,8 @@ export class Reconciler {
   readonly #options: ReconcilerOptions
   readonly #folderMoves: FolderMoves
   readonly #inTurn = createSerialQueue()
-  /** Conflicts in which nothing was protected, with what had been received by then. */
-  readonly #notProtected = new Map<string, number>()
+  /** Conflicts that needed the user, with what had been received by then. */
+  readonly #undecided = new Map<string, number>()
 
   constructor(options: ReconcilerOptions) {
     this.#options = options
@@ -92,7 +92,7 @@ export class Reconciler {
       const [change] = await journal.readyIncoming(run, 1, { fileOnly: true })
       if (!change) {
         await journal.settleAgreedDeletions(run)
-        const settled = (await this.#resumeChoice(run)) ?? (await this.#keepNewWords(run))
+        const settled = (await this.#resumeChoice(run)) ?? (await this.#settleNext(run))
         if (settled) return settled
         await this.#folderMoves.settle(run)
         const others = await journal.readyIncoming(run, 1)
@@ -120,28 +120,38 @@ export class Reconciler {
     return result?.outcome === 'resolved' ? { outcome: 'applied', paths: result.paths, newPaths: [] } : null
   }
 
-  /** Settles the next conflict about a note that one side has protected, if there is one. */
-  async #keepNewWords(run: RunToken): Promise<Applied | null> {
-    const { journal, codec, root } = this.#options
+  /** Settles the next conflict that needs no decision of the user, if there is one. */
+  async #settleNext(run: RunToken): Promise<Applied | null> {
+    const { journal } = this.#options
     const { received } = await journal.status()
-    for (const { caseId, itemId } of await journal.contestedDeletions(run)) {
-      if (this.#notProtected.get(caseId) === received || !(await this.#stageReview(run, caseId))) continue
-      // Most conflicts are others. Those who write in their notes are not held up for this look.
-      if (await this.#review((store) => store.findNewWords(run, caseId), [])) {
-        const { metadata, paths } = await journal.fileApplyScope(run, itemId)
-        const identity = { scope: journal.binding.scope, itemId }
-        const all = [...paths, ...metadata.map((text) => codec.describe(identity, text).path)]
-        const result = await this.#review(
-          (store) => store.keepNewWords(run, caseId),
-          all.map((path) => toAbsoluteVaultPath(root, path)),
-        )
-        if (result?.outcome === 'resolved') {
-          return { outcome: 'applied', itemId, paths: result.paths, newPaths: result.paths.filter(isKeptCopy) }
-        }
+    for (const { caseId, itemId } of await journal.changedCases(run)) {
+      if (this.#undecided.get(caseId) === received) continue
+      const result = await this.#settle(run, caseId, itemId).catch((error: unknown) => {
+        // The conflict stays, and says what is wrong when the user opens it.
+        if (error instanceof FoundationHttpError || error instanceof FoundationReviewError) return null
+        if (error instanceof FoundationJournalError && error.code !== 'stale-run') return null
+        throw error
+      })
+      if (result?.outcome === 'resolved') {
+        return { outcome: 'applied', itemId, paths: result.paths, newPaths: result.paths.filter(isKeptCopy) }
       }
-      this.#notProtected.set(caseId, received)
+      this.#undecided.set(caseId, received)
     }
     return null
+  }
+
+  async #settle(run: RunToken, caseId: string, itemId: string): Promise<ResolutionResult | null> {
+    const { journal, codec, root } = this.#options
+    if (!(await this.#stageReview(run, caseId))) return null
+    // Most conflicts need the user. Nobody who writes in a note is held up for this look.
+    if (!(await this.#review((store) => store.findAnswer(run, caseId), []))) return null
+    const { metadata, paths } = await journal.fileApplyScope(run, itemId)
+    const identity = { scope: journal.binding.scope, itemId }
+    const all = [...paths, ...metadata.map((text) => codec.describe(identity, text).path)]
+    return this.#review(
+      (store) => store.settle(run, caseId),
+      all.map((path) => toAbsoluteVaultPath(root, path)),
+    )
   }
 
   /**

@@ -14,9 +14,9 @@ import {
 import type { NotePort } from '../platform/index.ts'
 import { commitMove } from './commit-move.ts'
 import { assertReview, FoundationReviewError } from './errors.ts'
+import { type Answer, findAnswer } from './find-answer.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
 import { keptCopyPath } from './kept-copy-path.ts'
-import { newWordsInFile } from './new-words-in-file.ts'
 import { type FoundVersion, type InspectedCase, inspectCase, recoveryFolder, versionId } from './review-case.ts'
 import { pathsToClear, placeOf } from './review-paths.ts'
 import { startOfDifference } from './start-of-difference.ts'
@@ -140,37 +140,25 @@ export class ReviewStore {
     return result
   }
 
-  /**
-   * Call this for a file that only one side has deleted. If that side has protected the note, returns the words that the
-   * other one has written meanwhile. Returns null if the user has to decide.
-   */
-  async findNewWords(run: RunToken, caseId: string) {
+  /** Returns the answer to a conflict that needs no decision of the user, or null. */
+  async findAnswer(run: RunToken, caseId: string): Promise<{ found: InspectedCase; answer: Answer } | null> {
     const found = await this.#inspect(run, caseId)
-    const { metadata, otherForm, localVersionId, resolving, versions } = found
-    const { intent, item, remotes } = metadata
-    if (!otherForm || !isLockedFilePath(otherForm) || resolving || !item?.base || intent.targetBefore) return null
-    const claim = this.#versions.pathClaim(otherForm)
-    if (!(await this.#journal.isPathNewSince(run, claim, intent.itemId))) return null
-    const written = [localVersionId, versionId(remotes.at(-1)!.capture)].find((id) => id && versions.get(id)?.header)
-    if (!written) return null
-    const [text, common] = await Promise.all(
-      [written, versionId(item.base)].map((id) => this.#openVersion(run, caseId, found, id)),
-    )
-    const words = text && common && newWordsInFile(text, common)
-    return words && { found, words, versionId: words.length > 0 ? written : versionId(null) }
+    const { itemId } = found.metadata.intent
+    const answer = await findAnswer(found, {
+      open: (id) => this.#openVersion(run, caseId, found, id),
+      isNew: (path) => this.#journal.isPathNewSince(run, this.#versions.pathClaim(path), itemId),
+    })
+    return answer && { found, answer }
   }
 
-  /**
-   * The text of a protected note must not stay readable until the user decides. Leaves only the new words, in a note of
-   * their own.
-   */
-  async keepNewWords(run: RunToken, caseId: string): Promise<ResolutionResult | null> {
-    const given = await this.findNewWords(run, caseId)
-    if (!given) return null
-    const { found, words } = given
-    const choice = { kind: 'version' as const, versionId: given.versionId }
+  /** Settles a conflict that needs no decision of the user. Returns null if this one does. */
+  async settle(run: RunToken, caseId: string): Promise<ResolutionResult | null> {
+    const settled = await this.findAnswer(run, caseId)
+    if (!settled) return null
+    const { found, answer } = settled
+    const choice = { kind: 'version' as const, versionId: answer.versionId }
     const decision = { id: this.#options.newId(), caseId, token: viewOf(caseId, found).token, choice }
-    return this.#carryOut(run, await this.#plan(run, decision, found, words), found.otherForm)
+    return this.#carryOut(run, await this.#plan(run, decision, found, answer.text), found.otherForm)
   }
 
   async resume(run: RunToken, decisionId: string): Promise<ResolutionResult> {

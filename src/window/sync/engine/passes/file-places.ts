@@ -8,10 +8,12 @@ const identityOf = ({ changeToken, created }: FileInfo) =>
 
 /**
  * Remembers which file or link was at each path in the last scan. So sync can follow a file that another program moves
- * to a place where sync does not read it.
+ * to a place where sync does not read it, or that comes back from the trash.
  */
 export class FilePlaces {
   #before = new Map<string, string>()
+  /** The items of deleted files. */
+  readonly #deleted = new Map<string, string>()
 
   /** Call this after each scan. */
   remember({ found, skipped }: TreeListing): void {
@@ -26,13 +28,28 @@ export class FilePlaces {
     for (const { path, info } of entries) add(path, info)
   }
 
+  /** Call this for each deleted file before `remember`. */
+  forget(path: string, itemId: string): void {
+    const identity = this.#identityAt(path)
+    if (identity) this.#deleted.set(identity, itemId)
+  }
+
+  /** Returns the item of a file that was deleted and is back, perhaps at another path. */
+  deletedItem(info: FileInfo): string | undefined {
+    return this.#deleted.get(identityOf(info) ?? '')
+  }
+
+  #identityAt(path: string): string | undefined {
+    return this.#before.get(path) ?? this.#before.get(pathIdentityKey(path))
+  }
+
   /** Returns a function that finds the new path of a file that was at a path, if it is one that this listing skips. */
   unreadIn({ skipped }: TreeListing): (path: string) => string | null {
     const now = new Map(skipped.map(({ path, info }) => [identityOf(info), path]))
     return (path) => {
       // The file may be behind a link.
       for (let above = path; above.length > 1; above = pathDirName(above)) {
-        const identity = this.#before.get(above) ?? this.#before.get(pathIdentityKey(above))
+        const identity = this.#identityAt(above)
         const place = identity && now.get(identity)
         if (place) return place + path.slice(above.length)
       }

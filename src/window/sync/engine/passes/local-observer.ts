@@ -108,7 +108,10 @@ export class LocalObserver {
     )
     const deleted = new Set([...vanished, ...displaced])
     const gone = [...deleted, ...this.#findMissing(scan)]
-    const moved = gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : new Map<string, KnownFile>()
+    const moved = new Map([
+      ...this.#findReturned(scan, unclaimed),
+      ...(gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : []),
+    ])
     if (deleted.size > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
       // One of these files may be the other one after a move.
       return { files: 0, bytes: 0, changed: 0, deferred: 0, settling: 1 }
@@ -129,6 +132,7 @@ export class LocalObserver {
     for (const file of toDelete) {
       if (later.has(file)) continue
       await capturing.delete(file.item.itemId)
+      places.forget(file.path, file.item.itemId)
       onCaptured?.(file.path, file.item.itemId)
     }
     const { compared, settling } = await this.#captureFiles(scan, moved, capturing)
@@ -262,6 +266,15 @@ export class LocalObserver {
       if (kind !== 'put' || listedFiles.has(key)) return []
       const isElsewhere = !blocked && !reserved.has(key) && ['link', 'disk-away'].includes(skipReason(key) ?? '')
       return isInConflict || isElsewhere ? file : []
+    })
+  }
+
+  /** Finds files that were deleted and are back at another path. They keep their identities. */
+  #findReturned({ known }: Scan, unclaimed: readonly ListedFile[]): [key: string, file: KnownFile][] {
+    const items = new Map(unclaimed.map(({ key, entry }) => [this.#options.places.deletedItem(entry.info), key]))
+    return [...known.values()].flatMap((file): [string, KnownFile][] => {
+      const key = file.item.kind === 'delete' && !file.item.blocked && items.get(file.item.itemId)
+      return key ? [[key, file]] : []
     })
   }
 

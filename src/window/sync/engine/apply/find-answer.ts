@@ -1,0 +1,47 @@
+import { isLockedFilePath } from '#shared/paths/index.ts'
+import type { OpenedFile } from '../codecs/index.ts'
+import { mergeVersions } from './merge-versions.ts'
+import { newWordsInFile } from './new-words-in-file.ts'
+import { type InspectedCase, versionId } from './review-case.ts'
+
+/** The version to choose, and the text that it gets. */
+export interface Answer {
+  versionId: string
+  text: Uint8Array
+}
+
+interface Given {
+  open(id: string): Promise<OpenedFile | null>
+  /** Whether no file had the path yet when both sides still had the same version. */
+  isNew(path: string): Promise<boolean>
+}
+
+/**
+ * Returns the answer to a conflict that needs no decision of the user, or null:
+ * - Another device has changed the file again, for example has put a deleted note back, and both sides can be merged now.
+ * - One side has protected the note. Its text must not stay readable on the other one until the user decides, so only the
+ *   words that were written there meanwhile stay, in a note of their own.
+ */
+export async function findAnswer(found: InspectedCase, { open, isNew }: Given): Promise<Answer | null> {
+  const { metadata, versions, guards, otherForm, localVersionId, resolving, spelled } = found
+  const { intent, item, remotes } = metadata
+  if (resolving || !item?.base || intent.targetBefore) return null
+  const openKnown = async (id: string | null) => (id !== null && versions.has(id) ? open(id) : null)
+  const remoteId = versionId(remotes.at(-1)!.capture)
+  const [base, local, remote] = await Promise.all([versionId(item.base), localVersionId, remoteId].map(openKnown))
+  const text = local ?? remote
+  if (!base || !text) return null
+
+  if (local && remote) {
+    const merged = mergeVersions(base, local, remote)
+    if (!merged) return null
+    const isHere = merged.path === local.header.path
+    const isTaken =
+      !isHere && guards.some(({ path, before }) => path === spelled(merged.path) && before?.kind === 'put')
+    return isTaken ? null : { versionId: isHere ? localVersionId! : remoteId, text: merged.bytes }
+  }
+  if (!otherForm || !isLockedFilePath(otherForm) || !(await isNew(otherForm))) return null
+  const words = newWordsInFile(text, base)
+  const written = local ? localVersionId! : remoteId
+  return words && { versionId: words.length > 0 ? written : versionId(null), text: words }
+}
