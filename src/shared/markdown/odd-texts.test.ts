@@ -18,7 +18,7 @@ import { buildNoteExcerpt } from '#main/ai/retrieval/note-excerpt.ts'
 import { suggestFromEntities, suggestFromHeadings } from '#main/indexing/auto-tags/text-suggesters.ts'
 import { chunkNote } from '#main/indexing/embeddings/chunk-note.ts'
 import { parseNote } from '#main/indexing/parse-note.ts'
-import { newWordsIn } from '../notes/index.ts'
+import { newWordsIn } from '#shared/notes/index.ts'
 import { findMentions, mergeFrontMatter, readFrontMatter } from './index.ts'
 
 /** What reads notes by itself or at a key, and what reads answers and the clipboard. */

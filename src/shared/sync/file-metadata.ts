@@ -1,3 +1,4 @@
+import { isBoardPath } from '#shared/paths/index.ts'
 import type { SyncCrypto } from './crypto.ts'
 import type { FileMetadataRecord, FolderRename } from './service/index.ts'
 
@@ -63,7 +64,6 @@ export function createFileMetadataCodec(
   }
 }
 
-/** Files that can be merged; of these alone the last synced text is kept. */
 export const isSyncTextFile = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path)
 
 /** The text of a file, byte order mark and all; null when it is not UTF-8, and so nothing to merge. */
@@ -74,3 +74,10 @@ export function decodeSyncText(bytes: Uint8Array): string | null {
     return null
   }
 }
+
+/** Files that can be merged; of these alone the last synced text is kept. */
+export const isMergedFile = (path: string): boolean => isSyncTextFile(path) || isBoardPath(path)
+
+/** The text with which later changes of both sides are compared; null for files that can't be merged. */
+export const ancestorOf = (path: string, content: Uint8Array): string | null =>
+  isMergedFile(path) ? decodeSyncText(content) : null

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import { decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { ancestorOf } from '#shared/sync/file-metadata.ts'
 import { stagePulledWrite, SyncPullRecoveryRequiredError } from '../changes/index.ts'
 import { contentHash, getSyncStateRow, type SyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
 import type { PullWriteMutation, VaultMutationContext } from '../run/types.ts'
@@ -16,9 +16,6 @@ interface PreservedVersion {
   blobId: string
   version: number
 }
-
-export const ancestorOf = (path: string, content: Uint8Array): string | null =>
-  isSyncTextFile(path) ? decodeSyncText(content) : null
 
 /** The copy is a file of its own, which the cloud doesn't have yet. */
 const newFileRow = (context: VaultMutationContext, path: string, content: Uint8Array): SyncStateRow => ({

@@ -42,6 +42,21 @@ test('changes of different lines are merged, and the merged note is uploaded by 
   expect([contents(a), contents(b)]).toEqual([merged, merged])
 })
 
+test('a board that both devices change is merged card by card', async () => {
+  const board = (...texts: string[]) => {
+    const nodes = texts.map((text, at) => ({ id: `${at}`, type: 'text', x: 0, y: 0, width: 200, height: 100, text }))
+    return JSON.stringify({ type: 'yorv-brainstorm', version: 1, nodes, edges: [] })
+  }
+  await changeOnBoth('/a.brain', board('one', 'two'), board('first', 'two'), board('one', 'second'))
+  expect((await b.sync()).autoMerged).toEqual(['/a.brain'])
+  await a.sync()
+  for (const device of [a, b]) {
+    expect(device.files()).toEqual(['/a.brain'])
+    const { nodes } = JSON.parse(device.read('/a.brain')!) as { nodes: { text: string }[] }
+    expect(nodes.map(({ text }) => text)).toEqual(['first', 'second'])
+  }
+})
+
 test('of one line the cloud keeps its version, and the other one is a file on both devices', async () => {
   // With only two files, a single deletion would already need the user's decision, so the vault gets more.
   const others = { '/b.md': 'b', '/c.md': 'c' }

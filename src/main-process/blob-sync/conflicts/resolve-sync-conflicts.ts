@@ -1,7 +1,8 @@
 import { quarantinePath, SyncPullRecoveryRequiredError } from '../changes/index.ts'
 import { failureCodeOf, throwIfCanceled } from '../run/failure-code.ts'
 import type { RemoteDuplicate, ResolveSyncConflicts } from '../run/types.ts'
-import { ancestorOf, createConflictCopy } from './conflict-copies.ts'
+import { ancestorOf } from '#shared/sync/file-metadata.ts'
+import { createConflictCopy } from './conflict-copies.ts'
 import { createResolutionLog, type ResolutionLog, REUSED_COPY } from './resolution-log.ts'
 import { addDuplicateKeys, type ConflictContext, settleConflict } from './settle-conflict.ts'
 

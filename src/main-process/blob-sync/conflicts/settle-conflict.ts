@@ -1,5 +1,6 @@
-import { isProtectionManifestPath, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
-import { decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { mergeBoardTexts } from '#shared/boards/index.ts'
+import { isBoardPath, isProtectionManifestPath, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { ancestorOf, decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import { mergeTextThreeWay } from '#shared/sync/text-merge/index.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
@@ -15,7 +16,7 @@ import {
 } from '../ground/index.ts'
 import type { PlannedConflict, RemoteDuplicate, ResolveSyncConflicts } from '../run/types.ts'
 import { commitWrite } from './commit-write.ts'
-import { ancestorOf, createConflictCopy } from './conflict-copies.ts'
+import { createConflictCopy } from './conflict-copies.ts'
 import { type ResolutionLog, REUSED_COPY } from './resolution-log.ts'
 
 export type ConflictContext = Parameters<ResolveSyncConflicts>[0]
@@ -66,13 +67,10 @@ export async function settleConflict(
   const keys = isProtectionManifestPath(path) ? mergeFolderKeys(local.content, remote.content) : null
   if (keys) return keys === remote.content ? publishRemote(context, file, log) : publishMerged(context, file, keys, log)
 
-  const isText =
-    isSyncTextFile(path) && decodeSyncText(local.content) !== null && decodeSyncText(remote.content) !== null
-  if (isText && !context.keepBoth) {
-    const merged = mergeVersions(file, local)
-    if (merged) return publishMerged(context, file, merged, log)
-  }
+  const merged = context.keepBoth ? null : mergeVersions(file, local)
+  if (merged) return publishMerged(context, file, merged, log)
 
+  const isText = isSyncTextFile(path) && [local, remote].every(({ content }) => decodeSyncText(content) !== null)
   const keepsLocal =
     !isText && !context.keepBoth && (await isNewerThan(context, file, conflict.metadata?.modifiedAt ?? 0))
   const copy = await createConflictCopy(context, {
@@ -213,11 +211,17 @@ async function publishRemote(context: ConflictContext, file: ConflictFile, log: 
   return true
 }
 
-/** Null when both sides changed the same lines. */
-function mergeVersions({ blobId, row, remote }: ConflictFile, local: Version): Uint8Array | null {
-  const [localText, remoteText] = [decodeSyncText(local.content)!, decodeSyncText(remote.content)!]
+/** Null when both sides changed the same lines, and for files that can't be merged. */
+function mergeVersions({ path, blobId, row, remote }: ConflictFile, local: Version): Uint8Array | null {
+  const [localText, remoteText] = [decodeSyncText(local.content), decodeSyncText(remote.content)]
+  if (localText === null || remoteText === null) return null
   // Another file may have taken the name: what this one was says nothing of its changes.
   const ancestor = row?.blob_id === blobId ? row.ancestor_content : null
+  if (isBoardPath(path)) {
+    const board = ancestor === null ? null : mergeBoardTexts(ancestor, localText, remoteText)
+    return board === null ? null : new TextEncoder().encode(board)
+  }
+  if (!isSyncTextFile(path)) return null
   const { merged, content } = mergeTextThreeWay(ancestor ?? '', localText, remoteText)
   return merged ? new TextEncoder().encode(content) : null
 }

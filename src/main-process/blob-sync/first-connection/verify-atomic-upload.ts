@@ -1,4 +1,4 @@
-import { decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { ancestorOf } from '#shared/sync/file-metadata.ts'
 import type { AtomicUploadReceipt, DownloadedBlob, ManifestEntry } from '#shared/sync/service/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import {
@@ -136,7 +136,7 @@ function proveItem(
     last_synced_at: now(),
     sync_status: 'synced',
     wrapped_dek: wrappedDek,
-    ancestor_content: isSyncTextFile(item.path) ? decodeSyncText(content) : null,
+    ancestor_content: ancestorOf(item.path, content),
   }
 }
 

@@ -1,7 +1,7 @@
 import { foldPathText, isProtectionManifestPath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash, getSyncStateRow, type TrackedRow } from '../ground/index.ts'
-import { isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { isMergedFile } from '#shared/sync/file-metadata.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { deriveFolderRename } from './folder-rename.ts'
@@ -51,7 +51,7 @@ export const isFreePath = (planner: Planner, path: string, from: string): boolea
   return there === from || (!planner.localFiles.has(there) && !planner.rowByPath.has(there))
 }
 
-const ancestorOf = (path: string, content: RemoteContent) => (isSyncTextFile(path) ? content : null)
+const ancestorOf = (path: string, content: RemoteContent) => (isMergedFile(path) ? content : null)
 
 /** A failure of one file never ends the pull; it only keeps the cursor. */
 async function attempt({ options, plan }: Planner, path: string, work: () => Promise<void>): Promise<void> {

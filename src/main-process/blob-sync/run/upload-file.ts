@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { TransportError, type BlobTransport } from '#shared/sync/service/index.ts'
-import { decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
+import { ancestorOf } from '#shared/sync/file-metadata.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import {
   clearSyncQueuePath,
@@ -75,7 +75,7 @@ export async function uploadFile(
       last_synced_at: Date.now(),
       sync_status: 'synced',
       wrapped_dek: sealed.wrappedDek,
-      ancestor_content: isSyncTextFile(path) ? decodeSyncText(content) : null,
+      ancestor_content: ancestorOf(path, content),
     }
     await db.transaction(async (scope) => {
       await upsertSyncStateRow(scope, state)

@@ -1,4 +1,16 @@
-import { StoredText } from '#shared/notes/index.ts'
+import {
+  besideOthers,
+  newNodeId,
+  normalizeBoard,
+  normalizeBoardRef,
+  parseBoard,
+  serializeBoard,
+  withoutAbsent,
+  type BrainstormBoard,
+  type BrainstormCardInput,
+  type BrainstormNode,
+  type Point,
+} from '#shared/boards/index.ts'
 import { forwardSlashPath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
@@ -7,16 +19,6 @@ import { createUnderFreeName } from '../note-files/new-files.ts'
 import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
 import type { FsDriver } from '../runtime/files.ts'
-import {
-  besideOthers,
-  newNodeId,
-  type BrainstormBoard,
-  type BrainstormCardInput,
-  type BrainstormNode,
-  type Point,
-} from './board.ts'
-import { normalizeBoardRef } from './board-refs.ts'
-import { normalizeBoard, withoutAbsent } from './normalize-board.ts'
 
 type VaultPath = string | null
 
@@ -133,7 +135,7 @@ export const brainstormBoardFile = {
   /** The text of a file as a board. */
   parse(stored: string, vault: VaultPath): BoardReadResult {
     try {
-      const board = normalizeBoard(JSON.parse(new StoredText(stored).text), vault)
+      const board = parseBoard(stored, vault)
       if (board) return { board, recoverable: false }
       return { board: brainstormBoardFile.createEmpty(), recoverable: true, error: NOT_A_BOARD }
     } catch (error) {
@@ -141,12 +143,7 @@ export const brainstormBoardFile = {
     }
   },
 
-  serialize: (board: BrainstormBoard, vault: VaultPath): string =>
-    JSON.stringify(
-      { ...board, nodes: board.nodes.map((node) => ({ ...node, ref: normalizeBoardRef(node.ref, vault) })) },
-      null,
-      2,
-    ),
+  serialize: serializeBoard,
 
   async read(fs: Pick<FsDriver, 'readFile'>, path: string, vault: VaultPath = null): Promise<BoardReadResult> {
     try {

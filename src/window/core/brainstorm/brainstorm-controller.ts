@@ -1,10 +1,10 @@
+import type { BrainstormBoard, BrainstormCardInput, BrainstormCardType } from '#shared/boards/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { trackEvent, type EventProperties, type TrackEvent } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { findNote } from '../workspace/note-list.ts'
-import type { BrainstormBoard, BrainstormCardInput, BrainstormCardType } from './board.ts'
 import { brainstormBoardFile, type BoardCreation, type CardsAdded } from './board-file.ts'
 
 interface BrainstormControllerOptions {

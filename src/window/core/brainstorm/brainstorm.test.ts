@@ -1,12 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import {
+  mergeBoards,
+  resolveBoardRef,
+  vaultPathRef,
+  type BrainstormBoard,
+  type BrainstormNode,
+} from '#shared/boards/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { brainstormBoardFile } from './board-file.ts'
-import { resolveBoardRef, vaultPathRef } from './board-refs.ts'
-import type { BrainstormBoard, BrainstormNode } from './board.ts'
 import { createBrainstormController } from './brainstorm-controller.ts'
-import { mergeBoards } from './merge-boards.ts'
 
 const { fs } = getRuntime().adapters
 const HOME = '/v/Brainstorms/Mind.brain'

@@ -3,8 +3,13 @@ export {
   besideOthers,
   CARD_STEP,
   clampZoom,
+  isSame,
+  mergeBoards,
   newEdgeId,
   newNodeId,
+  resolveBoardRef,
+  toVaultRefPath,
+  vaultPathRef,
   type AnchorSide,
   type BrainstormBoard,
   type BrainstormCardInput,
@@ -14,8 +19,6 @@ export {
   type BrainstormViewport,
   type Point,
   type Rectangle,
-} from './board.ts'
+} from '#shared/boards/index.ts'
 export { brainstormBoardFile } from './board-file.ts'
-export { resolveBoardRef, toVaultRefPath, vaultPathRef } from './board-refs.ts'
 export { brainstormController } from './brainstorm-controller.ts'
-export { isSame, mergeBoards } from './merge-boards.ts'
