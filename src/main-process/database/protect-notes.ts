@@ -78,12 +78,18 @@ function textPathsOf(connection: Connection, notes: readonly ProtectedNote[]): s
   return notes.flatMap(({ from }) => [from, ...moves.map(([before, after]) => pathAfterMove(from, after, before))])
 }
 
-/** Sync keeps the last common text of a note, by its path in the vault. */
+/** Sync keeps the last common text of a note, by its path in the vault, and the log what sync has stored. */
 function forgetSyncedTexts(connection: Connection, notes: readonly ProtectedNote[]): void {
   const vaults = listVaultPaths(connection)
-  const forget = connection.prepare('UPDATE sync_state SET ancestor_content = NULL WHERE file_path = ?')
-  for (const { from } of notes)
-    for (const vault of vaults) if (isBelow(from, vault)) forget.run(`/${pathBelow(from, vault)}`)
+  const paths = notes.flatMap(({ from }) =>
+    vaults.flatMap((vault) => (isBelow(from, vault) ? `/${pathBelow(from, vault)}` : [])),
+  )
+  const listed = 'IN (SELECT value FROM json_each(?))'
+  for (const sql of [
+    `UPDATE sync_state SET ancestor_content = NULL WHERE file_path ${listed}`,
+    `UPDATE audit_log SET details = NULL WHERE table_name = 'sync_state' AND row_id ${listed}`,
+  ])
+    connection.prepare(sql).run(JSON.stringify(paths))
 }
 
 /** Returns whether the inbox or the scratchpad has changed. */

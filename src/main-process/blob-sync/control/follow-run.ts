@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
+import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import type { LocalFileChange } from '#shared/sync/service/index.ts'
 import { parseSyncedSettings, SYNCED_SETTINGS_KEY, type SettingsStore } from '../../settings/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
@@ -66,6 +67,14 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
     if (synced && (await settings.applySyncedSettings(synced.settings))) pages.broadcast('settings-synced')
   }
 
+  /** What the index knows of notes that another device moved into protected folders goes there, and their words go. */
+  async function followProtected(vault: string, changes: readonly LocalFileChange[]): Promise<void> {
+    const pathsOf = (wanted: LocalFileChange['action']) =>
+      changes.flatMap(({ path, action }) => (action === wanted ? path : []))
+    const moved = movedIntoProtection(pathsOf('deleted'), pathsOf('added'))
+    await Promise.all(Array.from(moved, ([from, to]) => index.protectNote(inVault(vault, from), inVault(vault, to))))
+  }
+
   return async (
     localPath: string,
     { localFileChanges, stateSync }: Pick<SyncRunResult, 'localFileChanges' | 'stateSync'>,
@@ -76,6 +85,7 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
     const vault = getVaultPath()
     if (!vault || (await bindings.currentBinding())?.localPath !== localPath) return
     await followRenames(vault, localFileChanges, isDone)
+    await followProtected(vault, localFileChanges)
     for (const change of localFileChanges) if (change.action !== 'renamed') await followChange(vault, change, isDone)
     if (localFileChanges.some(({ action }) => action !== 'deleted'))
       await getTransactionScope(index.getDb()).step(index.backfillBuckets)

@@ -1,6 +1,7 @@
 import type { BlobTransport, FolderRename, SyncRunProgress } from '#shared/sync/service/index.ts'
 import type { FileApi } from '#shared/files/index.ts'
 import { filesLockedBelow, isLockedFilePath, isProtectionManifestPath, otherFormPath } from '#shared/paths/index.ts'
+import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import type { Scope } from '../../database/types.ts'
 import { filesNeedingKeys } from '../changes/index.ts'
 import {
@@ -159,7 +160,11 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
 
   const isCommitted = (path: string) => fileByPath.has(path) && !failedUploads.has(path)
   const sent = lostConnection ? new Set<string>() : gate.select(isCommitted)
-  const protectedPaths = [...sent].filter((path) => !isLockedFilePath(path) && isCommitted(otherFormPath(path)))
+  const created = result.uploaded.flatMap(({ path }) => (rows.has(path) ? [] : path))
+  const movedAway = movedIntoProtection(sent, created)
+  const protectedPaths = [...sent].filter(
+    (path) => !isLockedFilePath(path) && (movedAway.has(path) || isCommitted(otherFormPath(path))),
+  )
   const blobIds = protectedPaths.map((path) => rows.get(path)!.blob_id)
   await protectedBlobs.add(db, vaultId, blobIds)
   for (const path of deletions) {

@@ -463,6 +463,23 @@ test('many notes that are protected at once are so on the other device, too, and
   expect(cloud.trash()).toHaveLength(25)
 })
 
+test('a note that is moved into a protected folder leaves no readable one, but one that is deleted does', async () => {
+  for (const name of ['Plan', 'Tea', 'b', 'c', 'd']) a.write(`/${name}.md`, name)
+  a.write('/Private/Old.md.yorv-lock', 'sealed')
+  await syncBoth()
+  a.write('/Private/Plan.md.yorv-lock', 'sealed Plan')
+  for (const name of ['Plan', 'Tea']) {
+    a.remove(`/${name}.md`)
+    // Deleted files are kept for some days.
+    b.write(`/.yorv/sync-deleted/2026-01-01/${name}.md.deleted`, name)
+  }
+  await syncBoth()
+  const locked = ['/Private/Old.md.yorv-lock', '/Private/Plan.md.yorv-lock']
+  expect(visibleFiles(b)).toEqual([...locked, '/b.md', '/c.md', '/d.md'])
+  expect(b.files().filter((path) => path.endsWith('.deleted'))).toEqual([expect.stringContaining('/Tea.md')])
+  expect(cloud.trash()).toHaveLength(1)
+})
+
 test.each([
   ['protector', 'cloud-to-local', 'apply-deletion-locally'],
   ['protector', 'cloud-to-local', 'keep-locally-and-restore-cloud'],

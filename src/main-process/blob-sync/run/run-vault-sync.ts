@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { errorText } from '#shared/result.ts'
 import { join } from 'node:path'
 import { isProtectionManifestPath, otherFormPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import {
   createSyncServiceClient,
   sharedBindingLease,
@@ -184,10 +185,14 @@ async function runFullSync(
     () => applyPlan(context, plan, new Set(localFiles.keys())),
     (changes) => ({ localFileChanges: changes.length }),
   )
-  // Another device has protected them under the names that they had before. All others stay among the deleted files.
+  // Another device has protected them under the names that they had before, or moved them into a protected folder. All
+  // others stay among the deleted files.
+  const received = plan.downloaded.map(({ path }) => path)
+  const movedAway = movedIntoProtection(plan.locallyDeleted, received)
   const protectedElsewhere = plan.locallyDeleted.filter((path) => {
     const remotePath = localRenamePaths.get(path)
-    return remotePath && localFiles.has(otherFormPath(remotePath)) && !isEdited(path)
+    const isProtected = movedAway.has(path) || (remotePath && localFiles.has(otherFormPath(remotePath)))
+    return isProtected && !isEdited(path)
   })
   if (protectedElsewhere.length > 0) await createDeletedFiles(fs, vaultDir).forget(protectedElsewhere)
   const resolved = await phase(

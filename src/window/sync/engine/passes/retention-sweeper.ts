@@ -2,12 +2,12 @@ import type { FileApi } from '#shared/files/index.ts'
 import {
   isLockedFilePath,
   LOCKED_FILE_SUFFIX,
-  otherFormPath,
   pathBaseName,
   pathDirName,
   stripLockedSuffix,
   toAbsoluteVaultPath,
 } from '#shared/paths/index.ts'
+import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 import type { NotePort } from '../platform/index.ts'
 
@@ -51,8 +51,8 @@ export class RetentionSweeper {
   /** What the passes changed since then: protected files by the names of their plain ones, and items by their paths. */
   readonly #protectedNames = new Set<string>()
   readonly #items = new Map<string, readonly string[]>()
-  /** Protected files that other devices have created, by the names of their plain ones. */
-  readonly #created = new Map<string, string>()
+  /** Protected files that other devices have created. */
+  readonly #created = new Set<string>()
 
   constructor(options: RetentionSweeperOptions) {
     this.#options = options
@@ -68,7 +68,7 @@ export class RetentionSweeper {
   /** Tells of files that another device has created. */
   created(paths: readonly string[]): void {
     this.changed(paths)
-    for (const path of paths) if (isLockedFilePath(path)) this.#created.set(stripLockedSuffix(pathBaseName(path)), path)
+    for (const path of paths) if (isLockedFilePath(path)) this.#created.add(path)
   }
 
   async sweep(run: RunToken, now: number): Promise<SweepResult> {
@@ -129,14 +129,10 @@ export class RetentionSweeper {
       if (isDue || gone.size > 0) await this.#removeOfProtected(files, run, gone)
     })
     const paths = [...gone].flatMap((itemId) => this.#items.get(itemId)!)
+    // The index looks itself for a protected file in the same place.
+    const moved = movedIntoProtection(paths, this.#created)
     // All at once, since the index goes through whole tables for each call.
-    await Promise.all(
-      paths.map(async (path) => {
-        const target = this.#created.get(pathBaseName(path))
-        // The index looks itself for a protected file in the same place.
-        if (target && target !== otherFormPath(path)) await notes.protected(path, target)
-      }),
-    )
+    await Promise.all(Array.from(moved, ([path, target]) => notes.protected(path, target)))
     for (const itemId of gone) this.#items.delete(itemId)
     if (!isDue) return
     this.#lookedAt = now
