@@ -18,4 +18,5 @@ export {
 export { normalizeBoardRef, resolveBoardRef, toVaultRefPath, vaultPathRef } from './board-refs.ts'
 export { mergeBoardTexts, parseBoard, serializeBoard } from './board-text.ts'
 export { isSame, mergeBoards } from './merge-boards.ts'
+export { newCardsIn } from './new-cards.ts'
 export { normalizeBoard, withoutAbsent } from './normalize-board.ts'

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   mergeBoards,
+  newCardsIn,
   resolveBoardRef,
   vaultPathRef,
   type BrainstormBoard,
@@ -171,4 +172,22 @@ test('larger cards push the others aside, and all others keep their places', () 
     [940, 300],
     [80, 690],
   ])
+})
+
+test('the new cards of a board, and of changed cards the new words', () => {
+  const older = boardOf(
+    [card('a', { text: 'zebra finch' }), card('b', { title: 'Tea' })],
+    [{ id: 'e', from: 'a', to: 'b' }],
+  )
+  const moved = card('b', { title: 'Tea', x: 50 })
+  const added = [card('c', { text: 'new' }), card('d', { text: 'newer' })]
+  const edges = [...older.edges, { id: 'f', from: 'a', to: 'c' }, { id: 'g', from: 'b', to: 'c' }]
+  const text = (board: BrainstormBoard) => brainstormBoardFile.serialize(board, null)
+  const words = newCardsIn(
+    text(boardOf([card('a', { text: 'zebra finch sings' }), moved, ...added], edges)),
+    text(older),
+  )
+  const left = boardOf([card('a', { text: '… sings' }), ...added], [{ id: 'f', from: 'a', to: 'c' }])
+  expect(JSON.parse(words!)).toEqual(left)
+  expect(newCardsIn(text(boardOf([moved])), text(older))).toBe('')
 })
