@@ -40,14 +40,18 @@ test.each([
     if (offline === 'writer') await untilSent(a)
     await setPageOnline(offline === 'writer' ? b : a, true)
 
-    await untilArrived([a, b], 'the protected note', async () => !existsSync(join(b.vault, 'Private/Plan.md')))
-    await b.untilWritingIn('wombatino')
+    let words = '… wombatino'
+    await untilArrived([a, b], 'the protected note', async () => {
+      await b.type(' on')
+      words += ' on'
+      return !existsSync(join(b.vault, 'Private/Plan.md'))
+    })
     await b.type(' later')
     await untilArrived([a, b], 'the new words', async () =>
-      [a, b].every((device) => [...notesOf(device).values()].join().includes('wombatino later')),
+      [a, b].every((device) => [...notesOf(device).values()].join().includes(`${words} later`)),
     )
     for (const device of [a, b]) {
-      expect([...notesOf(device).values()]).toEqual(['… wombatino later\n'])
+      expect([...notesOf(device).values()]).toEqual([`${words} later`])
       expect(readdirSync(join(device.vault, 'Private'))).toHaveLength(4)
       await untilArrived([a, b], 'nothing of the older words', async () => {
         // As when nobody uses the window for a minute.

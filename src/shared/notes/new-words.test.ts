@@ -4,7 +4,7 @@ import { newWordsIn } from './new-words.ts'
 const note = '# Plan\n\nMend the old fence.\n\n- [ ] Sow carrots\n- [ ] Buy a rake\n'
 
 test.each([
-  ['goes on in a line', 'zebra finch', 'zebra finch and wombat', '… and wombat\n'],
+  ['goes on in a line', 'zebra finch', 'zebra finch and wombat', '… and wombat'],
   ['new lines', note, `${note}- [ ] Call Ada\n\nA new day.\n`, '- [ ] Call Ada\n\nA new day.\n'],
   ['a line between others', note, note.replace('- [ ] Buy', '- [ ] Water them\n- [ ] Buy'), '- [ ] Water them\n'],
   ['other words in a line', note, note.replace('old fence', 'garden gate'), '… garden gate.\n'],

@@ -45,5 +45,6 @@ export function newWordsIn(text: string, older: string): string | null {
     .join('\n')
     .replaceAll(/\n{3,}/g, '\n\n')
     .trim()
-  return found && `${found}\n`
+  // Somebody may be writing at the end: what comes next still fits there.
+  return found && found + text.slice(text.trimEnd().length)
 }

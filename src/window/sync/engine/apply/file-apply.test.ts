@@ -91,6 +91,15 @@ const cases: Record<string, Case> = {
     outcome: ['review', 'applied'],
     notes: { '/Notes/Plan (kept copy).md': 'There.\n', '/Notes/Plan.md.yorv-lock': 'Locked.' },
   },
+  'what was written there before the note was protected, while the same lines are changed here': {
+    here: (device) => device.write('/Notes/Plan.md', 'Here.'),
+    there(device) {
+      device.publish(B, '/Notes/Plan.md.yorv-lock', 'Locked.')
+      device.publish(A, `/Notes/Plan (kept copy ${'0'.repeat(32)}).md`, 'There.')
+    },
+    outcome: ['applied', 'applied'],
+    notes: { '/Notes/Plan (kept copy).md': 'There.\nHere.', '/Notes/Plan.md.yorv-lock': 'Locked.' },
+  },
   'a note changed here and deleted there beside a locked one of its name': {
     async here(device) {
       device.publish(B, '/Notes/Plan.md.yorv-lock', 'Locked.')

@@ -1,6 +1,12 @@
-import { isLockedFilePath, isProtectionManifestPath, pathIdentityKey } from '#shared/paths/index.ts'
+import {
+  isBoardPath,
+  isLockedFilePath,
+  isProtectionManifestPath,
+  otherFormPath,
+  pathIdentityKey,
+} from '#shared/paths/index.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
-import type { FileCodec, ItemCapture } from '../codecs/index.ts'
+import type { FileCodec, ItemCapture, OpenedFile } from '../codecs/index.ts'
 import {
   type ApplyIntent,
   FoundationJournalError,
@@ -15,6 +21,8 @@ import type { SyncChange } from '../protocol/index.ts'
 import { commitMove } from './commit-move.ts'
 import { FoundationFileApplyError } from './errors.ts'
 import { ItemVersions, measureOf } from './item-versions.ts'
+import { isKeptCopyOf } from './kept-copy-path.ts'
+import { newWordsInFile } from './new-words-in-file.ts'
 import { intentFolder } from './new-files-apply.ts'
 import { mergePaths, mergeVersions } from './merge-versions.ts'
 import type { RenamedFolders } from './renamed-folders.ts'
@@ -223,10 +231,25 @@ export class FileApply {
     const [old, local, remote] = [base, current, incoming].map((version) => this.#versions.open(itemId, version))
     if (!old || !local || !remote) return
     const path = await this.#commonPath(old.header.path, local.header.path, remote.header.path)
-    const merged = mergeVersions({ ...old, header: { ...old.header, path } }, local, remote)
+    const merged =
+      mergeVersions({ ...old, header: { ...old.header, path } }, local, remote) ??
+      (await this.#addNewWords(old, local, remote))
     if (!merged) return
     decision.merged = this.#versions.seal(itemId, merged.path, merged.bytes, current)
     decision.targetPath = await this.#files.localSpelling(merged.path)
+  }
+
+  /**
+   * Another device has protected the note, and left only the new words that it knew of. What was written here since is
+   * added to them. Returns null for other notes.
+   */
+  async #addNewWords(old: OpenedFile, local: OpenedFile, remote: OpenedFile) {
+    const { path } = remote.header
+    if (!isKeptCopyOf(path, old.header.path) || !(await this.#files.exists(otherFormPath(old.header.path)))) return null
+    const words = isBoardPath(path) ? null : newWordsInFile(local, old)
+    if (!words) return null
+    const [known, added] = [remote.plaintext, words].map((bytes) => new TextDecoder().decode(bytes))
+    return { path, bytes: new TextEncoder().encode(`${known!.trimEnd()}\n${added}`) }
   }
 
   /** Returns the path from which the sides have moved the file, apart from what became of its folder. */
