@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { encodeLockFile } from '#shared/files/lock-file.ts'
 import { notesOf, testDevice } from '#tests/sync-engine/test-device.ts'
 
 const A = 'c0000000-0000-4000-8000-00000000000a'
@@ -6,6 +7,8 @@ const B = 'c0000000-0000-4000-8000-00000000000b'
 const C = 'c0000000-0000-4000-8000-00000000000c'
 const D = 'c0000000-0000-4000-8000-00000000000d'
 const TWO = 'First.\n\nSecond.\n'
+/** As long as a locked file with this text is. */
+const LOCKED_TWO = new TextDecoder().decode(encodeLockFile({ kind: 'entry' }, new Uint8Array(TWO.length + 28).fill(65)))
 
 type Device = Awaited<ReturnType<typeof testDevice>>
 /** A device on which one note is in sync. */
@@ -77,10 +80,22 @@ const cases: Record<string, Case> = {
     },
     there(device) {
       device.publish(A, '', null)
-      device.publish(B, '/Private/Plan.md.yorv-lock', 'Locked.')
+      device.publish(B, '/Private/Plan.md.yorv-lock', LOCKED_TWO)
     },
     outcome: ['review', 'applied', 'applied'],
-    notes: { '/Private/Plan.md.yorv-lock': 'Locked.' },
+    notes: { '/Private/Plan.md.yorv-lock': LOCKED_TWO },
+  },
+  'a note that another device deleted while it was renamed here, and locked one of its name': {
+    async here(device) {
+      device.files.delete('/Notes/Plan.md')
+      await device.create('/Notes/Trip.md', TWO, A)
+    },
+    there(device) {
+      device.publish(A, '', null)
+      device.publish(B, '/Private/Plan.md.yorv-lock', 'Locked.')
+    },
+    outcome: ['review', 'applied'],
+    notes: { '/Notes/Trip.md': TWO, '/Private/Plan.md.yorv-lock': 'Locked.' },
   },
   'a note that grew there after it was locked here': {
     here(device) {

@@ -1,4 +1,4 @@
-import { isLockedFilePath } from '#shared/paths/index.ts'
+import { isLockedFilePath, otherFormPath } from '#shared/paths/index.ts'
 import type { OpenedFile } from '../codecs/index.ts'
 import { mergeVersions } from './merge-versions.ts'
 import { newWordsInFile } from './new-words-in-file.ts'
@@ -14,6 +14,8 @@ interface Given {
   open(id: string): Promise<OpenedFile | null>
   /** Whether no file had the path yet when both sides still had the same version. */
   isNew(path: string): Promise<boolean>
+  /** Returns the length of the text in a locked file. */
+  lockedBytes(path: string): Promise<number | null>
 }
 
 /**
@@ -22,7 +24,7 @@ interface Given {
  * - One side has protected the note. Its text must not stay readable on the other one until the user decides, so only the
  *   words that were written there meanwhile stay, in a note of their own.
  */
-export async function findAnswer(found: InspectedCase, { open, isNew }: Given): Promise<Answer | null> {
+export async function findAnswer(found: InspectedCase, { open, isNew, lockedBytes }: Given): Promise<Answer | null> {
   const { metadata, versions, guards, otherForm, localVersionId, resolving, spelled } = found
   const { intent, item, remotes } = metadata
   if (resolving || !item?.base || intent.targetBefore) return null
@@ -41,6 +43,9 @@ export async function findAnswer(found: InspectedCase, { open, isNew }: Given): 
     return isTaken ? null : { versionId: isHere ? localVersionId! : remoteId, text: merged.bytes }
   }
   if (!otherForm || !isLockedFilePath(otherForm) || !(await isNew(otherForm))) return null
+  // In another folder, the locked note may be another one of the same name.
+  const isBeside = [base, text].some(({ header }) => otherFormPath(spelled(header.path)) === otherForm)
+  if (!isBeside && (await lockedBytes(otherForm)) !== base.header.plaintextBytes) return null
   const words = newWordsInFile(text, base)
   const written = local ? localVersionId! : remoteId
   return words && { versionId: words.length > 0 ? written : versionId(null), text: words }

@@ -1,6 +1,7 @@
 import { assertNoPortableCollisions, isLockedFilePath } from '#shared/paths/index.ts'
+import { hasProtectedLockMagic, readLockFile } from '#shared/files/lock-file.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
-import type { FileCodec, ItemCapture, OpenedFile } from '../codecs/index.ts'
+import { ENVELOPE_OVERHEAD, type FileCodec, type ItemCapture, type OpenedFile } from '../codecs/index.ts'
 import {
   FoundationJournalError,
   type Resolution,
@@ -147,6 +148,10 @@ export class ReviewStore {
     const answer = await findAnswer(found, {
       open: (id) => this.#openVersion(run, caseId, found, id),
       isNew: (path) => this.#journal.isPathNewSince(run, this.#versions.pathClaim(path), itemId),
+      lockedBytes: async (path) => {
+        const file = await this.#files.read(path)
+        return file && hasProtectedLockMagic(file) ? readLockFile(file).body.length - ENVELOPE_OVERHEAD : null
+      },
     })
     return answer && { found, answer }
   }

@@ -741,8 +741,9 @@ test('the index forgets a note that another device moves into a protected folder
   const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
   await b.sync()
 
-  for (const name of ['Plan.md', 'Tea.md', 'Trip.excalidraw']) {
-    write(a.folder, { [`Secret/${name}.yorv-lock`]: 'locked' })
+  for (const name of ['Plan.md', 'Tea.md', 'Trip.excalidraw'] as const) {
+    const sealed = Buffer.alloc(notes[name].length + 28, 'x')
+    write(a.folder, { [`Secret/${name}.yorv-lock`]: Buffer.from(encodeLockFile({ kind: 'entry' }, sealed)).toString() })
     unlinkSync(join(a.folder, name))
   }
   unlinkSync(join(a.folder, 'Idea.md'))
@@ -752,7 +753,7 @@ test('the index forgets a note that another device moves into a protected folder
   const told = (name: string) => [`/${name}`, `/Secret/${name}.yorv-lock`]
   expect(b.protectedNotes.toSorted()).toEqual([told('Plan.md'), told('Tea.md')])
   const [kept] = Object.keys(read(b.folder)).filter((name) => name.startsWith('Tea (kept copy'))
-  expect(read(b.folder)[kept!]).toBe('… and black\n')
+  expect(read(b.folder)[kept!]).toBe('… and black')
 
   const { journal, reconcile } = b.lease
   const { id } = (await reconcile.list(await journal.beginRun()))[0]!
