@@ -32,3 +32,27 @@ test('a note that another device drags into a protected folder leaves no word of
   })
   expect([...notesOf(b).keys()].toSorted()).toEqual(['One.md', 'Three.md', 'Two.md'])
 })
+
+test('who writes in a note while another device protects it goes on with the new words', async () => {
+  devices = await startDevices()
+  const notes = { 'Plan.md': 'zebrafinch', 'One.md': 'one', 'Two.md': 'two', 'Three.md': 'three' }
+  const [a, b] = await startBlobPair(devices, notes)
+  for (const device of [a, b]) await closeSettings(device)
+  await b.openNote('Plan', 'zebrafinch')
+  await b.press('Control+End')
+  devices.service.goOffline()
+  await b.type(' wombatino')
+  await b.until('the saved words', async () => (await b.read('Plan.md')).includes('wombatino'))
+  await a.protect(a.row('Plan'))
+  devices.service.goOnline()
+  let words = '… wombatino'
+  await b.until('the protected note', async () => {
+    await b.type(' on')
+    words += ' on'
+    return !(await b.read('Plan.md')).includes('zebrafinch')
+  })
+  await b.type(' later')
+  for (const device of [a, b])
+    await device.until('the new words', async () => (await device.read('Plan.md')) === `${words} later`)
+  for (const device of [a, b]) expect(existsSync(join(device.vault, 'Plan.md.yorv-lock'))).toBe(true)
+})

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
+import { forwardSlashPath, otherFormPath, pathBaseName } from '#shared/paths/index.ts'
 import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import type { LocalFileChange } from '#shared/sync/service/index.ts'
 import { parseSyncedSettings, SYNCED_SETTINGS_KEY, type SettingsStore } from '../../settings/index.ts'
@@ -71,7 +71,13 @@ export function createRunFollower({ getMainPage, getVaultPath, index, indexing, 
   async function followProtected(vault: string, changes: readonly LocalFileChange[]): Promise<void> {
     const pathsOf = (wanted: LocalFileChange['action']) =>
       changes.flatMap(({ path, action }) => (action === wanted ? path : []))
-    const moved = movedIntoProtection(pathsOf('deleted'), pathsOf('added'))
+    const added = new Set(pathsOf('added'))
+    const moved = movedIntoProtection(pathsOf('deleted'), added)
+    // Only new words are left in the readable file.
+    for (const { path, action, source } of changes) {
+      const locked = otherFormPath(path)
+      if (source === 'new_words' || (action === 'changed' && added.has(locked))) moved.set(path, locked)
+    }
     await Promise.all(Array.from(moved, ([from, to]) => index.protectNote(inVault(vault, from), inVault(vault, to))))
   }
 

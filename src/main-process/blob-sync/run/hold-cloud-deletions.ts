@@ -102,7 +102,7 @@ export async function holdCloudDeletions(
 }
 
 /** Takes deletions out of the plan. */
-function leaveOut(plan: PullPlan, isKept: (path: string) => boolean): void {
+export function leaveOut(plan: PullPlan, isKept: (path: string) => boolean): void {
   const kept = new Set(plan.locallyDeleted.filter(isKept))
   plan.localDeletionPlans = plan.localDeletionPlans.filter(({ logicalPath }) => !kept.has(logicalPath))
   plan.locallyDeleted = plan.locallyDeleted.filter((path) => !kept.has(path))

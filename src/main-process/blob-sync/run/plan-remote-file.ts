@@ -1,7 +1,8 @@
+import { newWordsIn } from '#shared/notes/index.ts'
 import { foldPathText, isProtectionManifestPath } from '#shared/paths/index.ts'
 import { keepTurnShort } from '../../vault/files/index.ts'
 import { contentHash, getSyncStateRow, type TrackedRow } from '../ground/index.ts'
-import { isMergedFile } from '#shared/sync/file-metadata.ts'
+import { decodeSyncText, isMergedFile, isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'
 import { failureCodeOf, throwIfCanceled } from './failure-code.ts'
 import { deriveFolderRename } from './folder-rename.ts'
@@ -81,6 +82,21 @@ async function withLocalKeys(planner: Planner, path: string, received: RemoteCon
   return !merged || merged === remote ? received : options.spool.put(merged, contentHash(merged))
 }
 
+/** What another device has written in a note that was protected here: only the new words may be readable. */
+async function withoutOlderWords(
+  { options }: Planner,
+  { file_path: path }: TrackedRow,
+  received: RemoteContent,
+): Promise<RemoteContent> {
+  if (!options.protectedPaths.has(path) || !isSyncTextFile(path)) return received
+  const older = (await getSyncStateRow(options.db, path, options.vaultId))?.ancestor_content
+  const text = decodeSyncText(await received.read())
+  const words = typeof older === 'string' && text !== null && newWordsIn(text, older)
+  if (!words) return received
+  const bytes = new TextEncoder().encode(words)
+  return options.spool.put(bytes, contentHash(bytes))
+}
+
 /** Plans what a file that this vault tracks becomes, given what the cloud holds for it. */
 export async function planTrackedFile(planner: Planner, row: TrackedRow, file: RemoteFile): Promise<void> {
   const { options, plan, fetch, localFiles } = planner
@@ -124,7 +140,7 @@ export async function planTrackedFile(planner: Planner, row: TrackedRow, file: R
       plan.protectedHere.push({ path, blobId: entry.blobId, version })
       return
     }
-    const content = await withLocalKeys(planner, path, received)
+    const content = await withoutOlderWords(planner, row, await withLocalKeys(planner, path, received))
     if (eligibility.skipsRemote(target, content.size)) return
     eligibility.remoteEligiblePaths.add(target)
     plan.stateUpserts.push({

@@ -27,6 +27,8 @@ export interface PullOptions {
   /** Files renamed here whose new name the cloud doesn't know yet, each with the name that it knows. */
   localRenamePaths: ReadonlyMap<string, string | null>
   restoreLocallyPaths: ReadonlySet<string>
+  /** Files that were protected here, which the cloud doesn't know yet. */
+  protectedPaths: ReadonlySet<string>
   forceFull: boolean
   spool: DownloadSpool
   onProgress?(progress: SyncRunProgress): void

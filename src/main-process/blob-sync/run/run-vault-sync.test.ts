@@ -480,6 +480,34 @@ test('a note that is moved into a protected folder leaves no readable one, but o
   expect(cloud.trash()).toHaveLength(1)
 })
 
+test.each([['protector'], ['writer']])(
+  'who writes in a note while another device protects it keeps only the new words readable, if first the %s syncs',
+  async (first) => {
+    const hooks = {
+      readProtectedBytes: async () => ({ handled: false }),
+      writeProtectedFile: async () => ({ handled: false, ok: false }),
+    }
+    connectNoteTexts({
+      saveEditors,
+      noteChanged() {},
+      getVaultPath: () => null,
+      protection: { hooksOver: () => hooks },
+    } as never)
+    for (const name of ['Plan', 'b', 'c', 'd']) a.write(`/${name}.md`, `old ${name}`)
+    await syncBoth()
+    b.write('/Plan.md', 'old Plan\nnew')
+    await protect(a, '/Plan.md')
+    for (const device of first === 'protector' ? [a, b] : [b, a])
+      expect((await device.sync()).deletionDecisions.pendingCount).toBe(0)
+    await syncBoth(2)
+    for (const device of [a, b]) {
+      expect(visibleFiles(device)).toEqual(['/Plan.md', '/Plan.md.yorv-lock', '/b.md', '/c.md', '/d.md'])
+      expect(device.read('/Plan.md')).toBe('new')
+    }
+    expect((await b.sync()).deletionDecisions.pendingCount).toBe(0)
+  },
+)
+
 test.each([
   ['protector', 'cloud-to-local', 'apply-deletion-locally'],
   ['protector', 'cloud-to-local', 'keep-locally-and-restore-cloud'],

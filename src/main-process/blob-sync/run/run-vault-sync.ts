@@ -37,6 +37,7 @@ import { createDownloadSpool, type DownloadSpool } from './download-spool.ts'
 import { createRunEligibility, createSkipList, type RunEligibility } from './eligibility.ts'
 import { throwIfCanceled } from './failure-code.ts'
 import { holdCloudDeletions } from './hold-cloud-deletions.ts'
+import { keepNewWords } from './keep-new-words.ts'
 import { holdProtectedNotes } from './hold-local-deletions.ts'
 import { localChangeEffects } from './local-change-effects.ts'
 import { planPull } from './pull-full-manifest.ts'
@@ -143,6 +144,12 @@ async function runFullSync(
     ...(await missingKeys(fs, vaultDir, rows, localFiles)),
   ])
 
+  const replacementIntents = options.replacementIntents ?? (await protectionReplacementIntents.list(db, vaultId))
+  const protectedPaths = new Set(
+    replacementIntents.flatMap(({ deletedPaths }) =>
+      deletedPaths.filter((path) => localFiles.has(otherFormPath(path))),
+    ),
+  )
   const plan = await phase(
     'pull-remote',
     () =>
@@ -158,6 +165,7 @@ async function runFullSync(
           eligibility,
           localRenamePaths,
           restoreLocallyPaths,
+          protectedPaths,
           forceFull: restoreLocallyPaths.size > 0 || hasBlocked,
           spool,
           onProgress,
@@ -173,6 +181,8 @@ async function runFullSync(
       failed: failed.length,
     }),
   )
+  const reworded = [...(await keepNewWords(context, plan, localFiles))]
+  await decisions.complete('cloud-to-local', reworded)
   const toRestore = await holdCloudDeletions(plan, { db, vaultId, decisions, rows, localFiles })
   await holdProtectedNotes(plan, { db, vaultId, decisions })
   throwIfCanceled(signal)
@@ -230,7 +240,6 @@ async function runFullSync(
   const trackedNow = changesRows ? await listTrackedRows(db, vaultId) : rows
   if (hasUnseenRows(trackedNow, filesNow, eligibility)) await setManifestCursor(db, vaultId, 0)
 
-  const replacementIntents = options.replacementIntents ?? (await protectionReplacementIntents.list(db, vaultId))
   await decisions.refresh()
   const push = await phase(
     'push-local-to-remote',
@@ -301,7 +310,11 @@ async function runFullSync(
     pull: plan,
     push,
     effects: recorder.effects,
-    localFileChanges: [...applied, ...resolved.localFileChanges],
+    localFileChanges: [
+      ...applied,
+      ...resolved.localFileChanges,
+      ...reworded.map((path) => ({ path, action: 'changed' as const, source: 'new_words' as const })),
+    ],
     debugSummary: recorder.finish([...localSkips.records, ...remoteSkipped, ...deletionInferenceBlocked]),
     conflictsResolved: resolved.conflictsResolved,
     autoMerged: resolved.autoMerged,

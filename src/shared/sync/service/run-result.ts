@@ -77,7 +77,8 @@ export interface PushResult {
 export interface LocalFileChange {
   path: string
   action: 'added' | 'changed' | 'deleted' | 'renamed'
-  source: 'download' | 'remote_move' | 'remote_delete' | 'auto_merge' | 'conflict_copy'
+  /** "new_words": another device has protected the note, and its older words were taken out. */
+  source: 'download' | 'remote_move' | 'remote_delete' | 'auto_merge' | 'conflict_copy' | 'new_words'
   oldPath?: string
   /** The whole folder went, and its old place is gone. */
   folderMove?: { oldPath: string; newPath: string }

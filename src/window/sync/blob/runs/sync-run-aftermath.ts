@@ -41,6 +41,13 @@ async function tellConflicts({ conflictsResolved }: SyncRunSuccess, refreshConfl
   }
 }
 
+function tellProtected({ localFileChanges }: SyncRunSuccess) {
+  const changed = localFileChanges.find(({ source }) => source === 'new_words')
+  if (!changed) return
+  const text = `"${nameOf(changed.path)}" was protected on another device. Only your new words are still shown.`
+  uiController.showToast(text, 'info')
+}
+
 function trackConflicts({ conflictsResolved, autoMerged }: SyncRunSuccess) {
   for (const { originalPath, originalKept } of conflictsResolved) {
     const file_type = fileExtensionToken(originalPath)
@@ -75,6 +82,7 @@ export async function handleAftermath(options: AftermathOptions): Promise<void> 
   const { result, syncStartedAt } = options
   recordFinishedSyncRun({ result, syncStartedAt, finishedAt: Date.now() })
   if (!result.ok) return
+  tellProtected(result)
   await tellConflicts(result, options.refreshConflicts)
   trackConflicts(result)
   await refreshStorage(result, options)
