@@ -18,7 +18,6 @@ import { buildNoteExcerpt } from '#main/ai/retrieval/note-excerpt.ts'
 import { suggestFromEntities, suggestFromHeadings } from '#main/indexing/auto-tags/text-suggesters.ts'
 import { chunkNote } from '#main/indexing/embeddings/chunk-note.ts'
 import { parseNote } from '#main/indexing/parse-note.ts'
-import { newWordsIn } from '#shared/notes/index.ts'
 import { findMentions, mergeFrontMatter, readFrontMatter } from './index.ts'
 
 /** What reads notes by itself or at a key, and what reads answers and the clipboard. */
@@ -45,7 +44,6 @@ const readers: Record<string, (text: string) => unknown> = {
   containsSecret,
   withoutOuterFence: (text) => withoutOuterFence(text, ''),
   inPlaceOf: (text) => inPlaceOf(text, 'new'),
-  newWordsIn: (text) => newWordsIn(text, 'a b\n'),
 }
 
 const signs = Array.from('\n \t\r\u2028\u00a0!"#$%&\'()*+,-./:;<=>?@[\\]^_`{|}~aA1é漢。📅')
