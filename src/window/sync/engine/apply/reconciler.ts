@@ -41,6 +41,17 @@ function postponeIfDiskAway(error: unknown, itemId: string): never {
   throw Object.assign(new FoundationHttpError(DISK_AWAY), { itemId })
 }
 
+/** A conflict that can't be settled now keeps nothing else waiting, and says what is wrong when the user opens it. */
+function leaveToUser(error: unknown): null {
+  const isOfConflict =
+    error instanceof FoundationHttpError ||
+    error instanceof FoundationReviewError ||
+    error instanceof FoundationFileApplyError ||
+    (error instanceof FoundationJournalError && error.code !== 'stale-run')
+  if (isOfConflict) return null
+  throw error
+}
+
 export interface ReconcilerOptions {
   journal: SyncJournal
   codec: FileCodec
@@ -116,7 +127,7 @@ export class Reconciler {
   /** Finishes a choice that was interrupted, if there is one. */
   async #resumeChoice(run: RunToken): Promise<Applied | null> {
     const [interrupted] = await this.#options.journal.preparedResolutions(run)
-    const result = interrupted && (await this.#review((store) => store.resume(run, interrupted.id)))
+    const result = interrupted && (await this.#review((store) => store.resume(run, interrupted.id)).catch(leaveToUser))
     return result?.outcome === 'resolved' ? { outcome: 'applied', paths: result.paths, newPaths: [] } : null
   }
 
@@ -126,12 +137,7 @@ export class Reconciler {
     const { received } = await journal.status()
     for (const { caseId, itemId } of await journal.changedCases(run)) {
       if (this.#undecided.get(caseId) === received) continue
-      const result = await this.#settle(run, caseId, itemId).catch((error: unknown) => {
-        // The conflict stays, and says what is wrong when the user opens it.
-        if (error instanceof FoundationHttpError || error instanceof FoundationReviewError) return null
-        if (error instanceof FoundationJournalError && error.code !== 'stale-run') return null
-        throw error
-      })
+      const result = await this.#settle(run, caseId, itemId).catch(leaveToUser)
       if (result?.outcome === 'resolved') {
         return { outcome: 'applied', itemId, paths: result.paths, newPaths: result.paths.filter(isKeptCopy) }
       }

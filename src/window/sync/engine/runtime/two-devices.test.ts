@@ -620,6 +620,28 @@ test('notes on a disk that is taken out stay on the other devices, and changes o
   await Promise.all([a.runtime.close(), b.runtime.close()])
 })
 
+test('a conflict about a note whose disk is taken out holds nothing up', async () => {
+  const disk = createTestDisk()
+  const session = await newSession(service)
+  const a = await connect(session, { 'Plan.md': 'plan' }, newVault('Disks'))
+  const stick = join(a.folder, 'Stick')
+  disk.plugIn(stick)
+  write(stick, { 'One.md': 'one' })
+  await a.sync()
+  const b = await connect(session, {}, { kind: 'existing', scope: a.entry.binding.scope })
+  await b.sync()
+  write(stick, { 'One.md': 'changed' })
+  unlinkSync(join(b.folder, 'Stick/One.md'))
+  await b.sync()
+  expect((await a.sync()).state).toBe('attention')
+  disk.unplug(stick)
+  write(b.folder, { 'Tea.md': 'tea' })
+  await b.sync()
+  expect((await a.sync()).state).toBe('attention')
+  expect(read(a.folder)).toEqual({ 'Plan.md': 'plan', 'Tea.md': 'tea' })
+  await Promise.all([a.runtime.close(), b.runtime.close()])
+})
+
 test.each(['the program', 'another one'])('files that sync cannot read follow their names, given by %s', async (by) => {
   const session = await newSession(service)
   const notes = { 'Log/Day.md': 'day', 'Other.md': 'other', 'Tea.md': 'tea', 'Work/Plan.md': 'plan' }
