@@ -105,3 +105,23 @@ test('a link to a note on another disk is no deleted note while that disk is awa
   disk.unplug(outside)
   expect([isDiskAway(link), isDiskAway(join(dirname(link), 'Other.md'))]).toEqual([true, false])
 })
+
+test('a vault on a disk that is taken out is not gone, and is there again once the disk is back', () => {
+  const stick = join(tempFolder(), 'STICK')
+  const onStick = join(stick, 'Notes')
+  disk.unplug(place)
+  mkdirSync(join(disk.files, 'Notes'))
+  disk.plugIn(stick)
+  findInnerDisks(onStick)
+  const states = [isDiskAway(onStick)]
+  disk.unplug(stick)
+  // Most systems remove the folder of the disk, too.
+  rmSync(stick, { recursive: true })
+  states.push(isDiskAway(onStick))
+  mkdirSync(stick)
+  disk.plugIn(stick)
+  // Somebody deletes it there.
+  rmSync(onStick, { recursive: true })
+  states.push(isDiskAway(onStick))
+  expect(states).toEqual([false, true, false])
+})

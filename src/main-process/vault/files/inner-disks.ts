@@ -69,13 +69,24 @@ function remember(disks: readonly string[]): void {
 /** Below a home folder, containers and other programs mount much that nobody takes for notes. */
 const isHidden = (path: string) => /\/\.(?!yorv(\/|$))/.test(path)
 
-/** Returns all folders below this one that are disks of their own now. All are real paths. Never waits for a disk. */
+/** The disk that holds a file or folder. The system's own disk is never away. */
+function findDiskOf(file: string, mounted: readonly string[]): string[] {
+  const [disk] = mounted
+    .filter((folder) => isAtOrBelow(file, folder))
+    .toSorted((one, other) => other.length - one.length)
+  return disk && disk !== '/' ? [disk] : []
+}
+
+/**
+ * Returns all folders below this one that are disks of their own now. All are real paths. Never waits for a disk. The disk
+ * of the folder itself is remembered, too.
+ */
 export function findInnerDisks(root: string): string[] {
   const mounted = mountedFolders()
   for (const disk of present) if (!mounted.includes(disk)) present.delete(disk)
   const disks = mounted.filter((disk) => isBelow(disk, root) && !isHidden(disk.slice(root.length)))
   // While the disk of a whole vault is away, an empty folder would take new notes, too.
-  remember(mounted.includes(root) ? [root, ...disks] : disks)
+  remember([...disks, ...findDiskOf(root, mounted)])
   return disks
 }
 
@@ -116,10 +127,7 @@ export function isDiskAway(path: string): boolean {
 export function rememberDiskOf(path: string, vault: string): void {
   const [[, file], [, root]] = [resolvePathAliases(path), resolvePathAliases(vault)]
   if (isAtOrBelow(file, root)) return
-  const [disk] = mountedFolders()
-    .filter((folder) => isAtOrBelow(file, folder))
-    .toSorted((one, other) => other.length - one.length)
-  if (disk && disk !== '/' && !isAtOrBelow(root, disk)) remember([disk])
+  remember(findDiskOf(file, mountedFolders()).filter((disk) => !isAtOrBelow(root, disk)))
 }
 
 /** Called when the files of a disk are in an ordinary folder now. */

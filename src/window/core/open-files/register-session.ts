@@ -1,4 +1,4 @@
-import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
+import { type FileTrouble, fileTrouble, whyUnsaved } from '#shared/files/index.ts'
 import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
 import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
@@ -21,21 +21,6 @@ export interface OpenSession {
 const SLOW_SAVE_MS = 500
 
 export const notSaved = (thing: string): string => `Could not save this ${thing}. Please retry before closing it.`
-
-/** The cause of a failed save, in a sentence that names the file. */
-function whyUnsaved(path: string, error: unknown): string {
-  const name = `"${stripKnownNoteSuffix(pathBaseName(path))}"`
-  const reasons: Partial<Record<FileTrouble, string>> = {
-    'disk full': `The disk has no room for ${name}.`,
-    'no permission': `You have no permission to change ${name}.`,
-    'disk away': `The disk with ${name} is not connected.`,
-    'disk silent': `The disk with ${name} doesn't answer.`,
-    'disk failing': `The disk with ${name} reports an error.`,
-    'vault gone': `The vault folder of ${name} is gone.`,
-    locked: `${name} is locked.`,
-  }
-  return reasons[fileTrouble(error)] ?? `The file of ${name} could not be written.`
-}
 
 /** Has the session saved before its file is moved, deleted or changed, and before the window closes. */
 export function registerSession(session: OpenSession, thing: string): () => void {

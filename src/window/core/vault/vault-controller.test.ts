@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { diskAway } from '#shared/notes/index.ts'
 import { unfinishedFields } from '../lib/finish-before-leaving.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import '../testing/empty-page.ts'
@@ -185,15 +186,18 @@ test('a vault that is opened again has its tabs, but for notes that are gone', a
 test.each<[string, Parameters<typeof start>[1], boolean, string]>([
   ['/gone', {}, true, 'That vault folder no longer exists'],
   ['/b', {}, false, 'Wait for sync to stop before switching vaults'],
+  ['/stick', { pathExists: () => Promise.reject(diskAway()) }, true, 'The disk is not connected'],
 ])('a switch to %s that may not happen changes nothing', async (path, port, isFree, message) => {
   const { controller, log } = start({}, port, () => isFree)
-  appStore.setState({ vaultPath: '/a', recentVaults: ['/a', '/gone'] })
+  appStore.setState({ vaultPath: '/a', recentVaults: ['/a', '/gone', '/stick'] })
   expect(await controller.switchToVault(path)).toMatchObject({ success: false })
   expect([state().vaultPath, uiStore.getState().toast?.message, log.includes('stop watching')]).toEqual([
     '/a',
     message,
     false,
   ])
+  // Only a folder that was deleted leaves the list.
+  expect(state().recentVaults).toEqual(['/a', ...(path === '/gone' ? [] : ['/gone']), '/stick'])
 })
 
 test('text that cannot be saved keeps its vault open', async () => {

@@ -1,0 +1,18 @@
+import { noteFileSuffix, pathBaseName } from '../paths/index.ts'
+import { type FileTrouble, fileTrouble } from './file-trouble.ts'
+
+/** Why a file or folder could not be written, in a sentence that names it. */
+export function whyUnsaved(path: string, error: unknown): string {
+  const file = pathBaseName(path)
+  const name = `"${file.slice(0, file.length - noteFileSuffix(file).length)}"`
+  const reasons: Partial<Record<FileTrouble, string>> = {
+    'disk full': `The disk has no room for ${name}.`,
+    'no permission': `You have no permission to change ${name}.`,
+    'disk away': `The disk with ${name} is not connected.`,
+    'disk silent': `The disk with ${name} doesn't answer.`,
+    'disk failing': `The disk with ${name} reports an error.`,
+    'vault gone': `The vault folder of ${name} is gone.`,
+    locked: `${name} is locked.`,
+  }
+  return reasons[fileTrouble(error)] ?? `The file of ${name} could not be written.`
+}
