@@ -168,6 +168,13 @@ test('nothing of the old vault reaches the new one', async () => {
   ])
 })
 
+test('a locked folder can be unlocked after a switch', async () => {
+  const folder = { path: '/b/Private', name: 'Private', isDirectory: true, size: 0, protected: true as const }
+  const scanVault = async () => [{ ...folder, created: new Date(), modified: new Date() }]
+  await start({}, { scanVault }).controller.switchToVault('/b')
+  expect(state().notes).toMatchObject([{ path: folder.path, protected: true }])
+})
+
 test('a vault that is opened again has its tabs, but for notes that are gone', async () => {
   const { controller, stored } = start({})
   await controller.setVaultPath('/a')

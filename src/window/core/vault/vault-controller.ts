@@ -251,7 +251,11 @@ export function createVaultController(options: VaultControllerOptions = {}) {
         },
         markOnboardingComplete: () => isFirstRun || state().completeOnboarding(),
         scan: operations.scan,
-        replaceNotes: (entries) => notesController.replaceNotes(entries.map(noteRecordFromScan)),
+        // A locked folder that looks open could not be unlocked.
+        replaceNotes: (entries) =>
+          notesController.replaceNotes(
+            entries.map((entry) => ({ ...noteRecordFromScan(entry), protected: entry.protected })),
+          ),
         onScanError: (error) => console.error('[VaultController] Failed to scan vault:', error),
         restoreTabs: (entries) => restoreTabs(path, entries),
         async resumeOldVault() {
