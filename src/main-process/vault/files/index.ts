@@ -26,7 +26,7 @@ export {
 } from './inner-disks.ts'
 export { runOwnedFileWork } from './owned-file-work.ts'
 export { isSave, removeInterruptedSaves } from './interrupted-saves.ts'
-export { createLocalFileSystem, createLockedFileApi, describeListed } from './local-file-system.ts'
+export { createLocalFileSystem, createLockedFileApi, describeListed, listFolder } from './local-file-system.ts'
 export { encodeLockFile, hasProtectedLockMagic, needsFolderKeys, readLockFile } from './lock-file.ts'
 export { withLockedFileAccess, withoutPathLocks, wrapWithPathLocks } from './locked-access.ts'
 export { assertVaultThere, isVaultThere, keepVaultFolder } from './missing-folders.ts'

@@ -50,7 +50,7 @@ export function describeListed(path: string): FileInfo | null {
   return status ? describeEntry(path, status) : null
 }
 
-async function listFolder(path: string): Promise<Dirent[]> {
+export async function listFolder(path: string): Promise<Dirent[]> {
   const entries: Dirent[] = []
   const folder = opendirSync(path, { bufferSize: 512 })
   try {

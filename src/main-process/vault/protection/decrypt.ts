@@ -1,8 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { unlessTaken } from '#shared/paths/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
+import { failureText, LeftOpen, naming, ProtectionFailure } from './failure.ts'
 import { decodeLockFile } from './format.ts'
-import { BETWEEN_ATTEMPTS_MS, COPY_ATTEMPTS, isLaterLines, startsWith } from './later-lines.ts'
+import { BETWEEN_ATTEMPTS_MS, COPY_ATTEMPTS, isLaterLines, keepsChanging, startsWith } from './later-lines.ts'
 import { findFreeProtectedPath, isFolder, plaintextPathFor } from './locate.ts'
 import type { ChangingFiles, PathMove, ProtectionFiles } from './types.ts'
 
@@ -40,26 +41,38 @@ async function writeDecrypted(
   return to ? { to, text } : writeDecrypted(files, lockPath, key, path)
 }
 
-/** An unlocked note may be saved meanwhile: then it is decrypted again. */
-export async function decryptBeside(
+/** An unlocked note may be saved meanwhile: then it is decrypted again. If this fails, the note is as locked as before. */
+export const decryptBeside = (
   files: ChangingFiles,
   lockPath: string,
   key: Uint8Array,
   path = plaintextPathFor(lockPath),
-): Promise<PathMove> {
-  let { changeToken } = await files.stat(lockPath)
-  let { to, text } = await writeDecrypted(files, lockPath, key, path)
-  const move = { from: lockPath, to }
-  for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
-    if (await files.deleteOriginal(move, changeToken, key)) return move
-    if (attempt > 0) await delay(BETWEEN_ATTEMPTS_MS)
-    changeToken = (await files.stat(lockPath)).changeToken
-    const saved = await readDecrypted(files, key, lockPath)
-    const isAsWritten = startsWith(await files.readFileBytes(to), text)
-    await files.writeInFront(to, saved, isAsWritten ? text.length : 0)
-    text = saved
-  }
-  // Lines that others have added are nowhere else.
+): Promise<PathMove> =>
+  naming(path, async () => {
+    let { changeToken } = await files.stat(lockPath)
+    let { to, text } = await writeDecrypted(files, lockPath, key, path)
+    const move = { from: lockPath, to }
+    try {
+      for (let attempt = 0; attempt < COPY_ATTEMPTS; attempt++) {
+        if (await files.deleteOriginal(move, changeToken, key)) return move
+        if (attempt > 0) await delay(BETWEEN_ATTEMPTS_MS)
+        changeToken = (await files.stat(lockPath)).changeToken
+        const saved = await readDecrypted(files, key, lockPath)
+        const isAsWritten = startsWith(await files.readFileBytes(to), text)
+        await files.writeInFront(to, saved, isAsWritten ? text.length : 0)
+        text = saved
+      }
+      throw new ProtectionFailure(keepsChanging(path))
+    } catch (error) {
+      await removeWritten(files, move, text).catch(() => {
+        throw new LeftOpen(failureText(path, error), { cause: error })
+      })
+      throw error
+    }
+  })
+
+/** Lines that others have added to it are nowhere else. */
+async function removeWritten(files: ChangingFiles, { from, to }: PathMove, text: Uint8Array): Promise<void> {
+  if (!(await files.exists(from))) return
   if (Buffer.from(await files.readFileBytes(to)).equals(text)) await files.deleteFile(to)
-  throw new Error('The file keeps changing')
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { errorWithCode } from '#shared/result.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLockedFileApi, createPathFiles } from '../files/index.ts'
@@ -65,6 +66,27 @@ async function killedAfter(changes: number, work: (files: ChangingFiles) => Prom
     unfinished: { ...unfinished, write: mortal(unfinished.write), remove: mortal(unfinished.remove) },
   })
   return Promise.race([running.then(() => true), killed.then(() => Promise.allSettled(begun)).then(() => false)])
+}
+
+/** A disk that refuses some changes from a certain one on, until the program tries again. */
+function failing(changes: number, code: string, refuses: 'writes' | 'all') {
+  let left = changes
+  const unless =
+    <Args extends unknown[], Result>(change: (...args: Args) => Promise<Result>) =>
+    (...args: Args): Promise<Result> =>
+      left-- > 0 ? change(...args) : Promise.reject(errorWithCode(code, `${code}: a hidden file`))
+  const isRefused = refuses === 'all' ? unless : <Change>(change: Change) => change
+  return {
+    hasFailed: () => left < 0,
+    files: {
+      ...files,
+      writeFileBytes: unless(files.writeFileBytes),
+      writeFileBytesNoReplace: unless(files.writeFileBytesNoReplace),
+      writeInFront: unless(files.writeInFront),
+      deleteFile: isRefused(files.deleteFile),
+      deleteOriginal: isRefused(files.deleteOriginal),
+    },
+  }
 }
 
 // The numbered rules are those of `protectPath`.
@@ -219,3 +241,46 @@ test('an interrupted protection whose step fails again is undone all the same', 
   expect(await settleUnfinished(files)).toEqual([sourcePath])
   expect(tree()).toEqual(notes)
 })
+
+test.each([
+  ['Private', 'ENOSPC', 'writes'],
+  ['Private/A.md', 'ENOSPC', 'writes'],
+  ['Private', 'EROFS', 'all'],
+  ['Private/A.md', 'EROFS', 'all'],
+] as const)(
+  '%s can be protected and opened at a second try after the disk failed with %s',
+  async (name, code, refuses) => {
+    const why = { ENOSPC: 'The disk has no room for "', EROFS: 'You have no permission to change "' }[code]
+    const locked = () => Object.keys(tree()).filter((file) => file.endsWith('.yorv-lock'))
+    for (let changes = 0, isDone = false; !isDone; changes++) {
+      begin()
+      const sourcePath = join(vault, name)
+      const target = { targetPath: name === 'Private' ? sourcePath : `${sourcePath}.yorv-lock`, password }
+      const first = failing(changes, code, refuses)
+      const refused = await protectPath(first.files, { sourcePath, password })
+      if (first.hasFailed()) {
+        expect(refused).toMatchObject({ success: false, error: expect.stringContaining(why) })
+        // What could not be undone at once, the next attempt undoes.
+        if (refuses === 'writes') expect(tree()).toEqual(notes)
+        await settleUnfinished(files, sourcePath)
+        if (locked().length === 0) expect(tree()).toEqual(notes)
+        if (locked().length === 0) await protectPath(files, { sourcePath, password })
+        else await unlock(files, target, vault)
+      }
+      const sealed = tree()
+      expect(Object.keys(sealed).filter((file) => file.startsWith(name) && file.endsWith('.md'))).toEqual([])
+
+      const second = failing(changes, code, refuses)
+      const kept = await removeProtection(second.files, target, vault)
+      if (second.hasFailed()) {
+        expect(kept).toMatchObject({ success: false, error: expect.stringContaining(why) })
+        if (!kept.success && !kept.error.includes('can be read'))
+          expect(Object.keys(tree())).toEqual(Object.keys(sealed))
+        await removeProtection(files, target, vault)
+      }
+      expect(tree(), `after ${changes} changes`).toEqual(notes)
+      expect(await files.unfinished.all()).toEqual([])
+      isDone = !first.hasFailed() && !second.hasFailed()
+    }
+  },
+)

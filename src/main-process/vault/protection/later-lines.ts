@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLocalFileSystem, appendText, withLockedFileAccess } from '../files/index.ts'
+import { ProtectionFailure } from './failure.ts'
 import { decodeLockFile, type LockFileHeader, sealProtectedLock } from './format.ts'
 import type { ChangingFiles, PathMove } from './types.ts'
 
@@ -81,7 +82,7 @@ export async function sealLaterLines(files: ChangingFiles, key: Uint8Array, move
     const { before: text } = openLock(key, await unlocked.readFileBytes(to))
     if (text && Buffer.from(text).equals(sealed.after)) await seal(sealed.header, sealed.before)
   })
-  throw new Error(keepsChanging(from))
+  throw new ProtectionFailure(keepsChanging(from))
 }
 
 export const keepsChanging = (path: string) =>

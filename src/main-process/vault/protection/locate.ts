@@ -8,7 +8,7 @@ import {
   takeFreeName,
 } from '#shared/paths/index.ts'
 import type { FileInfo } from '#shared/channels'
-import { isSave } from '../files/index.ts'
+import { isSave, listFolder, withLockedFileAccess } from '../files/index.ts'
 import { hasProtectedFolderManifest } from './format.ts'
 import type { ProtectedRoot, ProtectionFiles } from './types.ts'
 
@@ -69,8 +69,18 @@ export async function listFilesWithModified(files: ProtectionFiles, folder: stri
   return found
 }
 
-/** What another program could read of a protected folder, but for saves under way. */
-export const listOpenFiles = async (files: ProtectionFiles, folder: string): Promise<FileInfo[]> =>
-  (await listFilesWithModified(files, folder)).filter(
-    ({ path, name }) => !isProtectedPath(path) && !isManifestPath(path) && !isSave(name),
-  )
+/**
+ * What another program could read of a protected folder, but for saves under way. Only the names are read: the status of
+ * thousands of files takes minutes on a slow disk.
+ */
+export async function listOpenFiles(folder: string): Promise<string[]> {
+  const found: string[] = []
+  for (const entry of await withLockedFileAccess([folder], () => listFolder(folder), { exclusive: false })) {
+    const { name } = entry
+    const path = `${folder}/${name}`
+    if (entry.isDirectory()) found.push(...(await listOpenFiles(path)))
+    else if (!entry.isSymbolicLink() && !isProtectedPath(name) && !isManifestPath(name) && !isSave(name))
+      found.push(path)
+  }
+  return found
+}

@@ -1,6 +1,8 @@
 import { dirname } from 'node:path'
 import type { ProtectedItem, SyncReplacement } from '#shared/channels/protected-files.ts'
+import { fileTrouble, TROUBLE_TEXTS } from '#shared/files/index.ts'
 import { noteBaseName, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
 import { hasProtectedLockMagic, needsFolderKeys } from '../files/index.ts'
 import {
   contentOf,
@@ -11,6 +13,7 @@ import {
   protectedKeyslotsOf,
 } from './archive.ts'
 import { decryptBeside } from './decrypt.ts'
+import { failureText, LeftOpen, naming, ProtectionFailure } from './failure.ts'
 import {
   decodeLockFile,
   encodePrettyJson,
@@ -28,7 +31,7 @@ import {
   toSlashes,
 } from './locate.ts'
 import { adoptForeignNotes, enterOtherPassword, openStrayNote } from './other-keys.ts'
-import { finishProtection } from './protect.ts'
+import { finishProtection, sealRest } from './seal.ts'
 import { READ_AT_ONCE, severalAtOnce } from './several-at-once.ts'
 import { noteUnfinished } from './unfinished.ts'
 import type {
@@ -104,6 +107,12 @@ export async function getInfo(files: ProtectionFiles, path: string, vault?: stri
   return describe(container, protectedKeyslotsOf(container), container.rootIsDirectory ? 'folder' : 'file', 1)
 }
 
+function whyNotOpened(error: unknown): string {
+  const why =
+    error instanceof ProtectionFailure ? error.message : errorCode(error) && `${TROUBLE_TEXTS[fileTrouble(error)]}.`
+  return why ? `Could not open this item. ${why}` : PROTECTED_OPEN_FAILED_MESSAGE
+}
+
 export async function unlock(
   files: ChangingFiles,
   credentials: ProtectionCredentials,
@@ -147,9 +156,10 @@ export async function unlock(
         : refuse(PROTECTED_OPEN_FAILED_MESSAGE)
     }
     if (!looksLikeJson(bytes)) return refuse(PROTECTED_OPEN_FAILED_MESSAGE)
-    return await convertEarlierContainer(files, rootPath, parseProtectedFileJson(bytes), credentials)
-  } catch {
-    return refuse(PROTECTED_OPEN_FAILED_MESSAGE)
+    const container = parseProtectedFileJson(bytes)
+    return await naming(rootPath, () => convertEarlierContainer(files, rootPath, container, credentials))
+  } catch (error) {
+    return refuse(whyNotOpened(error))
   }
 }
 
@@ -188,6 +198,18 @@ async function convertEarlierContainer(
   }
 }
 
+/** Fills a new folder with what a container holds, and deletes the container. */
+async function inPlaceOf(files: ProtectionFiles, container: string, folder: string, fill: () => Promise<void>) {
+  try {
+    await fill()
+    await files.deleteFile(container)
+  } catch (error) {
+    // While the container stands, everything is still in it.
+    if (await files.exists(container)) await files.deleteFile(folder).catch(() => {})
+    throw error
+  }
+}
+
 async function convertProtectedArchiveToFolder(
   files: ProtectionFiles,
   containerPath: string,
@@ -199,7 +221,7 @@ async function convertProtectedArchiveToFolder(
   const manifest = `${rootPath}/${PROTECTED_FOLDER_MANIFEST_NAME}`
   const createdPaths = [manifest]
   await files.mkdir(rootPath)
-  try {
+  await inPlaceOf(files, containerPath, rootPath, async () => {
     await files.writeFileBytes(
       manifest,
       encodePrettyJson({
@@ -222,12 +244,7 @@ async function convertProtectedArchiveToFolder(
       await files.writeFileBytes(lockPath, sealProtectedLock(key, header, contentOf(entry)))
       createdPaths.push(lockPath)
     }
-    await files.deleteFile(containerPath)
-  } catch (error) {
-    // While the container stands, everything is still in it.
-    if (await files.exists(containerPath)) await files.deleteFile(rootPath).catch(() => {})
-    throw error
-  }
+  })
   return { rootPath, conversion: { createdPaths, deletedPaths: [containerPath] } }
 }
 
@@ -237,7 +254,7 @@ export async function removeProtection(
   vault?: string | null,
 ): Promise<ProtectionChange | Refused> {
   let key: Uint8Array | undefined
-  try {
+  const remove = async () => {
     const root = await findProtectedRoot(files, credentials.targetPath, boundaryOf(credentials.targetPath, vault))
     if (!root) return refuse('not a protected item')
     if (root.kind === 'file') {
@@ -246,7 +263,7 @@ export async function removeProtection(
     }
     const opened = await unlock(files, credentials, vault, { staysProtected: false })
     if (!opened.success) {
-      return refuse(opened.error === OTHER_PASSWORD_MESSAGE ? OTHER_PASSWORD_MESSAGE : REMOVE_FAILED_MESSAGE)
+      return opened.error === PROTECTED_OPEN_FAILED_MESSAGE ? refuse(REMOVE_FAILED_MESSAGE) : opened
     }
     key = opened.dek
     const stillLocked = opened.stillLocked ?? []
@@ -257,8 +274,11 @@ export async function removeProtection(
     return root.kind === 'file'
       ? await decryptProtectedFileInPlace(files, root.rootPath, key)
       : await unprotectFolder(files, root.rootPath, key, new Set(stillLocked))
-  } catch {
-    return refuse(REMOVE_FAILED_MESSAGE)
+  }
+  try {
+    return await naming(credentials.targetPath, remove)
+  } catch (error) {
+    return refuse(error instanceof ProtectionFailure ? error.message : REMOVE_FAILED_MESSAGE)
   } finally {
     zeroFill(key)
   }
@@ -271,7 +291,11 @@ async function decryptProtectedFileInPlace(
 ): Promise<ProtectionChange> {
   // Earlier versions gave a second locked "Trip.md" the name "Trip.md 1.yorv-lock". No list would show "Trip.md 1".
   const misnamed = /((?:\.excalidraw)?\.(?:md|markdown)|\.brain|\.excalidraw)( \d+)$/i
-  const move = await decryptBeside(files, lockPath, key, plaintextPathFor(lockPath).replace(misnamed, '$2$1'))
+  const plain = plaintextPathFor(lockPath).replace(misnamed, '$2$1')
+  const move = await decryptBeside(files, lockPath, key, plain).catch((error) => {
+    if (!(error instanceof LeftOpen)) throw error
+    throw new ProtectionFailure(`${error.message} It can be read without the password now. Try again.`)
+  })
   return {
     success: true,
     path: move.to,
@@ -280,8 +304,8 @@ async function decryptProtectedFileInPlace(
 }
 
 /**
- * Stops where it fails, and a second try goes on from there. If the folder is unlocked instead, what is open already is
- * sealed again: a lock that is shown must be true.
+ * If it fails, what is open already is sealed again: a lock that is shown must be true. Where this fails, too, it is done
+ * when the folder is unlocked, and a second try goes on from there.
  */
 async function unprotectFolder(
   files: ChangingFiles,
@@ -291,15 +315,30 @@ async function unprotectFolder(
 ): Promise<ProtectionChange> {
   const moves: PathMove[] = []
   await noteUnfinished(files, { root: folder, moves, isSealed: true })
-  const sealed = (await listFilesWithModified(files, folder)).filter(
-    ({ path }) => isProtectedPath(path) && !excluded.has(path),
-  )
-  await severalAtOnce(sealed, READ_AT_ONCE, async ({ path }) => {
-    const move = await decryptBeside(files, path, key)
-    moves.push(move)
-  })
   const manifest = `${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`
-  await files.deleteFile(manifest)
+  const opened = new Set<string>()
+  try {
+    const sealed = (await listFilesWithModified(files, folder)).filter(
+      ({ path }) => isProtectedPath(path) && !excluded.has(path),
+    )
+    await severalAtOnce(sealed, READ_AT_ONCE, async ({ path }) => {
+      opened.add(plaintextPathFor(path))
+      const move = await decryptBeside(files, path, key)
+      opened.add(move.to)
+      moves.push(move)
+    })
+    await files.deleteFile(manifest)
+  } catch (error) {
+    const text = failureText(folder, error)
+    try {
+      await sealRest(files, folder, key, [], (path) => opened.has(path))
+      await files.unfinished.remove(folder)
+    } catch {
+      const state = 'Some of its files can be read without the password now. Try again, or unlock it to encrypt them.'
+      throw new ProtectionFailure(`${text} ${state}`, { cause: error })
+    }
+    throw new ProtectionFailure(text, { cause: error })
+  }
   await files.unfinished.remove(folder)
   return {
     success: true,
@@ -323,18 +362,19 @@ async function unprotectArchive(
   const createdPaths: string[] = []
   if (archive.rootIsDirectory) {
     await files.mkdir(path)
-    for (const entry of archive.entries) {
-      const at = `${path}/${entry.relativePath}`
-      if (entry.isDirectory) {
-        await files.mkdir(at)
-        continue
+    await inPlaceOf(files, containerPath, path, async () => {
+      for (const entry of archive.entries) {
+        const at = `${path}/${entry.relativePath}`
+        if (entry.isDirectory) {
+          await files.mkdir(at)
+          continue
+        }
+        if (!entry.contentBase64) continue
+        await files.mkdir(toSlashes(dirname(at)))
+        await files.writeFileBytes(at, contentOf(entry))
+        createdPaths.push(at)
       }
-      if (!entry.contentBase64) continue
-      await files.mkdir(toSlashes(dirname(at)))
-      await files.writeFileBytes(at, contentOf(entry))
-      createdPaths.push(at)
-    }
-    await files.deleteFile(containerPath)
+    })
   } else {
     const entry = archive.entries.find(({ isDirectory }) => !isDirectory)
     if (!entry?.contentBase64) throw new Error('Protected file is empty or invalid')

@@ -35,7 +35,7 @@ async function settle(files: ChangingFiles, { root, moves, isSealed }: Unfinishe
     // An open text that has changed since stays: only the key could seal it.
     if (await files.exists(move.to)) await files.deleteOriginal(move, move.changeToken)
   })
-  return !isProtectedFolder || (await listOpenFiles(files, root)).length === 0
+  return !isProtectedFolder || (await listOpenFiles(root)).length === 0
 }
 
 /** One copy that can't be deleted must not keep the other notes locked: it alone waits for the next start. */
@@ -57,11 +57,16 @@ async function undo(
   return !isProtectedFolder || !isNeeded
 }
 
-/** Ends what an earlier run of the program was protecting when it was interrupted. Answers what is as it was before. */
-export async function settleUnfinished(files: ChangingFiles): Promise<string[]> {
+/**
+ * Ends what was being protected when an earlier run of the program was interrupted, or when the disk refused to go on or
+ * back. Answers what is as it was before. With a path, only this item is meant.
+ */
+export async function settleUnfinished(files: ChangingFiles, only?: string): Promise<string[]> {
   const undone: string[] = []
+  if (only && !files.unfinished.has(only)) return undone
   for (const stored of await files.unfinished.all()) {
     const unfinished = JSON.parse(stored) as Unfinished
+    if (only && unfinished.root !== only) continue
     try {
       // A disk that is not there today may be there next time.
       if (!(await files.exists(dirname(unfinished.root)))) continue

@@ -33,6 +33,12 @@ export type EditorFilter = string | readonly string[] | ((path: string) => boole
 
 export const EDITOR_SAVE_REQUIRED = 'editor-save-required-before-sync'
 
+/** Why an operation did not begin, if texts that could not be saved are the reason. */
+export const whyNotBegun = (error: unknown): string =>
+  error instanceof Error && error.message === EDITOR_SAVE_REQUIRED && Array.isArray(error.cause)
+    ? error.cause.join(' ').trim()
+    : ''
+
 function matcher(filter: EditorFilter | undefined): (path: string) => boolean {
   if (filter === undefined) return () => true
   if (typeof filter === 'function') return filter
@@ -77,9 +83,16 @@ export function createOpenEditorRegistry() {
   /** Saves all matching editors. Throws EDITOR_SAVE_REQUIRED if one of them failed, after the others are done. */
   async function flush(filter?: EditorFilter): Promise<void> {
     const accepts = matcher(filter)
-    const outcomes = await Promise.allSettled([...editors.keys()].map(async (editor) => editor.flush(accepts)))
-    const failed = outcomes.find((outcome) => outcome.status === 'rejected')
-    if (failed) throw new Error(EDITOR_SAVE_REQUIRED, { cause: failed.reason })
+    const reasons: string[] = []
+    const save = async (editor: OpenEditorEntry) => {
+      try {
+        await editor.flush(accepts)
+      } catch {
+        reasons.push(editor.whyUnsaved?.() ?? '')
+      }
+    }
+    await Promise.all(Array.from(editors.keys(), save))
+    if (reasons.length > 0) throw new Error(EDITOR_SAVE_REQUIRED, { cause: reasons })
   }
 
   async function runPaused<Result>(

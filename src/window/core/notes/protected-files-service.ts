@@ -9,7 +9,7 @@ import {
 } from '#shared/paths/index.ts'
 import { leaveForGood } from '../focus/focus-trail.ts'
 import { findAppBridge } from '../runtime/bridge.ts'
-import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
+import { openEditorRegistry, whyNotBegun } from '../note-files/open-editor-registry.ts'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { findNote } from '../workspace/note-list.ts'
@@ -36,12 +36,12 @@ const unavailable = { success: false, error: 'Protected files are not available 
 async function withSavedText<Result>(
   path: string,
   change: () => Promise<Result>,
-): Promise<Result | { success: false }> {
+): Promise<Result | { success: false; error?: string }> {
   try {
     return await openEditorRegistry.run(change, path)
   } catch (error) {
     console.error('[protectedFiles] change failed:', error)
-    return { success: false }
+    return { success: false, error: whyNotBegun(error) || undefined }
   }
 }
 
