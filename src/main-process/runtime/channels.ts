@@ -29,7 +29,7 @@ export function registerRuntimeBridge(context: Context) {
   registerNotesRefresh(context)
   registerDatabaseChannels(context)
   registerFileChannels(context)
-  registerVaultFileHandlers(context)
+  const { sealBeforeLeaving } = registerVaultFileHandlers(context)
 
   const { channels, pages } = context
   channels.handle('runtime:broadcast-task-changed', (page, ...tasks) => {
@@ -42,6 +42,7 @@ export function registerRuntimeBridge(context: Context) {
   channels.handle('runtime:broadcast-inbox-captures-changed', (page) =>
     pages.broadcastExcept(page, 'inbox-captures-changed'),
   )
+  return { sealBeforeLeaving, stop: { 'unlocked folders': sealBeforeLeaving } }
 }
 
 const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is

@@ -22,6 +22,7 @@ beforeEach(() => {
     },
     indexing: { changeVault: (change) => change() },
     unsavedTexts: { followVault: async () => {} },
+    sealBeforeLeaving: async () => {},
   })
 })
 afterEach(() => void index.getDb().close())

@@ -24,6 +24,7 @@ beforeEach(() => {
     },
     indexing: { changeVault: (change) => change() },
     unsavedTexts: { followVault: followed },
+    sealBeforeLeaving: async () => {},
   })
 })
 afterEach(() => void index.getDb().close())

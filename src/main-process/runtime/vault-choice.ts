@@ -56,6 +56,8 @@ interface Given {
   channels: Pick<Context['channels'], 'handle'>
   indexing: Pick<Context['indexing'], 'changeVault'>
   unsavedTexts: Pick<UnsavedTexts, 'followVault'>
+  /** Seals what lies open in protected folders, as long as the index is that of their vault. */
+  sealBeforeLeaving(): Promise<void>
 }
 
 /** The open vault decides which files pages can reach. They choose it here, and can't by writing into the index. */
@@ -122,7 +124,7 @@ export function createVaultChoice(index: IndexDatabase) {
     return Boolean(old && id) && old !== path && folderIdOf(path) === id && ['', id].includes(folderIdOf(old!))
   }
 
-  function registerChannels({ channels, indexing, unsavedTexts }: Given): void {
+  function registerChannels({ channels, indexing, unsavedTexts, sealBeforeLeaving }: Given): void {
     async function followVault(page: Page, oldPath: string, path: string): Promise<boolean> {
       const newPath = forwardSlashPath(path)
       try {
@@ -148,6 +150,7 @@ export function createVaultChoice(index: IndexDatabase) {
       const old = vaultPath
       const store = () => getTransactionScope(connection).step(() => setVaultPath(path))
       if (!old || old === path) return store()
+      await sealBeforeLeaving()
       await indexing.changeVault(async () => {
         const isFollowed = hasMoved(old, path) && (await followVault(page, forwardSlashPath(old), path))
         if (!isFollowed) await store()

@@ -9,11 +9,14 @@ const WITHOUT_VAULT = new Set([
   ...[searchChannels, settingsChannels, systemChannels, windowsChannels].flatMap((table) =>
     Object.values(table).map(({ channel }): string => channel),
   ),
+  // Ends the access to the item at once. What it does with files waits by itself.
+  'close-protected-path',
   'create-fresh-vault',
   'find-unsaved-text',
   'forget-unsaved-text',
   'get-index-queue-length',
   'keep-unsaved-text',
+  'list-protected-sessions',
   'path-exists',
   'prepare-search',
   'runtime:can-be-vault',

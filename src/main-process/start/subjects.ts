@@ -41,7 +41,8 @@ export function createSubjects({
     followMove: (from, to) => followMove({ ...context, settings }, from, to),
   })
   const vault = createVaultSubject(context)
-  vaultChoice.registerChannels({ ...context, ...vault })
+  const runtime = registerRuntimeBridge({ ...context, ...projections, ...vault, settings })
+  vaultChoice.registerChannels({ ...context, ...vault, ...runtime })
   const watcher = createWatcherSubject({ ...context, ...vault })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
@@ -60,7 +61,7 @@ export function createSubjects({
     telemetry,
     indexing,
     watcher,
-    registerRuntimeBridge({ ...context, ...projections, ...vault, settings }),
+    runtime,
     registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),

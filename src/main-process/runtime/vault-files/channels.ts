@@ -82,7 +82,7 @@ export function registerVaultFileHandlers(context: Context) {
       .catch((error) => console.error('[Main] Could not put attachments aside:', error))
 
   registerExportHandlers(context)
-  const { movedIntoProtected } = registerProtectionHandlers({
+  const { movedIntoProtected, sealBeforeLeaving } = registerProtectionHandlers({
     ...context,
     files,
     sessions: protection,
@@ -314,4 +314,5 @@ export function registerVaultFileHandlers(context: Context) {
       return { success: false, error: errorText(error) }
     }
   })
+  return { sealBeforeLeaving }
 }

@@ -1,16 +1,17 @@
-import { dirname } from 'node:path'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
 import type { Context } from '../context.ts'
+import { failureText } from './failure.ts'
 import { protectedAccessSchema, protectPathSchema } from './input-schemas.ts'
-import { absolute, findProtectedRoot, toSlashes } from './locate.ts'
+import { absolute, toSlashes } from './locate.ts'
+import { createLock } from './lock.ts'
 import { findBackups, findDamagedIndex, forgetMigratedLines } from './older-copies.ts'
 import { settleUnfinished } from './unfinished.ts'
 import { getInfo, removeProtection, tellStillLocked, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import type { ProtectionSessions } from './sessions.ts'
-import type { ChangingFiles, SyncReplacement } from './types.ts'
+import type { ChangingFiles, PathMove, SyncReplacement } from './types.ts'
 
 export interface ProtectionDependencies extends Pick<
   Context,
@@ -35,8 +36,12 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
   /** Older copies that the user was told of since the start. */
   const named = new Set<string>()
 
-  /** Removes older copies of what was protected. The user is told of those that only the user can delete. */
-  async function forgetOlderCopies(paths: readonly string[], isToldAgain: boolean) {
+  /** Removes older copies of what was protected. The user is told of those that only the user can delete. Never throws. */
+  const forgetOlderCopies = (paths: readonly string[], isToldAgain: boolean) =>
+    lookForOlderCopies(paths, isToldAgain).catch((error) =>
+      console.error('[protected-files] could not look for older copies:', error),
+    )
+  async function lookForOlderCopies(paths: readonly string[], isToldAgain: boolean) {
     const vault = getVaultPath()
     for (const path of vault ? paths : []) {
       await forgetMigratedLines(vault!, path).catch((error) =>
@@ -56,6 +61,22 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     const damagedIndex = findDamagedIndex(given.dataFolder)
     if (damagedIndex) tell('An old index still has', damagedIndex)
   }
+
+  /** Whoever writes in one of these notes goes on in the sealed file. */
+  async function followSealed(root: string, sealed: readonly PathMove[], isToldAgain: boolean) {
+    for (const { from, to } of sealed) tellRenamed(from, to)
+    given.recordProtectionReplacement({
+      createdPaths: sealed.map(({ to }) => to),
+      deletedPaths: sealed.map(({ from }) => from),
+    })
+    await forgetOlderCopies([root], isToldAgain)
+  }
+  const { inTurn, lock, sealBeforeLeaving } = createLock({
+    files,
+    sessions,
+    onSealed: (root, sealed) => followSealed(root, sealed, false),
+    showMessage: given.windows.showMessage,
+  })
 
   settleUnfinished(files)
     .then((undone) => {
@@ -86,6 +107,8 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       if (vault && absolute(sourcePath) === absolute(vault)) {
         return { success: false, error: 'The vault itself cannot be protected.' }
       }
+      // The disk may have refused to undo the last attempt.
+      await settleUnfinished(files, toSlashes(sourcePath))
       if (await sessions.findProtectedRootOf(sourcePath)) {
         return { success: false, error: 'This item is already inside a protected folder.' }
       }
@@ -96,7 +119,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       await forgetOlderCopies([sourcePath], true)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
-      return { success: false, error: errorText(error) }
+      return { success: false, error: failureText(request.sourcePath, error) }
     }
   })
 
@@ -104,21 +127,15 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     try {
       const { containerPath, ...secret } = request
       assertInsideVault(containerPath)
-      const opened = await unlock(files, { targetPath: containerPath, ...secret }, getVaultPath())
+      const opened = await inTurn(absolute(containerPath), () =>
+        unlock(files, { targetPath: containerPath, ...secret }, getVaultPath()),
+      )
       if (!opened.success) return opened
       const { rootPath, kind, formatVersion, conversion, sealed, stillLocked } = opened
       sessions.rememberProtectedRootKey(rootPath, opened.dek)
       given.unlocked()
       if (stillLocked?.length) given.windows.showMessage('Some notes stay locked', tellStillLocked(stillLocked))
-      if (sealed?.length) {
-        // Whoever writes in one of these notes goes on in the sealed file.
-        for (const { from, to } of sealed) tellRenamed(from, to)
-        given.recordProtectionReplacement({
-          createdPaths: sealed.map(({ to }) => to),
-          deletedPaths: sealed.map(({ from }) => from),
-        })
-        await forgetOlderCopies([rootPath], true)
-      }
+      if (sealed?.length) await followSealed(rootPath, sealed, true)
       if (conversion) {
         given.recordProtectionReplacement(conversion)
         tellRenamed(containerPath, rootPath)
@@ -133,7 +150,9 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
     try {
       const { containerPath, ...secret } = request
       assertInsideVault(containerPath)
-      const changed = await removeProtection(files, { targetPath: containerPath, ...secret }, getVaultPath())
+      const changed = await inTurn(absolute(containerPath), () =>
+        removeProtection(files, { targetPath: containerPath, ...secret }, getVaultPath()),
+      )
       if (!changed.success) return changed
       given.recordProtectionReplacement(changed.syncReplacement)
       sessions.forgetProtectedKeysUnder(containerPath)
@@ -141,15 +160,13 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       tellRenamed(containerPath, changed.path)
       return { success: true, path: changed.path, syncReplacement: changed.syncReplacement }
     } catch (error) {
-      return { success: false, error: errorText(error) }
+      return { success: false, error: failureText(request.containerPath, error) }
     }
   })
 
   handleChecked(channels, 'close-protected-path', nonEmptyText('targetPath'), async (_page, path) => {
     try {
-      // The path may be in the vault that was just left.
-      const root = await findProtectedRoot(files, path, getVaultPath() || dirname(path))
-      sessions.forgetProtectedKeysUnder(root?.rootPath ?? path)
+      await lock(path)
       return { success: true }
     } catch (error) {
       return { success: false, error: errorText(error) }
@@ -162,11 +179,10 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
   }))
 
   return {
+    sealBeforeLeaving,
     /** Call this with the old paths of files that were moved into a protected folder. */
     movedIntoProtected: (paths: readonly string[]) =>
       // Who moves notes one by one is told only once.
-      forgetOlderCopies(paths, false).catch((error) =>
-        console.error('[protected-files] could not look for older copies:', error),
-      ),
+      forgetOlderCopies(paths, false),
   }
 }

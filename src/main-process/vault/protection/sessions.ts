@@ -179,6 +179,17 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
       keys.set(at, key)
     },
 
+    /** Ends the sessions of the item at or above the path, or of those below it. Returns their keys, which the caller wipes. */
+    endSessions(path: string): ProtectionSession[] {
+      const at = absolute(path)
+      forgetOtherKeys(at)
+      const ended = [...keys]
+        .filter(([root]) => isAtOrBelow(at, root) || isAtOrBelow(root, at))
+        .map(([rootPath, dek]) => ({ rootPath, dek }))
+      for (const { rootPath } of ended) keys.delete(rootPath)
+      return ended
+    },
+
     forgetProtectedKeysUnder(path: string) {
       const under = absolute(path)
       forgetOtherKeys(under)

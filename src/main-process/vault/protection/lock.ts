@@ -1,0 +1,80 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { isLockedFilePath, pathBaseName } from '#shared/paths/index.ts'
+import { createKeyedQueues } from '#shared/serial-queue.ts'
+import { answersSoon } from '../files/index.ts'
+import { failureText } from './failure.ts'
+import { hasProtectedFolderManifest } from './format.ts'
+import { zeroFill } from './keyslots.ts'
+import { finishProtection } from './seal.ts'
+import type { ProtectionSession, ProtectionSessions } from './sessions.ts'
+import type { ChangingFiles, PathMove } from './types.ts'
+
+/** In milliseconds. */
+const LONGEST_LEAVE = 5000
+
+interface LockDependencies {
+  files: ChangingFiles
+  sessions: ProtectionSessions
+  /** Called with the files of a folder that were sealed. */
+  onSealed(root: string, sealed: readonly PathMove[]): Promise<void>
+  showMessage(title: string, message: string): void
+}
+
+/** Locks items. What others have written into an unlocked folder is sealed before its key is forgotten. */
+export function createLock({ files, sessions, onSealed, showMessage }: LockDependencies) {
+  const queues = createKeyedQueues()
+  /** Items whose key is still in use, though the user has locked them. */
+  const closing = new Set<string>()
+
+  async function finish({ rootPath, dek }: ProtectionSession): Promise<void> {
+    if (isLockedFilePath(rootPath) || !(await hasProtectedFolderManifest(files, rootPath))) return
+    const sealed: PathMove[] = []
+    try {
+      await finishProtection(files, rootPath, dek, sealed)
+    } finally {
+      if (sealed.length > 0) await onSealed(rootPath, sealed)
+    }
+  }
+
+  async function close(session: ProtectionSession): Promise<void> {
+    const { rootPath, dek } = session
+    try {
+      await finish(session)
+    } catch (error) {
+      console.error('[protected-files] a folder could not be locked completely:', error)
+      showMessage(
+        'Not everything is locked',
+        `${failureText(rootPath, error)} What other programs have written into "${pathBaseName(rootPath)}" can still be read without the password. Unlock the folder and lock it again to encrypt it.`,
+      )
+    } finally {
+      zeroFill(dek)
+      closing.delete(rootPath)
+    }
+  }
+
+  return {
+    /** Changes of an item's protection must not overlap. */
+    inTurn: queues.run,
+
+    /** From the call on, nothing of the item can be read. The rest waits for the disk. */
+    async lock(path: string): Promise<void> {
+      const ended = sessions.endSessions(path)
+      for (const { rootPath } of ended) closing.add(rootPath)
+      await Promise.all(ended.map((session) => queues.run(session.rootPath, () => close(session))))
+    },
+
+    /** Called before the program ends or another vault opens, which wait only for disks that answer. */
+    async sealBeforeLeaving(): Promise<void> {
+      const seal = async (rootPath: string) => {
+        if (!(await answersSoon(rootPath))) return
+        await queues.run(rootPath, async () => {
+          const dek = sessions.getProtectedRootKey(rootPath)?.slice()
+          if (dek) await finish({ rootPath, dek }).finally(() => zeroFill(dek))
+        })
+      }
+      const roots = [...sessions.listUnlockedProtectedRoots(), ...closing]
+      const all = Promise.allSettled(roots.map(seal))
+      await Promise.race([all, delay(LONGEST_LEAVE, undefined, { ref: false })])
+    },
+  }
+}
