@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Driver } from './driver.ts'
 
@@ -7,9 +9,13 @@ afterEach(() => yorv?.close())
 
 const row = (name: string) => yorv.page.getByRole('treeitem', { name })
 
-async function removePassword(name: string) {
+async function choose(name: string, item: string) {
   await row(name).click({ button: 'right' })
-  await yorv.page.getByRole('menuitem', { name: 'Remove password protection...' }).click()
+  await yorv.page.getByRole('menuitem', { name: item }).click()
+}
+
+async function removePassword(name: string) {
+  await choose(name, 'Remove password protection...')
   await yorv.page.getByLabel('Password', { exact: true }).fill(password)
 }
 
@@ -59,4 +65,39 @@ test('what has lost its password is not asked for one, even if the tree still sh
   }, 'scan-vault')
   await yorv.openNote('Zoo', 'apes')
   expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
+test('what another program writes into an unlocked folder is encrypted when it is locked and when Yorv ends', async () => {
+  yorv = await Driver.start({ notes: { 'Secret/Zoo.md': 'apes' } })
+  await yorv.protect(row('Secret'))
+  const unlock = async () => {
+    await choose('Secret', 'Unlock protected folder...')
+    await yorv.page.getByLabel('Password', { exact: true }).fill(password)
+    await yorv.press('Enter')
+    await yorv.row('Zoo').waitFor()
+  }
+  const untilLocked = (name: string) =>
+    yorv.until(`the lock of ${name}`, async () => {
+      const names = await readdir(join(yorv.vault, 'Secret'))
+      return names.includes(`${name}.yorv-lock`) && !names.includes(name)
+    })
+  await unlock()
+  await yorv.write('Secret/Log.md', 'kingfisher')
+  await yorv.row('Log').waitFor()
+  await choose('Secret', 'Lock protected folder')
+  await untilLocked('Log.md')
+  await yorv.until('an index without it', async () => {
+    const rows = await yorv.query("SELECT path FROM notes_fts WHERE notes_fts MATCH 'kingfisher'")
+    return rows.length === 0
+  })
+
+  await unlock()
+  await yorv.write('Secret/Later.md', 'ibis')
+  await yorv.quit()
+  expect(await readdir(join(yorv.vault, 'Secret'))).toEqual([
+    'Later.md.yorv-lock',
+    'Log.md.yorv-lock',
+    'Zoo.md.yorv-lock',
+    'folder.yorv-keys',
+  ])
 })

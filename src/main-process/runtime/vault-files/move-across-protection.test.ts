@@ -1,8 +1,10 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { errorWithCode } from '#shared/result.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createLockedFileApi } from '../../vault/files/index.ts'
+import { writeEncrypted } from '../../vault/protection/index.ts'
 import { moveAcrossProtection, type MoveDependencies } from './move-across-protection.ts'
 
 test('only moves that cross the border of a protected folder need its key', async () => {
@@ -29,4 +31,30 @@ test('only moves that cross the border of a protected folder need its key', asyn
     await move('One/Sub/a.md.yorv-lock', '.'),
     await move('b.md', 'One/Sub'),
   ]).toEqual(['moved', 'moved', 'Unlock', 'Unlock', 'Unlock'])
+})
+
+test.each([
+  ['into', 'Plain/a.md', 'Private'],
+  ['out of', 'Private/a.md.yorv-lock', 'Plain'],
+])('a note that the disk does not let go %s a protected folder is there only once', async (_, name, target) => {
+  const vault = tempFolder()
+  const key = new Uint8Array(32).fill(7)
+  const files = createLockedFileApi()
+  for (const folder of ['Plain', 'Private']) mkdirSync(join(vault, folder))
+  writeFileSync(join(vault, 'Private/folder.yorv-keys'), '')
+  const from = join(vault, name)
+  if (target === 'Plain') await writeEncrypted(files, key, from, Buffer.from('words'))
+  else writeFileSync(from, 'words')
+  const before = readdirSync(vault, { recursive: true })
+  const given = {
+    files: { ...files, deleteOriginal: () => Promise.reject(errorWithCode('EACCES', 'unlink')) },
+    sessions: { getProtectedRootKey: () => key },
+    getVaultPath: () => vault,
+  } as unknown as MoveDependencies
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await moveAcrossProtection(given, from, join(vault, target))).toEqual({
+    success: false,
+    error: 'You have no permission to change "a".',
+  })
+  expect(readdirSync(vault, { recursive: true })).toEqual(before)
 })

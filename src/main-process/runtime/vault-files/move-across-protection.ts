@@ -1,4 +1,5 @@
 import { basename, dirname } from 'node:path'
+import { whyUnsaved } from '#shared/files/index.ts'
 import {
   forwardSlashPath,
   isNameTaken,
@@ -6,7 +7,7 @@ import {
   LOCKED_FILE_SUFFIX,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
-import type { IpcResult } from '#shared/result.ts'
+import { errorCode, type IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../../vault/files/index.ts'
 import {
   type ChangingFiles,
@@ -26,6 +27,7 @@ export interface MoveDependencies {
   move(source: string, targetFolder: string): Promise<MoveResult>
 }
 
+const FAILED = 'Could not move this item across the protected folder boundary.'
 const refuse = (error: string): MoveResult => ({ success: false, error })
 
 /** Moves a file, decrypting or encrypting it when it leaves or enters a protected folder. */
@@ -65,14 +67,18 @@ export async function moveAcrossProtection(
     const newFiles = { ...files, writeFileBytes: files.writeFileBytesNoReplace }
     if (targetKey) await writeEncrypted(newFiles, targetKey, to, content)
     else await files.writeFileBytesNoReplace(to, content)
-    // Saved meanwhile: what was copied is old, and deleting the source would lose the new words.
-    if (!(await files.deleteOriginal({ from, to }, entry.changeToken))) {
-      await files.deleteFile(to)
-      return refuse('Could not move this item across the protected folder boundary.')
+    let isDeleted = false
+    try {
+      isDeleted = await files.deleteOriginal({ from, to }, entry.changeToken)
+    } finally {
+      // Saved meanwhile: what was copied is old, and deleting the source would lose the new words. Or the disk has refused:
+      // one of the two could be read without the password.
+      if (!isDeleted && (await files.exists(from))) await files.deleteFile(to)
     }
+    if (!isDeleted) return refuse(FAILED)
     return { success: true, newPath: to }
   } catch (error) {
     console.error('[protected-files] boundary move failed:', error)
-    return refuse('Could not move this item across the protected folder boundary.')
+    return refuse(errorCode(error) ? whyUnsaved(from, error) : FAILED)
   }
 }
