@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import { createParkedRows, parkRows, pathsBelow, thesePaths, unparkRows } from '../database/parked-rows.ts'
 
 const NOTES_AT_ONCE = 25
+const JUDGED_NOTES = 100
 
 interface Options {
   index: IndexDatabase
@@ -41,6 +43,16 @@ export function createNotesAside({ index, removeIndexed }: Options) {
           .pluck()
           .all(...params),
       )
+    },
+
+    /** Whether the folder has most of its notes, judged by some of them. */
+    holdsKnownNotes(folder: string): boolean {
+      const { where, params } = pathsBelow(folder)
+      const paths = connection
+        .prepare<unknown[], string>(`SELECT path FROM notes WHERE ${where('path')} LIMIT ${JUDGED_NOTES}`)
+        .pluck()
+        .all(...params)
+      return paths.filter((path) => existsSync(path)).length * 2 >= paths.length
     },
 
     /** Those of the vault that count again. */

@@ -1,7 +1,7 @@
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { forwardSlashPath, isAtOrBelow, noteBaseName } from '#shared/paths/index.ts'
 import { countNoteWrite, saveNoteInPages } from '../shell/save-pages.ts'
-import { diskOf, keepVaultFolder, onDiskSilent } from '../vault/files/index.ts'
+import { diskOf, keepVaultFolder, knowVault, onDiskSilent } from '../vault/files/index.ts'
 import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
 
@@ -10,6 +10,7 @@ export function registerNoteTexts(context: Context) {
   const { channels, pages, protection, index, indexing, getVaultPath, assertInsideVault, pendingRenames } = context
   const saveEditors = (path: string) => saveNoteInPages(pages, forwardSlashPath(path))
   keepVaultFolder(getVaultPath)
+  knowVault(getVaultPath, (vault) => indexing.holdsKnownNotes(forwardSlashPath(vault)))
   onDiskSilent((disk) => {
     const vaultPath = getVaultPath()
     if (vaultPath && diskOf(vaultPath) === disk)

@@ -2,7 +2,7 @@ import { searchChannels } from '#shared/channels/search.ts'
 import { settingsChannels } from '#shared/channels/settings.ts'
 import { systemChannels } from '#shared/channels/system.ts'
 import { windowsChannels } from '#shared/channels/windows.ts'
-import { answersAtAll, isOnNetwork, untilAnswers } from '../vault/files/index.ts'
+import { answersAtAll, isOnNetwork, untilAnswers, untilBack } from '../vault/files/index.ts'
 
 /** Requests that read or write no file of the vault, besides those of whole subjects. */
 const WITHOUT_VAULT = new Set([
@@ -34,12 +34,12 @@ const WITHOUT_VAULT = new Set([
 const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-)|calendar-(status|get-(today-)?events))/
 
 /**
- * A call that hangs would stop the whole program, so requests for files of the vault wait until its disk answers. Returns
- * null if the request can be answered now.
+ * A call that hangs would stop the whole program, so requests for files of the vault wait until its disk answers. While
+ * this disk is taken out, they wait, too. Returns null if the request can be answered now.
  */
 export function untilVaultAnswers(channel: string, vault: string | null): Promise<unknown> | null {
   if (!vault || WITHOUT_VAULT.has(channel) || WITHOUT_VAULT_AT_ALL.test(channel)) return null
-  return untilAnswers(vault)
+  return untilAnswers(vault) ?? untilBack(vault)
 }
 
 /** Asks the disk before the first request comes. That takes a moment, so local disks aren't asked. */

@@ -31,6 +31,7 @@ async function identityOf(folder: string): Promise<string | null> {
 /** A disk that was taken out leaves an empty folder, or none. */
 export async function holdsNotes(folder: string): Promise<boolean> {
   await untilAnswers(folder)
+  if (isDiskAway(folder)) return false
   const names = await readdir(folder).catch((): string[] => [])
   return names.some((name) => !name.startsWith('.'))
 }
@@ -78,7 +79,7 @@ export function followFolder(folder: string, { onLost, onMissing, onReturned }: 
 
   async function isThere(): Promise<boolean> {
     const [before, now] = await Promise.all([first, identityOf(folder)])
-    if (now === null || now !== before) lose()
+    if (now === null || now !== before || isDiskAway(folder)) lose()
     return state === 'there'
   }
 

@@ -12,6 +12,7 @@ import {
   recursiveScan,
 } from '../indexing/index.ts'
 import {
+  assertDiskThere,
   findAwayDisks,
   forgetDisk,
   isDiskAway,
@@ -312,6 +313,8 @@ export function createVaultWatcher({
       await realPaths([vault])
       if (isDiskAway(vault)) throw diskAway()
       if (![open, vault].includes(index.getPreference('vaultPath'))) throw new Error('vault_scan_left')
+      // Its empty folder would be taken for an empty vault.
+      assertDiskThere(vault)
       const verifyRoot = await createRootCheck(vault)
       await watchAhead(vault)
       await areBack

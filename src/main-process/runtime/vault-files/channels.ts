@@ -2,7 +2,7 @@ import { lstat, rm, unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels'
-import { diskAway, draftPath, templateDraft } from '#shared/notes/index.ts'
+import { draftPath, templateDraft } from '#shared/notes/index.ts'
 import { forwardSlashPath, isLockedFilePath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { recordProtectionReplacement } from '../../blob-sync/index.ts'
@@ -18,6 +18,8 @@ import {
   isSilent,
   type FileApi,
   giveUpInnerDisks,
+  takeFolderAsItIs,
+  assertDiskThere,
   isDiskAway,
   isVaultThere,
   assertAnswers,
@@ -112,12 +114,13 @@ export function registerVaultFileHandlers(context: Context) {
     const vault = getVaultPath()
     const start = vault && !isSilent(vault) ? vault : homedir()
     const path = await desktop.dialogs.chooseFolder({ title: 'Choose a folder', start })
+    if (path) takeFolderAsItIs(path)
     return path && forwardSlashPath(path)
   })
   channels.handle('path-exists', async (_page, path) => {
     await assertAnswers(path)
     // What stands for it is an empty folder.
-    if (isDiskAway(path)) throw diskAway()
+    assertDiskThere(path)
     return NoteFileService.existsDirectory(files, path)
   })
   channels.handle('is-disk-away', (_page, path) => {

@@ -1,9 +1,10 @@
 import { execFile, type ExecFileException } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { access, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { DAY_MS } from '#shared/paths/index.ts'
+import { assertVaultThere } from '../files/index.ts'
 import {
   allocateBackupName,
   BACKUP_FOLDER,
@@ -104,7 +105,7 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
     await runner.runExclusive(vaultPath, 'backup', async (key) => {
       const folder = join(vaultPath, BACKUP_FOLDER)
       // If the vault's disk was taken out, its folder must not be created again.
-      await access(vaultPath)
+      assertVaultThere(vaultPath)
       await mkdir(folder, { recursive: true })
       removeStalePartials(folder)
       const start = now()

@@ -11,6 +11,7 @@ export {
   prepareDisk,
   realPaths,
   untilAnswers,
+  untilBack,
   waitForSilentDisks,
 } from './disk.ts'
 export { diskOf, isOnNetwork } from './mounts.ts'
@@ -21,15 +22,17 @@ export {
   giveUpInnerDisks,
   isDiskAway,
   keepInnerDisks,
+  knowVault,
   moveInnerDisks,
   rememberDiskOf,
+  takeFolderAsItIs,
 } from './inner-disks.ts'
 export { runOwnedFileWork } from './owned-file-work.ts'
 export { isSave, removeInterruptedSaves } from './interrupted-saves.ts'
 export { createLocalFileSystem, createLockedFileApi, describeListed, listFolder } from './local-file-system.ts'
 export { encodeLockFile, hasProtectedLockMagic, needsFolderKeys, readLockFile } from './lock-file.ts'
 export { withLockedFileAccess, withoutPathLocks, wrapWithPathLocks } from './locked-access.ts'
-export { assertVaultThere, isVaultThere, keepVaultFolder } from './missing-folders.ts'
+export { assertDiskThere, assertVaultThere, isVaultThere, keepVaultFolder } from './missing-folders.ts'
 export { resolvePathAliases } from './path-aliases.ts'
 export { appendText, placeInFront } from './place-in-front.ts'
 export { createPathFiles, type PathFiles } from './path-files.ts'

@@ -18,6 +18,8 @@ let known = new Map<string, number>()
 const present = new Set<string>()
 let store = (): void => {}
 let readMounts = readMountTable
+let getVaultPath = (): string | null => null
+let hasNotes = (_vault: string): boolean => true
 
 function readKnown(file: string): typeof known {
   if (!existsSync(file)) return new Map()
@@ -38,6 +40,12 @@ export function keepInnerDisks(file: string, read = readMounts): void {
     writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(known)), { flush: true })
     renameSync(`${file}.new`, file)
   }
+}
+
+/** `holdsNotes` tells whether the vault's folder has its notes. It is asked only while the vault's disk is away. */
+export function knowVault(getPath: () => string | null, holdsNotes: (vault: string) => boolean): void {
+  getVaultPath = getPath
+  hasNotes = holdsNotes
 }
 
 /** A disk that was pulled out stays mounted until somebody unmounts it, and its folders may look empty. */
@@ -111,16 +119,28 @@ function isChangedSince(folder: string, time: number): boolean {
 }
 
 /**
- * Whether a file at this path would vanish once a disk is back. This is no longer expected when somebody has made the
- * disk's folder anew or put something in it.
+ * Whether somebody has made the disk's folder anew or put something in it, to do without the disk. In the folder of the
+ * open vault, this must be its notes: other programs leave files there, too.
  */
+function isReplaced(disk: string, time: number): boolean {
+  if (!isChangedSince(disk, time)) return false
+  const vault = getVaultPath()
+  if (!vault || resolvePathAliases(vault)[1] !== disk) return true
+  if (!hasNotes(vault)) return false
+  // From now on, its notes may change as in any folder.
+  forgetDisk(disk)
+  return true
+}
+
+/** Whether a file at this path would vanish once a disk is back. */
 export function isDiskAway(path: string): boolean {
   if (known.size === 0) return false
-  const [, real] = resolvePathAliases(path)
-  const disks = [...known].filter(([disk, time]) => time !== GIVEN_UP && isAtOrBelow(real, disk))
-  if (disks.length === 0) return false
   const mounted = mountedFolders()
-  return disks.some(([disk, time]) => !mounted.includes(disk) && !isChangedSince(disk, time))
+  const away = [...known].filter(([disk, time]) => time !== GIVEN_UP && !mounted.includes(disk))
+  // The path may be on a slow disk.
+  if (away.length === 0) return false
+  const [, real] = resolvePathAliases(path)
+  return away.some(([disk, time]) => isAtOrBelow(real, disk) && !isReplaced(disk, time))
 }
 
 /** Called for notes that are read or written, since one may be a link to another disk. */
@@ -133,6 +153,13 @@ export function rememberDiskOf(path: string, vault: string): void {
 /** Called when the files of a disk are in an ordinary folder now. */
 export function forgetDisk(folder: string): void {
   if (known.delete(resolvePathAliases(folder)[1])) store()
+}
+
+/** Called for a folder that the user chooses by hand. It is meant as it is, unless a disk has left it untouched. */
+export function takeFolderAsItIs(folder: string): void {
+  const [, disk] = resolvePathAliases(folder)
+  const time = known.get(disk)
+  if (time !== undefined && !mountedFolders().includes(disk) && isChangedSince(disk, time)) forgetDisk(disk)
 }
 
 /** Called after the user has deleted a folder, and may want another one at its place. What the disks hold still counts. */

@@ -21,7 +21,7 @@ import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
-import { createFolder, createMissingFolders } from './missing-folders.ts'
+import { assertDiskThere, createFolder, createMissingFolders } from './missing-folders.ts'
 import { moveFile } from './move-file.ts'
 import { placeFile, type PlaceGuard } from './place-file.ts'
 import { keepTurnShort } from './short-turns.ts'
@@ -141,8 +141,14 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
       else await unlink(path)
     },
     removeEmptyDirectory: (path) => rmdir(path),
-    rename: async (from, to) => renameSync(from, to),
-    renameNoReplace: moveFile,
+    async rename(from, to) {
+      assertDiskThere(to)
+      renameSync(from, to)
+    },
+    async renameNoReplace(from, to) {
+      assertDiskThere(to)
+      await moveFile(from, to)
+    },
     mkdir: async (path) => createFolder(path),
     async exists(path) {
       await keepTurnShort()
@@ -180,6 +186,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
     async copyFile(from, to) {
       // Copying from a named pipe would never end.
       if (!statSync(from).isFile()) throw new Error(`Not a regular file: ${from}`)
+      assertDiskThere(to)
       await placeFile(to, { followLinks, replace: true, isCopy: true }, (temporary) =>
         copyFile(from, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
       )

@@ -8,8 +8,14 @@ import { deadLink } from './path-aliases.ts'
 /** Throws if the disk can't tell. */
 const isThere = (path: string): boolean => statSync(path, { throwIfNoEntry: false }) !== undefined
 
-/** Throws `vaultGone`, or the error of a disk that can't tell. */
+/** Called before anything is written: beneath the place of a missing disk, it would vanish once the disk is back. */
+export function assertDiskThere(path: string): void {
+  if (isDiskAway(path)) throw diskAway()
+}
+
+/** Throws `diskAway`, `vaultGone`, or the error of a disk that can't tell. */
 export function assertVaultThere(vault: string): void {
+  assertDiskThere(vault)
   if (!isThere(vault)) throw vaultGone()
 }
 
@@ -25,7 +31,7 @@ export function keepVaultFolder(getPath: () => string | null): void {
  * that nobody finds. The same holds for a folder of the vault that is a disk of its own, even if it exists.
  */
 export function createMissingFolders(folder: string): void {
-  if (isDiskAway(folder)) throw diskAway()
+  assertDiskThere(folder)
   if (isThere(folder)) return
   const vault = getVaultPath()
   if (vault && isPathInside(folder, vault)) assertVaultThere(vault)
@@ -39,13 +45,14 @@ export function createMissingFolders(folder: string): void {
 /** For callers that ask for exactly this folder, which may be the vault. */
 export function createFolder(folder: string): void {
   const vault = getVaultPath()
-  if (vault && resolve(folder) === resolve(vault)) mkdirSync(folder, { recursive: true })
-  else createMissingFolders(folder)
+  if (!vault || resolve(folder) !== resolve(vault)) return createMissingFolders(folder)
+  assertDiskThere(folder)
+  mkdirSync(folder, { recursive: true })
 }
 
 /** A disk that was taken out leaves an empty folder, or none. Throws if the disk can't tell. */
 export function isVaultThere(vault: string): boolean {
-  if (!isThere(vault)) return false
+  if (isDiskAway(vault) || !isThere(vault)) return false
   const folder = opendirSync(vault)
   try {
     return folder.readSync() !== null
