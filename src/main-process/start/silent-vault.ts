@@ -39,7 +39,8 @@ const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-)|calendar-(statu
  */
 export function untilVaultAnswers(channel: string, vault: string | null): Promise<unknown> | null {
   if (!vault || WITHOUT_VAULT.has(channel) || WITHOUT_VAULT_AT_ALL.test(channel)) return null
-  return untilAnswers(vault) ?? untilBack(vault)
+  const answer = untilAnswers(vault)
+  return answer ? answer.then(() => untilBack(vault)) : untilBack(vault)
 }
 
 /** Asks the disk before the first request comes. That takes a moment, so local disks aren't asked. */

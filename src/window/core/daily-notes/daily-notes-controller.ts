@@ -128,14 +128,14 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       const content = await readNote(path)
       return content === null ? { success: false, error: 'Unable to read note' } : { success: true, content }
     },
-    /** Leaves out what is empty or can't be read. */
+    /** Leaves out what can't be read. */
     async readContentMap(paths: readonly string[]): Promise<Record<string, string>> {
       const texts = await fs.readFiles([...paths])
       return Object.fromEntries(
         paths.flatMap((path, at) => {
           const text = texts[at]
           if (text === null) console.warn('[dailyNotesController] failed to read note content', path)
-          return text ? [[path, text]] : []
+          return typeof text === 'string' ? [[path, text]] : []
         }),
       )
     },

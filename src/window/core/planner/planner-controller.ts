@@ -1,4 +1,5 @@
 import { formatBlockTime, newTaskId } from '#shared/markdown/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
@@ -49,10 +50,25 @@ const report = (name: string, properties?: EventProperties) =>
 const openFile = (path: string, purpose: Purpose) => notesController.open(path, purpose, true, 'planner')
 const ruleKind = (rule: string) => rule.split(':', 1)[0]
 
-async function loadDays(dates: readonly string[]): Promise<PlannerDay[]> {
+/** Whether what is known of a note still holds when it can't be read. Words of a locked one must not stay. */
+const staysKnown = (path: string | null, knownPath: string | null | undefined) =>
+  path !== null && path === knownPath && !isLockedFilePath(path)
+
+/** The disk may fail for a time: days whose notes can't be read stay as they are known. */
+async function loadDays(dates: readonly string[], known: readonly PlannerDay[] = []): Promise<PlannerDay[]> {
   const days = dates.map((date) => ({ date, path: dailyNotePathOf(date) }))
   const texts = await readContentMap(days.flatMap(({ path }) => path ?? []))
-  return days.map((day) => ({ ...day, blocks: timeBlockGrammar.parse(texts[day.path ?? ''] ?? '') }))
+  return days.map((day) => {
+    const text = texts[day.path ?? '']
+    const last = text === undefined && known.find(({ date, path }) => date === day.date && staysKnown(day.path, path))
+    return last || { ...day, blocks: timeBlockGrammar.parse(text ?? '') }
+  })
+}
+
+interface PlannerSeries {
+  /** The note of the recurring blocks. */
+  path: string | null
+  series: readonly RecurringSeries[]
 }
 
 /** Moves blocks one after the other. Otherwise, two planners that follow the same event would copy its block twice. */
@@ -177,9 +193,11 @@ export const plannerController = {
   },
   openDailyNote: (path: string): void => openFile(path, 'write'),
 
-  async loadSeries(): Promise<{ path: string | null; series: RecurringSeries[] }> {
+  async loadSeries(known?: PlannerSeries): Promise<PlannerSeries> {
     const path = findRecurringBlocksNote()
-    return { path, series: path ? recurringSeriesModel.parse((await readNote(path)) ?? '') : [] }
+    const text = path && (await readNote(path))
+    if (known && text === null && staysKnown(path, known.path)) return known
+    return { path, series: recurringSeriesModel.parse(text ?? '') }
   },
   occurrences: recurringSeriesModel.occurrences,
   /** Changes the series on its first day, too, but on no other day that has a block of its own. */

@@ -205,7 +205,8 @@ function BoardPage({ path }: { path: string }) {
   useAskedFocus(path, state !== 'loading', focusFirstCard)
   const failure = useReadFailure(state === 'missing' && !isLockedFilePath(path) ? path : null)
   if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
-  if (state === 'shown' && board) return <Board board={board} path={path} {...actions} />
+  // A board that was there stays while its disk reports errors.
+  if (board && (state === 'shown' || (state === 'missing' && failure !== null))) return <Board board={board} path={path} {...actions} />
   // Without the password there is nothing to read in it.
   const isLocked = isLockedFilePath(path)
   const problem = problems[isLocked ? 'locked' : state === 'damaged' ? state : 'missing']

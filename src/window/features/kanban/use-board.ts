@@ -9,6 +9,7 @@ import {
 } from '#core/kanban/index.ts'
 import { useVaultReturns } from '#core/vault/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 
 type Answer = IpcResult<{ data: KanbanBoardData }>
@@ -22,6 +23,8 @@ export function useBoard(path: string) {
   const [state, setState] = useState<'loading' | 'shown' | 'missing' | 'damaged'>('loading')
   const [isSaving, setSaving] = useState(false)
   const changes = useRef({ running: 0, failed: false })
+  /** What the file held when it could last be read. A change that could not be written goes back to it. */
+  const stored = useRef<KanbanBoardData | null>(null)
   const isDeleted = useRef(false)
   const returns = useVaultReturns()
   // A protected board disappears when it is locked.
@@ -29,7 +32,9 @@ export function useBoard(path: string) {
 
   function show({ success, data, error }: Answer) {
     if (changes.current.running) return
-    setBoard(data ?? null)
+    // Words of a locked board must not stay.
+    if (success || isLockedFilePath(path)) stored.current = data ?? null
+    setBoard(stored.current)
     if (success) setState('shown')
     else setState(error === INVALID_BOARD ? 'damaged' : 'missing')
   }
@@ -45,14 +50,14 @@ export function useBoard(path: string) {
     setSaving(true)
     const result = await work
     current.running--
+    if (result.data) stored.current = result.data
     if (!result.success) {
       current.failed = true
       uiController.showToast(`The board could not be changed: ${result.error}`, 'error')
     }
     if (current.running) return result
     setSaving(false)
-    if (result.data && !current.failed) setBoard(result.data)
-    else show(await kanbanController.getBoard(path))
+    show(current.failed ? await kanbanController.getBoard(path) : result)
     current.failed = false
     return result
   }

@@ -70,7 +70,7 @@ function useContents(openPath: string) {
     () =>
       onNoteChanged(({ path }) => {
         if (path === openPath || !known.current.has(path)) return
-        void dailyNotesController.readContentMap([path]).then((texts) => add([[path, texts[path] ?? '']]))
+        void dailyNotesController.readContentMap([path]).then((texts) => add(Object.entries(texts)))
       }),
     [add, openPath],
   )

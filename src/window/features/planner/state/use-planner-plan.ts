@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { plannerController, type PlannerDay, type RecurringSeries } from '#core/planner/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
+import { useVaultReturns } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { showPlannerError } from '../planner-view.ts'
 import { plannerChangeSignature } from './planner-change-signature.ts'
@@ -26,10 +27,11 @@ function createPlanLoader() {
     /** Also returns what it read, since a component sees it only after the next render. */
     async load(dates: readonly string[]): Promise<PlannerPlan> {
       const isNewest = startLoad()
+      const known = usePlan.getState().plan ?? NO_PLAN
       try {
         const [days, { path, series }] = await Promise.all([
-          plannerController.loadDays(dates),
-          plannerController.loadSeries(),
+          plannerController.loadDays(dates, known.days),
+          plannerController.loadSeries({ path: known.seriesPath, series: known.series }),
         ])
         const plan = { days, series, seriesPath: path }
         if (isNewest()) usePlan.setState({ plan })
@@ -54,7 +56,8 @@ export function usePlannerPlan(dates: readonly string[]) {
   settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
   const signature = appStore(() => plannerChangeSignature(dates))
   const shown = dates.join()
-  useEffect(() => void reload(), [reload, shown, signature])
+  const returns = useVaultReturns()
+  useEffect(() => void reload(), [reload, shown, signature, returns])
 
   return { plan: plan ?? NO_PLAN, isLoaded: plan !== null, reload }
 }
