@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { DISK_SILENT } from '#shared/notes/index.ts'
-import { answersAtAll, waitForSilentDisks } from '../vault/files/index.ts'
+import { DISK_AWAY, DISK_SILENT } from '#shared/notes/index.ts'
+import { tempFolder } from '#tests/temp-folder.ts'
+import { createTestDisk } from '#tests/test-disk.ts'
+import { answersAtAll, findInnerDisks, waitForSilentDisks } from '../vault/files/index.ts'
 import { untilVaultAnswers } from './silent-vault.ts'
 
 /** Stands for the threads of the disks. That of the share answers only later. */
@@ -52,4 +54,25 @@ test('requests for files of a silent disk wait until the program ends, and all o
   const later = untilVaultAnswers('runtime:notes:read', '/share/vault')
   disk.isSilent = false
   await later
+})
+
+test('requests for files of a vault whose disk is taken out wait until it is back or the program ends', async () => {
+  const [vault, disk] = [tempFolder(), createTestDisk()]
+  const ask = () => untilVaultAnswers('runtime:notes:write', vault)
+  disk.plugIn(vault)
+  findInnerDisks(vault)
+  expect(ask()).toBeNull()
+  disk.unplug(vault)
+  const isAnswered = vi.fn()
+  const waiting = ask()!.then(isAnswered)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(isAnswered).not.toHaveBeenCalled()
+  disk.plugIn(vault)
+  await waiting
+
+  disk.unplug(vault)
+  const last = ask()
+  waitForSilentDisks(false)
+  await expect(last).rejects.toMatchObject({ code: DISK_AWAY })
+  waitForSilentDisks(true)
 })

@@ -5,8 +5,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
 import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
-import { createIndexing } from '../indexing/indexing.ts'
-import { findAwayDisks } from '../vault/files/index.ts'
+import { createIndexing, type Indexing } from '../indexing/indexing.ts'
+import { holdsNotes } from './follow-folder.ts'
+import { findAwayDisks, knowVault } from '../vault/files/index.ts'
 import type { Context } from './context.ts'
 import { createSyncWriteMarks } from './sync-write-marks.ts'
 import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
@@ -43,6 +44,7 @@ vi.mock(import('node:fs'), async (original) => {
 let parent: string
 let vault: string
 let index: IndexDatabase
+let indexing: Indexing
 let watcher: VaultWatcher
 let events: string[]
 let pendingRenames: Set<string>
@@ -71,9 +73,10 @@ beforeEach(() => {
     broadcast: (name: string, { path }: { path?: string }) =>
       /^(file|vault)-/.test(name) && events.push(`${name} ${path?.slice(vault.length + 1)}`),
   }
+  indexing = createIndexing({ index, getVaultPath: () => vault, embeddings })
   watcher = createVaultWatcher({
     index,
-    indexing: createIndexing({ index, getVaultPath: () => vault, embeddings }),
+    indexing,
     getSetting: ((key: string, fallback: unknown) => {
       const settings: Record<string, unknown> = {
         'advanced.fileWatcherDelay': 50,
@@ -88,6 +91,10 @@ beforeEach(() => {
 })
 afterEach(() => {
   watcher.stopWatching()
+  knowVault(
+    () => null,
+    () => true,
+  )
   index.getDb().close()
   vi.restoreAllMocks()
 })
@@ -302,6 +309,29 @@ test('an empty folder at the start, where a disk is missing, costs no row of the
   rmSync(addNote('note.md'))
   expect(await watcher.startWatching(vault)).toBe(true)
   expect(index.getNote(at('note.md'))).toBeDefined()
+})
+
+test('a vault whose disk is taken out is not listed, though others leave files there, until its notes are', async () => {
+  const disk = createTestDisk()
+  disk.plugIn(vault)
+  for (const name of ['one.md', 'two.md', 'three.md']) addNote(name)
+  const list = async () => {
+    const names: string[] = []
+    await watcher.scanVault(vault, (entries) => names.push(...entries.map(({ name }) => name)))
+    return names.toSorted()
+  }
+  expect(await list()).toHaveLength(3)
+  knowVault(() => vault, indexing.holdsKnownNotes)
+  disk.unplug(vault)
+  writeFileSync(at('left behind.md'), '')
+  await expect(list()).rejects.toThrow('not connected')
+  expect(await holdsNotes(vault)).toBe(false)
+  // One of them was deleted since.
+  cpSync(disk.files, vault, { recursive: true })
+  rmSync(at('two.md'))
+  expect(await list()).toEqual(['left behind.md', 'one.md', 'three.md'])
+  // It takes the watch that began with the listing.
+  await watcher.startWatching(vault)
 })
 
 test('a folder that is replaced at once is no news to the user, whoever notices it first', async () => {

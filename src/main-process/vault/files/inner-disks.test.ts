@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
@@ -10,8 +10,10 @@ import {
   giveUpInnerDisks,
   isDiskAway,
   keepInnerDisks,
+  knowVault,
   moveInnerDisks,
   rememberDiskOf,
+  takeFolderAsItIs,
 } from './inner-disks.ts'
 import { readMountTable } from './mounts.ts'
 import { createLocalFileSystem } from './local-file-system.ts'
@@ -22,6 +24,10 @@ let place: string
 let disk: ReturnType<typeof createTestDisk>
 
 beforeEach(() => {
+  knowVault(
+    () => null,
+    () => true,
+  )
   vault = join(tempFolder(), 'My notes')
   place = join(vault, 'USB stick')
   disk = createTestDisk()
@@ -54,10 +60,47 @@ test('the empty folder of a whole vault takes no new notes while its disk is awa
   disk.plugIn(place)
   findInnerDisks(place)
   disk.unplug(place)
-  await expect(files.writeFile(join(place, 'Daily/new.md'), 'words')).rejects.toThrow('not connected')
-  expect(findAwayDisks(place)).toEqual([])
+  const other = join(tempFolder(), 'other.md')
+  writeFileSync(other, '')
+  for (const write of [
+    () => files.writeFile(join(place, 'Daily/new.md'), 'words'),
+    () => files.mkdir(place),
+    () => files.copyFile(other, join(place, 'other.md')),
+    () => files.rename(other, join(place, 'other.md')),
+    () => files.renameNoReplace(other, join(place, 'other.md')),
+  ])
+    await expect(write()).rejects.toThrow('not connected')
+  expect([findAwayDisks(place), readdirSync(place)]).toEqual([[], []])
   disk.plugIn(place)
   await files.writeFile(join(place, 'Daily/new.md'), 'words')
+})
+
+test('the folder of a whole vault does without its disk once it has the notes, or once the user chooses it', async () => {
+  knowVault(
+    () => place,
+    (folder) => existsSync(join(folder, 'a.md')),
+  )
+  findInnerDisks(place)
+  disk.unplug(place)
+  takeFolderAsItIs(place)
+  const isAway = () => isDiskAway(join(place, 'new.md'))
+  expect(isAway()).toBe(true)
+  writeFileSync(join(place, 'left by another program.md'), '')
+  expect(isAway()).toBe(true)
+  writeFileSync(join(place, 'a.md'), 'a')
+  expect(isAway()).toBe(false)
+  // From then on, its notes may go.
+  rmSync(join(place, 'a.md'))
+  expect(isAway()).toBe(false)
+
+  rmSync(place, { recursive: true })
+  disk.plugIn(place)
+  findInnerDisks(place)
+  disk.unplug(place)
+  writeFileSync(join(place, 'first note of a new vault.md'), '')
+  expect(isAway()).toBe(true)
+  takeFolderAsItIs(place)
+  expect(isAway()).toBe(false)
 })
 
 test.each([

@@ -46,6 +46,19 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+test('while the disk fails, days and series stay as they are known, except in locked notes', async () => {
+  openVault({ [tuesday]: '- 9:00-10:00 Row', 'Recurring blocks': '- 9:00-10:00 Rest [repeat:: daily]' })
+  const [days, series] = [await planner.loadDays([tuesday]), await planner.loadSeries()]
+  expect(days[0]!.blocks).toHaveLength(1)
+  fake.bridge.runtimeFsReadFiles = async (paths) => paths.map(() => null)
+  fake.bridge.runtimeFsReadFile = () => Promise.reject(new Error('EIO: i/o error, read'))
+  expect([await planner.loadDays([tuesday], days), await planner.loadSeries(series)]).toEqual([days, series])
+  const locked = noteRecords.fromPath(`${folder}/${tuesday}.md.yorv-lock`)
+  appStore.getState().setNotes([locked])
+  const known = days.map((day) => ({ ...day, path: locked.path }))
+  expect((await planner.loadDays([tuesday], known))[0]!.blocks).toEqual([])
+})
+
 test('a block goes to another day with its lines, each note with its own line ends', async () => {
   openVault({
     [tuesday]: '# Day\r\n- 9.05 – 9.30 Call\r\n  - [[Plan]]\r\nrest\r\n',

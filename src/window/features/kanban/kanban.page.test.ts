@@ -17,7 +17,7 @@ const columns = ['Todo', 'In Progress', 'Done']
 /** What stands on the screen, and in the file. */
 async function showBoard(tasks: object[], answers = {}) {
   const json = JSON.stringify({ version: 1, name: 'Plan', color: 'teal', columns, tasks }, null, 2)
-  const { files } = await bench.show('features/kanban/open-board.fixture.tsx', {
+  const { files, bridge } = await bench.show('features/kanban/open-board.fixture.tsx', {
     props: { path: '/vault/_kanban/Plan.md' },
     notes: { '_kanban/Plan.md': `# Plan\n\n\`\`\`yorv-kanban\n${json}\n\`\`\`\n` },
     answers,
@@ -42,7 +42,7 @@ async function showBoard(tasks: object[], answers = {}) {
     await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
   const file = () => files.get('/vault/_kanban/Plan.md')
-  return { untilBoth, shown, stored, file, lane: (index: number) => lanes.nth(index) }
+  return { bridge, untilBoth, shown, stored, file, lane: (index: number) => lanes.nth(index) }
 }
 
 test('cards are written one after the other, and moved by mouse, keys and buttons', async () => {
@@ -177,6 +177,22 @@ test('a look at another window leaves the cursor and what was typed where they w
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Enter')
   await expect.poll(stored).toEqual([['Call the paintr'], [], []])
+})
+
+test('a card goes back when the disk fails, and can be moved once it works again', async () => {
+  const { bridge, shown, untilBoth } = await showBoard([card('a', 0, 0)])
+  const { page } = bench
+  const working = { ...bridge }
+  const fail = () => Promise.reject(new Error('EIO: i/o error, read'))
+  Object.assign(bridge, { readNoteText: fail, writeNoteText: fail, runtimeFsReadFile: fail })
+  const move = () => page.getByRole('button', { name: 'Move right' }).press('Enter')
+  await move()
+  await page.getByText('The board could not be changed').waitFor()
+  await expect.poll(shown).toEqual([['a'], [], []])
+  Object.assign(bridge, working)
+  await page.keyboard.press('ArrowDown')
+  await move()
+  await untilBoth([[], ['a'], []])
 })
 
 test('what could not be written is told, and comes back', async () => {

@@ -1,4 +1,4 @@
-import { ArrowLeft, Check, FileX, Trash2, X } from 'lucide-react'
+import { ArrowLeft, Check, FileX, HardDrive, Trash2, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import {
@@ -12,7 +12,9 @@ import {
 import { showInFolder, useAskedFocus } from '#core/notes/index.ts'
 import { useReadFailure } from '#core/open-files/index.ts'
 import { Button, EmptyState, IconButton, Popover, selectWhenDrawn, TextField } from '#core/ui/index.ts'
+import { vaultController } from '#core/vault/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
+import { type FileTrouble, fileTrouble, TROUBLE_TEXTS } from '#shared/files/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
 import { CardBoard } from './card-board.tsx'
@@ -200,13 +202,30 @@ function focusFirstCard() {
   target?.focus()
 }
 
+/** A disk that is silent or taken out may keep the board waiting for long. */
+function LoadingBoard() {
+  const [trouble, setTrouble] = useState<FileTrouble>()
+  useEffect(() => {
+    vaultController.pathExists(appStore.getState().vaultPath!).catch((error) => setTrouble(fileTrouble(error)))
+  }, [])
+  if (!trouble) return <p className={styles.loading}>Loading board...</p>
+  return (
+    <div className="middle">
+      <EmptyState icon={HardDrive} title={TROUBLE_TEXTS[trouble]}>
+        The board is shown as soon as it can be read
+      </EmptyState>
+    </div>
+  )
+}
+
 function BoardPage({ path }: { path: string }) {
   const { board, state, ...actions } = useBoard(path)
   useAskedFocus(path, state !== 'loading', focusFirstCard)
   const failure = useReadFailure(state === 'missing' && !isLockedFilePath(path) ? path : null)
-  if (state === 'loading') return <p className={styles.loading}>Loading board...</p>
+  if (state === 'loading') return <LoadingBoard />
   // A board that was there stays while its disk reports errors.
-  if (board && (state === 'shown' || (state === 'missing' && failure !== null))) return <Board board={board} path={path} {...actions} />
+  if (board && (state === 'shown' || (state === 'missing' && failure !== null)))
+    return <Board board={board} path={path} {...actions} />
   // Without the password there is nothing to read in it.
   const isLocked = isLockedFilePath(path)
   const problem = problems[isLocked ? 'locked' : state === 'damaged' ? state : 'missing']

@@ -32,14 +32,15 @@ export function useBoard(path: string) {
 
   function show({ success, data, error }: Answer) {
     if (changes.current.running) return
-    // Words of a locked board must not stay.
-    if (success || isLockedFilePath(path)) stored.current = data ?? null
+    if (success) stored.current = data
     setBoard(stored.current)
     if (success) setState('shown')
     else setState(error === INVALID_BOARD ? 'damaged' : 'missing')
   }
   useEffect(() => {
     let isWanted = true
+    // Words of a locked board must not stay.
+    if (isLockedFilePath(path)) stored.current = null
     void kanbanController.getBoard(path).then((answer) => isWanted && show(answer))
     return () => void (isWanted = false)
   }, [path, unlockedRoots, returns])
