@@ -119,13 +119,13 @@ function isChangedSince(folder: string, time: number): boolean {
 }
 
 /**
- * Whether somebody has made the disk's folder anew or put something in it, to do without the disk. In the folder of the
- * open vault, this must be its notes: other programs leave files there, too.
+ * Whether somebody has made the disk's folder anew or put something in it, to do without the disk. If the open vault was on
+ * the disk, this must be its notes: other programs leave files there, too.
  */
 function isReplaced(disk: string, time: number): boolean {
   if (!isChangedSince(disk, time)) return false
   const vault = getVaultPath()
-  if (!vault || resolvePathAliases(vault)[1] !== disk) return true
+  if (!vault || !isAtOrBelow(resolvePathAliases(vault)[1], disk)) return true
   if (!hasNotes(vault)) return false
   // From now on, its notes may change as in any folder.
   forgetDisk(disk)
@@ -157,9 +157,10 @@ export function forgetDisk(folder: string): void {
 
 /** Called for a folder that the user chooses by hand. It is meant as it is, unless a disk has left it untouched. */
 export function takeFolderAsItIs(folder: string): void {
-  const [, disk] = resolvePathAliases(folder)
-  const time = known.get(disk)
-  if (time !== undefined && !mountedFolders().includes(disk) && isChangedSince(disk, time)) forgetDisk(disk)
+  const [, path] = resolvePathAliases(folder)
+  const mounted = mountedFolders()
+  for (const [disk, time] of known)
+    if (isAtOrBelow(path, disk) && !mounted.includes(disk) && isChangedSince(disk, time)) forgetDisk(disk)
 }
 
 /** Called after the user has deleted a folder, and may want another one at its place. What the disks hold still counts. */
