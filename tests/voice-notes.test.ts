@@ -39,7 +39,7 @@ afterAll(async () => {
 async function record(): Promise<void> {
   await yorv.press('Control+Shift+M')
   await yorv.until('the first sound', async () =>
-    readdirSync(join(yorv.vault, '.yorv/voice-recovery')).some((name) => name.endsWith('.recording')),
+    readdirSync(join(yorv.data, 'unsaved-recordings')).some((name) => name.endsWith('.recording')),
   )
 }
 const models = () => join(yorv.folder, 'config/Yorv/whisper/models')

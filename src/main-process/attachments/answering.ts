@@ -1,6 +1,7 @@
+import { withoutSystemCall } from '#shared/files/index.ts'
 import { errorText } from '#shared/result.ts'
 
-/** An error as an answer, with a line in the log when it has a name there. */
+/** An error as an answer that users can read, with a line in the log when it has a name there. */
 export async function answering<Answer>(
   what: string | null,
   work: () => Promise<Answer>,
@@ -9,6 +10,6 @@ export async function answering<Answer>(
     return await work()
   } catch (error) {
     if (what) console.error(`${what}:`, error)
-    return { success: false, error: errorText(error) }
+    return { success: false, error: withoutSystemCall(errorText(error)) }
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { fakeDesktop } from '#desktop/fake/index.ts'
@@ -20,6 +20,7 @@ let settings: Record<string, unknown>
 let shown = 0
 let desktop: ReturnType<typeof fakeDesktop>
 let handlers: Map<string, (...args: unknown[]) => unknown>
+let unfinishedRecordings: ReturnType<typeof registerAttachmentHandlers>['unfinishedRecordings']
 let ask: (name: RequestName, ...args: unknown[]) => Promise<any>
 const text = (content: string) => new TextEncoder().encode(content)
 
@@ -32,7 +33,7 @@ beforeEach(() => {
   settings = {}
   desktop = fakeDesktop()
   handlers = new Map()
-  registerAttachmentHandlers({
+  ;({ unfinishedRecordings } = registerAttachmentHandlers({
     channels: { handle: (name: string, handler: never) => void handlers.set(name, handler), listen() {} },
     desktop,
     windows: { showMainWindow: () => void shown++ },
@@ -40,11 +41,12 @@ beforeEach(() => {
     index,
     indexing: { indexNoteContent() {} },
     getVaultPath: () => vault,
+    dataFolder: root,
     getSetting: (key: string, fallback: unknown) => settings[key] ?? fallback,
     assertInsideVault(path: string, inside = vault) {
       if (!isPathInside(path, inside)) throw new Error('Access denied: path is outside the vault')
     },
-  } as unknown as Context)
+  } as unknown as Context))
   ask = async (name, ...args) => handlers.get(name)!({}, ...args)
 })
 afterEach(() => {
@@ -225,7 +227,7 @@ test('a recording that a crash cut off becomes a note, but not while it goes on'
   const [row] = await ask('voice-list-pending-transcriptions')
   expect(row).toMatchObject({ id: recordingId, duration_ms: 4000 })
   expect(readFileSync(row.file_path, 'utf8')).toBe('first second')
-  expect(readdirSync(`${vault}/.yorv/voice-recovery`)).toEqual([])
+  expect(readdirSync(`${root}/unsaved-recordings`)).toEqual([])
   // The page was only slow, and now saves the same recording.
   expect(await ask('voice-recording-save', { ...recording(), recordingId })).toMatchObject({ notePath: row.note_path })
   expect(readdirSync(`${vault}/Meetings/Voice`)).toHaveLength(1)
@@ -248,6 +250,26 @@ test('a save that failed can be tried again, also in another folder', async () =
   })
   expect(readdirSync(`${vault}/.yorv/attachments/audio`)).toHaveLength(1)
   expect(await ask('voice-list-pending-transcriptions')).toHaveLength(1)
+})
+
+test('a recording outlasts a vault whose disk is away, also if the page has left it or the folder is moved', async () => {
+  const recordingId = 'b1a6f2d4-3c5e-4f70-8a9b-0c1d2e3f4a5b'
+  const page = { alive: true }
+  const piece = { ...recording(), recordingId }
+  renameSync(vault, `${root}/away`)
+  expect(await handlers.get('voice-recording-keep-piece')!(page, piece)).toEqual({ success: true })
+  expect(await ask('voice-recording-save', piece)).toMatchObject({ success: false })
+  // The page sends the whole recording, since a piece may be missing.
+  expect(await ask('voice-recording-keep', { ...piece, audioBytes: text('all sound') })).toEqual({ success: true })
+  expect(await ask('voice-list-pending-transcriptions')).toEqual([])
+
+  renameSync(`${root}/away`, `${root}/moved`)
+  await unfinishedRecordings.followVault(vault, `${root}/moved`)
+  vault = `${root}/moved`
+  const [row] = await ask('voice-list-pending-transcriptions')
+  expect(row).toMatchObject({ id: recordingId, file_path: expect.stringContaining('/moved/') })
+  expect(readFileSync(row.file_path, 'utf8')).toBe('all sound')
+  expect(readdirSync(`${root}/unsaved-recordings`)).toEqual([])
 })
 
 test.each([

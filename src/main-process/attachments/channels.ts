@@ -27,7 +27,7 @@ const ATTACHMENT_FILTERS: FileFilter[] = [
   { name: 'Archives', extensions: ['zip', 'rar', '7z', 'tar', 'gz'] },
 ]
 
-export function registerAttachmentHandlers(context: Context): void {
+export function registerAttachmentHandlers(context: Context) {
   const { channels, desktop, index, getVaultPath, assertInsideVault } = context
   const files = createLockedFileApi()
   const paths = createAttachmentPaths(context)
@@ -49,7 +49,7 @@ export function registerAttachmentHandlers(context: Context): void {
     makeId: () => randomUUID().slice(0, 8),
   })
 
-  registerVoiceHandlers({ ...context, files, attachmentsDir: paths.attachmentsDir })
+  const unfinishedRecordings = registerVoiceHandlers({ ...context, files, attachmentsDir: paths.attachmentsDir })
 
   const imageCheck = {
     schema: saveImageSchema,
@@ -124,4 +124,5 @@ export function registerAttachmentHandlers(context: Context): void {
       return filePath ? { success: true, filePath } : { success: true, cancelled: true }
     }),
   )
+  return { unfinishedRecordings }
 }

@@ -12,6 +12,7 @@ export interface Context {
   windows: Pick<Windows, 'showMainWindow'>
   translate: Translate
   getSetting: GetSetting
+  dataFolder: string
   getVaultPath(): string | null
   assertInsideVault(path: string, vault?: string): void
   index: IndexDatabase

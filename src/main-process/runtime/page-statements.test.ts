@@ -21,7 +21,7 @@ beforeEach(() => {
         void (name.endsWith('store-vault-path') && (store = handler as typeof store)),
     },
     indexing: { changeVault: (change) => change() },
-    unsavedTexts: { followVault: async () => {} },
+    followers: [],
     sealBeforeLeaving: async () => {},
   })
 })

@@ -23,7 +23,7 @@ beforeEach(() => {
       },
     },
     indexing: { changeVault: (change) => change() },
-    unsavedTexts: { followVault: followed },
+    followers: [{ followVault: followed }],
     sealBeforeLeaving: async () => {},
   })
 })

@@ -30,6 +30,10 @@ const WITHOUT_VAULT = new Set([
   'show-tab-context-menu',
   'show-wikilink-context-menu',
   'stop-watching',
+  'voice-recording-discard-pieces',
+  'voice-recording-keep',
+  'voice-recording-keep-piece',
+  'voice-recording-save',
 ])
 const WITHOUT_VAULT_AT_ALL = /^(bridge:|runtime:(db:|broadcast-)|calendar-(status|get-(today-)?events))/
 

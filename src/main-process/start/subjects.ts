@@ -42,7 +42,12 @@ export function createSubjects({
   })
   const vault = createVaultSubject(context)
   const runtime = registerRuntimeBridge({ ...context, ...projections, ...vault, settings })
-  vaultChoice.registerChannels({ ...context, ...vault, ...runtime })
+  const attachments = registerAttachmentHandlers(context)
+  vaultChoice.registerChannels({
+    ...context,
+    ...runtime,
+    followers: [vault.unsavedTexts, attachments.unfinishedRecordings],
+  })
   const watcher = createWatcherSubject({ ...context, ...vault })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
@@ -62,7 +67,6 @@ export function createSubjects({
     indexing,
     watcher,
     runtime,
-    registerAttachmentHandlers(context),
     registerUrlMetadataHandler(context),
     registerCollectionsIpc(context),
     syncHost,

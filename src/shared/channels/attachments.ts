@@ -111,7 +111,9 @@ export const attachmentsChannels = {
     request<(recording: VoiceRecordingSaveRequest) => IpcResult<SavedVoiceNote>>()('voice-recording-save'),
   /** Survives a crash: what is neither saved nor discarded becomes a voice note later. */
   voiceKeepPiece: request<(piece: VoiceRecordingPiece) => IpcResult>()('voice-recording-keep-piece'),
-  voiceDiscardPieces: request<(recording: Pick<VoiceRecordingPiece, 'recordingId' | 'vaultPath'>) => IpcResult>()(
+  /** Takes over a whole recording, which becomes a voice note once its vault can be written. */
+  voiceKeepRecording: request<(recording: VoiceRecordingPiece) => IpcResult>()('voice-recording-keep'),
+  voiceDiscardPieces: request<(recording: Pick<VoiceRecordingPiece, 'recordingId'>) => IpcResult>()(
     'voice-recording-discard-pieces',
   ),
   /** Tells the user, who can't see the window, that a recording is paused. */

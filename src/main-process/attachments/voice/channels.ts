@@ -1,10 +1,11 @@
+import { join } from 'node:path'
 import type { VoiceRecordingSaveRequest } from '#shared/channels/attachments.ts'
 import { createGetAIConfig, forwardAITelemetry } from '../../ai/configuration/index.ts'
 import { createCloudTranscription } from '../../ai/operations/index.ts'
 import { createProtectedCheck } from '../../ai/protected-notes.ts'
 import { handleChecked, nonEmptyText, type Page } from '../../channels/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
-import type { FileApi } from '../../vault/files/index.ts'
+import { assertAnswers, type FileApi } from '../../vault/files/index.ts'
 import { answering } from '../answering.ts'
 import type { Context } from '../context.ts'
 import {
@@ -17,36 +18,31 @@ import {
   voiceRecordingSchema,
   voiceTranscriptApplySchema,
 } from './input-schemas.ts'
-import { createUnfinishedRecordings } from './unfinished-recordings.ts'
+import { createUnfinishedRecordings, type UnfinishedRecordings } from './unfinished-recordings.ts'
 import { createVoiceInsights } from './voice-insights.ts'
-import { createVoiceNotes, voiceRecoveryFolder } from './voice-notes.ts'
+import { createVoiceNotes } from './voice-notes.ts'
 
 interface Given extends Context {
   files: FileApi
   attachmentsDir(vault?: string): string
 }
 
-export function registerVoiceHandlers(given: Given): void {
+/** Returns the recordings that are not in their vault yet. */
+export function registerVoiceHandlers(given: Given): UnfinishedRecordings {
   const { channels, desktop, windows, translate, index, getVaultPath, assertInsideVault } = given
   const { step } = getTransactionScope(index.getDb())
   const notes = createVoiceNotes({ ...given, indexNoteContent: given.indexing.indexNoteContent })
 
-  const unfinished = createUnfinishedRecordings({
-    files: given.files,
-    folderIn(vault) {
-      const folder = voiceRecoveryFolder(vault)
-      assertInsideVault(folder, vault)
-      return folder
-    },
-  })
+  const unfinished = createUnfinishedRecordings(join(given.dataFolder, 'unsaved-recordings'))
   const isProtected = (path: string) => createProtectedCheck(getVaultPath() ?? '').isProtected(path)
   const getAIConfig = createGetAIConfig(given)
   const transcribeInCloud = createCloudTranscription(given)
   const insights = createVoiceInsights({ ...given, getAIConfig, isProtected })
 
   async function saveRecording(recording: VoiceRecordingSaveRequest) {
+    await assertAnswers(recording.vaultPath)
     const saved = await notes.save(recording)
-    await unfinished.remove(saved.recordingId, recording.vaultPath).catch((error) => {
+    await unfinished.remove(saved.recordingId).catch((error) => {
       console.warn('[Voice] Could not remove the pieces of a saved recording:', error)
     })
     return saved
@@ -63,9 +59,16 @@ export function registerVoiceHandlers(given: Given): void {
     })
   })
 
+  handleChecked(channels, 'voice-recording-keep', { schema: voiceRecordingPieceSchema }, (_page, input) => {
+    return answering('[Voice] Error keeping a recording', async () => {
+      await unfinished.keep(input)
+      return { success: true }
+    })
+  })
+
   handleChecked(channels, 'voice-recording-discard-pieces', { schema: keptRecordingSchema }, (_page, input) => {
     return answering('[Voice] Error discarding a recording', async () => {
-      await unfinished.remove(input.recordingId, input.vaultPath)
+      await unfinished.remove(input.recordingId)
       return { success: true }
     })
   })
@@ -208,4 +211,5 @@ export function registerVoiceHandlers(given: Given): void {
   handleChecked(channels, 'voice-get-insights', { ...nonEmptyText('notePath'), refusal: null }, (_page, notePath) =>
     index.getLatestVoiceInsightsForNote(notePath),
   )
+  return unfinished
 }

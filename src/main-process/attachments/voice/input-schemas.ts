@@ -8,7 +8,7 @@ const finite = z.number()
 /** Names files, too. */
 const recordingIdSchema = z.uuid()
 const vaultPathSchema = z.string().refine(canBeVault)
-export const keptRecordingSchema = z.object({ recordingId: recordingIdSchema, vaultPath: vaultPathSchema })
+export const keptRecordingSchema = z.object({ recordingId: recordingIdSchema })
 export const voiceRecordingSchema = z.object({
   recordingId: recordingIdSchema.optional(),
   vaultPath: vaultPathSchema,

@@ -1,63 +1,86 @@
 import { existsSync } from 'node:fs'
-import { appendFile, readdir } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { VoiceRecordingPiece } from '#shared/channels/attachments.ts'
+import { pathAfterMove } from '#shared/paths/index.ts'
 import type { Page } from '../../channels/index.ts'
-import { assertVaultThere, type FileApi } from '../../vault/files/index.ts'
+import { dataFiles } from '../../vault/files/index.ts'
 import { voiceRecordingPieceSchema } from './input-schemas.ts'
 
 const SOUND = '.sound'
 const ABOUT = '.recording'
 
-interface Given {
-  files: Pick<FileApi, 'mkdir' | 'readFile' | 'readFileBytes' | 'writeFile' | 'deleteFile'>
-  /** Where the recordings of this vault are. */
-  folderIn(vault: string): string
-}
+type About = Omit<VoiceRecordingPiece, 'audioBytes'>
 
-/** Recordings that go on. Their sound is on the disk every few seconds, so that a crash loses no more than that. */
-export function createUnfinishedRecordings({ files, folderIn }: Given) {
-  /** The pages that still record. */
+/**
+ * Recordings that are not in their vault yet. Their sound is in the program's own folder every few seconds, since the
+ * vault's disk may fail or be away, and a crash must lose no more than that.
+ */
+export function createUnfinishedRecordings(folder: string) {
+  /** The pages that still have a recording, and will save it. */
   const recorders = new Map<string, Page>()
+  const soundOf = (id: string) => join(folder, id + SOUND)
+  const aboutOf = (id: string) => join(folder, id + ABOUT)
+  const describe = (about: About) =>
+    dataFiles.writeFileBytes(aboutOf(about.recordingId), Buffer.from(JSON.stringify(about)))
 
-  async function remove(id: string, vault: string): Promise<void> {
-    recorders.delete(id)
-    for (const suffix of [ABOUT, SOUND]) {
-      const path = `${folderIn(vault)}/${id}${suffix}`
-      if (existsSync(path)) await files.deleteFile(path)
+  async function list(): Promise<About[]> {
+    if (!existsSync(folder)) return []
+    const found: About[] = []
+    for (const name of await readdir(folder)) {
+      if (!name.endsWith(ABOUT)) continue
+      try {
+        found.push(JSON.parse(await readFile(join(folder, name), 'utf8')) as About)
+      } catch (error) {
+        console.error('[Voice] Could not read an interrupted recording:', name, error)
+      }
     }
+    return found
   }
 
   return {
-    remove,
-
     async keepPiece(page: Page, { audioBytes, ...about }: VoiceRecordingPiece): Promise<void> {
-      // A new folder in the place of a missing vault would hide the recording.
-      assertVaultThere(about.vaultPath)
-      const place = folderIn(about.vaultPath)
-      const path = `${place}/${about.recordingId}`
       recorders.set(about.recordingId, page)
-      await files.mkdir(place)
-      await appendFile(path + SOUND, audioBytes)
-      await files.writeFile(path + ABOUT, JSON.stringify(about))
+      await dataFiles.appendBytes(soundOf(about.recordingId), audioBytes)
+      await describe(about)
     },
 
-    /** Returns the recordings whose page has closed. */
+    /** Takes over a whole recording, which the page then forgets. */
+    async keep({ audioBytes, ...about }: VoiceRecordingPiece): Promise<void> {
+      await dataFiles.writeFileBytes(soundOf(about.recordingId), audioBytes)
+      await describe(about)
+      recorders.delete(about.recordingId)
+    },
+
+    async remove(id: string): Promise<void> {
+      recorders.delete(id)
+      await rm(aboutOf(id), { force: true })
+      await rm(soundOf(id), { force: true })
+    },
+
+    /** Returns the vault's recordings that no page will save. */
     async listAbandoned(vaultPath: string): Promise<VoiceRecordingPiece[]> {
-      const place = folderIn(vaultPath)
-      if (!existsSync(place)) return []
       const found: VoiceRecordingPiece[] = []
-      for (const name of await readdir(place)) {
-        const id = name.slice(0, -ABOUT.length)
-        if (!name.endsWith(ABOUT) || recorders.get(id)?.alive) continue
+      for (const about of await list()) {
+        const { recordingId: id } = about
+        if (about.vaultPath !== vaultPath || recorders.get(id)?.alive) continue
         try {
-          const about = JSON.parse(await files.readFile(`${place}/${name}`))
-          const audioBytes = await files.readFileBytes(`${place}/${id}${SOUND}`)
-          found.push(voiceRecordingPieceSchema.parse({ ...about, recordingId: id, vaultPath, audioBytes }))
+          found.push(voiceRecordingPieceSchema.parse({ ...about, audioBytes: await readFile(soundOf(id)) }))
         } catch (error) {
-          console.error('[Voice] Could not read an interrupted recording:', name, error)
+          console.error('[Voice] Could not read an interrupted recording:', id, error)
         }
       }
       return found
     },
+
+    /** Called when the vault's folder was moved. */
+    async followVault(from: string, to: string): Promise<void> {
+      for (const about of await list()) {
+        const vaultPath = pathAfterMove(about.vaultPath, from, to)
+        if (vaultPath !== about.vaultPath) await describe({ ...about, vaultPath })
+      }
+    },
   }
 }
+
+export type UnfinishedRecordings = ReturnType<typeof createUnfinishedRecordings>

@@ -23,8 +23,8 @@ import {
   writeVoiceNote,
 } from './voice-note.ts'
 
-/** Holds what is needed to finish a recording or its save after a crash. */
-export const voiceRecoveryFolder = (vault: string) => `${forwardSlashPath(vault)}/.yorv/voice-recovery`
+/** Holds what is needed to finish a save after a crash. */
+const voiceRecoveryFolder = (vault: string) => `${forwardSlashPath(vault)}/.yorv/voice-recovery`
 
 /** The data that is needed to finish a save after a crash. */
 export interface VoiceSaveJournal {

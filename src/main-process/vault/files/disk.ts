@@ -13,7 +13,12 @@ const SILENT_AFTER_MS = 3000
 const LOOK_MS = 200
 
 const createThread = (isProcess = false) =>
-  callJobs<typeof diskJobs>('disk', null, ['realPaths', 'readFile', 'readFileBytes', 'writeFileBytes'], isProcess)
+  callJobs<typeof diskJobs>(
+    'disk',
+    null,
+    ['realPaths', 'readFile', 'readFileBytes', 'writeFileBytes', 'appendBytes'],
+    isProcess,
+  )
 
 type Paths = [lexical: string, real: string][]
 

@@ -10,6 +10,7 @@ const noTranscription = { success: false, error: 'local_unavailable' } as const
 const operations = {
   saveRecording: ['voiceRecordingSave', noRecording],
   keepPiece: ['voiceKeepPiece', failed],
+  keepRecording: ['voiceKeepRecording', failed],
   discardPieces: ['voiceDiscardPieces', failed],
   announcePause: ['voiceAnnouncePause', failed],
   listPendingTranscriptions: ['voiceListPendingTranscriptions', []],

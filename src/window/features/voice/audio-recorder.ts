@@ -249,7 +249,7 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
       beginStretch(session)
       status.setState({ state: 'recording' })
     },
-    /** Puts on the disk what has been recorded so far. */
-    keepNow: async (): Promise<void> => session?.pieces.flush(elapsed(session)),
+    /** Puts on the disk what has been recorded so far. Returns false if that failed. */
+    keepNow: async (): Promise<boolean> => !session || session.pieces.flush(elapsed(session)),
   }
 }

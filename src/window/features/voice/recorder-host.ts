@@ -21,8 +21,9 @@ const WORTH_KEEPING_MS = 2000
 /** Too long to be said once more. */
 const WORTH_ASKING_MS = 30_000
 
-const discardPieces = ({ recordingId, vaultPath }: VoiceRecordingCapture) =>
-  getVoicePort().discardPieces({ recordingId, vaultPath })
+const discardPieces = ({ recordingId }: VoiceRecordingCapture) => getVoicePort().discardPieces({ recordingId })
+
+const LOST = 'A recording could not be saved.'
 
 /** What the recorder's screens do. A recording ends in a note, or by the user's own wish. */
 function createRecorderHost() {
@@ -101,9 +102,18 @@ function createRecorderHost() {
     return true
   }
 
+  async function keepBeforeLeaving(): Promise<void> {
+    const { unsaved } = store.getState()
+    const areKept = await Promise.all([
+      recorder.keepNow(),
+      !unsaved || voiceController.keepRecording(unsaved.capture, platform()),
+    ])
+    if (areKept.includes(false)) throw Object.assign(new Error(LOST), { reason: LOST })
+  }
+
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-    if (path === undefined) wait(recorder.keepNow())
+    if (path === undefined) wait(keepBeforeLeaving())
   })
 
   return {
@@ -176,9 +186,15 @@ function createRecorderHost() {
       close()
       await discardPieces(unsaved.capture)
     },
-    closeUnsaved(): void {
+    async closeUnsaved(): Promise<void> {
+      const { unsaved } = store.getState()
+      store.setState({ unsaved: null })
       close()
-      uiController.showToast('The recording is kept. Open the recorder to save it.', 'info')
+      if (!unsaved) return
+      const isKept = await voiceController.keepRecording(unsaved.capture, platform())
+      if (!isKept) store.setState({ unsaved })
+      const next = isKept ? 'It becomes a note as soon as it can be saved.' : 'Open the recorder to save it.'
+      uiController.showToast(`The recording is kept. ${next}`, 'info')
     },
   }
 }

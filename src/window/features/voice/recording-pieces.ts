@@ -14,23 +14,25 @@ export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioByt
   const inTurn = createSerialQueue()
   let isDiscarded = false
 
-  async function handOver(durationMs: number): Promise<void> {
+  /** Returns false if a piece could not be kept. */
+  async function handOver(durationMs: number): Promise<boolean> {
     const piece = waiting
-    if (isDiscarded || !piece.length) return
+    if (isDiscarded || !piece.length) return true
     waiting = []
     try {
       const audioBytes = new Uint8Array(await new Blob(piece).arrayBuffer())
       const answer = await getVoicePort().keepPiece({ ...about, audioBytes, durationMs })
-      if (answer.success) return
+      if (answer.success) return true
       console.warn('[Voice] A piece of the recording was not kept:', answer.error)
     } catch (error) {
       console.warn('[Voice] A piece of the recording was not kept:', error)
     }
     // Without it the later ones would be of no use.
     waiting = [...piece, ...waiting]
+    return false
   }
 
-  const flush = (durationMs: number): Promise<void> => {
+  const flush = (durationMs: number): Promise<boolean> => {
     handedOverAt = Date.now()
     return inTurn(() => handOver(durationMs))
   }
@@ -43,8 +45,7 @@ export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioByt
     flush,
     async discard(): Promise<void> {
       isDiscarded = true
-      const { recordingId, vaultPath } = about
-      await inTurn(() => getVoicePort().discardPieces({ recordingId, vaultPath }))
+      await inTurn(() => getVoicePort().discardPieces({ recordingId: about.recordingId }))
     },
   }
 }

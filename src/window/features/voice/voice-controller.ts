@@ -36,6 +36,13 @@ const SHORTEST_MS = 250
 
 const destinationFolder = (): string => settingsService.get('voice.destinationFolder') || 'Voice Notes'
 
+const requestOf = ({ bytes, ...recording }: VoiceRecordingCapture, platform: RecorderPlatform) => ({
+  ...recording,
+  audioBytes: bytes,
+  deviceId: platform,
+  destinationFolder: destinationFolder(),
+})
+
 function openVoiceNote(path: string): void {
   notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true, lifecycle_override: 'inbox' })
   notesController.open(path, 'write', true, 'voice')
@@ -91,23 +98,14 @@ function createVoiceController() {
       recording: VoiceRecordingCapture,
       platform: RecorderPlatform,
     ): Promise<VoiceRecordingCompletion> {
-      const { recordingId, vaultPath, bytes, mimeType, durationMs, recordedAt } = recording
+      const { recordingId, vaultPath, bytes, mimeType, durationMs } = recording
       if (!bytes.length || durationMs < SHORTEST_MS)
         return {
           success: false,
           isTooShort: true,
           error: 'Recording was too short to save. Hold for a moment and try again.',
         }
-      const saved = await voiceRecordingService.saveRecording(getVoicePort(), {
-        recordingId,
-        vaultPath,
-        audioBytes: bytes,
-        mimeType,
-        durationMs,
-        recordedAt,
-        deviceId: platform,
-        destinationFolder: destinationFolder(),
-      })
+      const saved = await voiceRecordingService.saveRecording(getVoicePort(), requestOf(recording, platform))
       if (!saved.success) return saved
       const details = { duration_ms: durationMs, size_bytes: bytes.length, mime_type: mimeType, platform }
       trackEvent('voice_recording_completed', details)
@@ -135,6 +133,16 @@ function createVoiceController() {
       else nudge()
       void getRunner().runTranscriptionForRecording(recordingId, settings)
       return saved
+    },
+
+    /** The main process saves the recording as soon as its vault can be written. Returns false if it can't keep it. */
+    async keepRecording(recording: VoiceRecordingCapture, platform: RecorderPlatform): Promise<boolean> {
+      try {
+        return (await getVoicePort().keepRecording(requestOf(recording, platform))).success
+      } catch (error) {
+        console.error('[voice] could not keep a recording', error)
+        return false
+      }
     },
 
     async retryTranscription(recordingId: string): Promise<void> {

@@ -10,9 +10,13 @@ let announcedPauses = 0
 const pieces: Uint8Array[] = []
 let pieceCount = 0
 let failure: string | undefined
+/** What the main process saves as soon as it can. */
+const kept: VoiceRecordingSaveRequest[] = []
+let canKeep = true
 beforeEach(() => {
-  saves.length = pieces.length = pieceCount = announcedPauses = 0
+  saves.length = kept.length = pieces.length = pieceCount = announcedPauses = 0
   failure = undefined
+  canKeep = true
 })
 
 async function show(settings = {}) {
@@ -22,6 +26,11 @@ async function show(settings = {}) {
       async voiceKeepPiece({ audioBytes }) {
         if (pieceCount++ === 0) return { success: false, error: 'No space left on the disk' }
         pieces.push(audioBytes)
+        return { success: true }
+      },
+      async voiceKeepRecording(recording) {
+        if (!canKeep) return { success: false, error: failure }
+        kept.push(recording)
         return { success: true }
       },
       voiceDiscardPieces: async () => ({ success: true }),
@@ -66,6 +75,7 @@ const untilTimeShows = (time: string | RegExp) => bench.page.getByRole('timer').
 test('a recording that can not be saved is kept until it can', async () => {
   await show()
   const { page } = bench
+  canKeep = false
   failure = 'No space left on the disk'
   await record()
   await untilTimeShows('0:01')
@@ -77,13 +87,19 @@ test('a recording that can not be saved is kept until it can', async () => {
   expect(await accessibilityFaults(page)).toEqual([])
   await page.getByRole('button', { name: 'Later' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByText('Open the recorder to save it.').waitFor()
 
-  failure = undefined
   await record()
   await page.getByRole('button', { name: 'Try again' }).click()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  canKeep = true
+  await page.getByRole('button', { name: 'Later' }).click()
+  await page.getByText('It becomes a note as soon as it can be saved.').waitFor()
   expect(saves).toHaveLength(2)
   expect(saves[1]).toEqual(saves[0])
+  expect(kept).toEqual([saves[0]])
+  // Nothing is left for the next one.
+  await record()
+  await untilTimeShows('0:01')
 })
 
 test('Enter saves, and tries again if that fails', async () => {

@@ -182,7 +182,7 @@ const UnsavedView = ({ error }: { error: string }) => (
     <Button kind="plain" onClick={() => void recorderHost.discardUnsaved()}>
       Discard
     </Button>
-    <Button onClick={recorderHost.closeUnsaved}>Later</Button>
+    <Button onClick={() => void recorderHost.closeUnsaved()}>Later</Button>
     <Button kind="main" ref={useNextButton()} onClick={() => void recorderHost.tryAgain()}>
       Try again
     </Button>
@@ -216,7 +216,7 @@ function OpenRecorder() {
       backdropClassName={`${isMobile ? styles.below : styles.above} ${drawing}`}
       blockEscape={saving}
       staysCardOnPhones
-      onClose={() => (unsaved ? recorderHost.closeUnsaved() : void recorderHost.cancel())}
+      onClose={() => void (unsaved ? recorderHost.closeUnsaved() : recorderHost.cancel())}
     >
       {unsaved && <UnsavedView error={unsaved.error} />}
       {!unsaved && hasFailed && <RecorderErrorView error={error} />}
