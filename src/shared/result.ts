@@ -4,7 +4,7 @@
  */
 export type IpcResult<Data extends object = object> =
   | ({ success: true; error?: undefined } & Data)
-  | ({ success: false; error?: string } & Partial<Data>)
+  | ({ success: false; error?: string; code?: string } & Partial<Data>)
 
 /** An error that callers recognise by its code, which reaches the page with it. */
 export const errorWithCode = (code: string, message: string) => Object.assign(new Error(message), { code })

@@ -105,7 +105,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
 function chooseFirstVault(launch: LaunchArguments, { version, settings, vaultChoice }: Core) {
   const { getVaultPath, setVaultPath } = vaultChoice
   const testVault = process.env.YORV_TEST_VAULT_PATH
-  if (testVault && existsSync(testVault)) setVaultPath(testVault)
+  if (testVault && testVault !== getVaultPath() && existsSync(testVault)) setVaultPath(testVault)
   if (getVaultPath()) return void createNamedFolder(launch)
   // New users don't need to hear what is new.
   if (!settings.getSetting('advanced.lastSeenWhatsNew'))

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopWindow } from '#desktop'
 import { askInPage } from '../shell/questions.ts'
 import { savePages, whyNotSaved } from '../shell/save-pages.ts'
-import { closeDisks, waitForSilentDisks } from '../vault/files/index.ts'
+import { closeDisks, isSilent, untilAnswers, waitForSilentDisks } from '../vault/files/index.ts'
 import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
@@ -30,8 +30,10 @@ async function isMainWindowHung({ shell, hungWindow }: Program, longestWait = 30
 
 /** Runs first, while everything that a save needs still works. Returns false if words of the user would be lost. */
 export async function saveTexts(program: Program): Promise<boolean> {
+  // The pages are asked first, so that they know what is refused from now on to be lost.
+  const saving = savePages(program.context.pages)
   waitForSilentDisks(false)
-  const outcome = await savePages(program.context.pages)
+  const outcome = await saving
   if (outcome === 'no answer') await isMainWindowHung(program)
   return outcome !== 'not saved'
 }
@@ -50,8 +52,17 @@ export async function mayLoseTexts(program: Program): Promise<boolean> {
     isDangerous: true,
   })
   const mayLose = button === 1 || !page.alive
-  waitForSilentDisks(!mayLose)
+  if (!mayLose) void waitAgain(context)
   return mayLose
+}
+
+/** The program stays open. Once the vault's disk answers, the pages ask again for what they were refused meanwhile. */
+async function waitAgain({ pages, getVaultPath }: Program['context']): Promise<void> {
+  waitForSilentDisks(true)
+  const vaultPath = getVaultPath()
+  if (!vaultPath || !isSilent(vaultPath)) return
+  await untilAnswers(vaultPath)
+  if (vaultPath === getVaultPath()) pages.broadcast('vault-returned', { vaultPath })
 }
 
 /** The steps that end the program, in their order. */

@@ -1,14 +1,47 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { withoutSystemCall } from '#shared/files/index.ts'
+import { NOTE_MISSING } from '#shared/notes/index.ts'
+import { errorCode, errorText, type IpcResult } from '#shared/result.ts'
 
 const running = new Set<Promise<unknown>>()
 
-/** Delays closing the page until the work is done. Returns the same promise. */
-export function finishBeforeLeaving<Work extends Promise<unknown>>(work: Work): Work {
+/** What has failed since the page was asked to save everything, each with the cause. Null while the page stays open. */
+let failed: Map<string, string> | null = null
+
+/**
+ * Delays closing the page until the work is done. Returns the same promise. `change` names what the user loses if the
+ * work fails, by rejecting or by its answer. If that happens while the page closes, the program asks before it ends.
+ */
+export function finishBeforeLeaving<Work extends Promise<unknown>>(work: Work, change?: string): Work {
   running.add(work)
-  const forget = () => running.delete(work)
-  work.then(forget, forget)
+  const end = (failure?: unknown) => {
+    running.delete(work)
+    if (change && failure && errorCode(failure) !== NOTE_MISSING) failed?.set(change, causeOf(failure))
+  }
+  work.then((answer) => end((answer as IpcResult | undefined)?.success === false && answer), end)
   return work
 }
+
+function causeOf(failure: unknown): string {
+  const text = (failure as IpcResult).error ?? errorText(failure)
+  return withoutSystemCall(text).replace(/\.?$/, '.')
+}
+
+/** Tries again after some milliseconds, and at once if the page is about to close. */
+export const tryLater = <Result>(attempt: () => Promise<Result>, delay: number): Promise<Result> =>
+  new Promise((resolve) => {
+    const tryNow = () => {
+      clearTimeout(timer)
+      removeEventListener(SAVE_EVENT, leave, true)
+      resolve(attempt())
+    }
+    const leave = (event: Event) => {
+      if ((event as CustomEvent<SaveRequest>).detail.path === undefined) tryNow()
+    }
+    const timer = setTimeout(tryNow, delay)
+    // Captures the event, so that whoever waits for all work finds the attempt.
+    addEventListener(SAVE_EVENT, leave, true)
+  })
 
 /** Also waits for work that begins meanwhile, such as a save that follows another one. */
 export async function untilFinished(): Promise<void> {
@@ -16,12 +49,21 @@ export async function untilFinished(): Promise<void> {
   while (running.size)
 }
 
+async function finishAll(): Promise<void> {
+  const changes = new Map<string, string>()
+  failed = changes
+  await untilFinished()
+  if (failed === changes) failed = null
+  if (!changes.size) return
+  const reason = `${[...new Set(changes.values())].join(' ')} Not saved: ${[...changes.keys()].join(', ')}.`
+  throw Object.assign(new Error(reason), { reason })
+}
+
 // Unit tests have no page.
 if (typeof addEventListener === 'function') {
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-    // The caller that started the work handles its failure.
-    if (path === undefined) wait(untilFinished())
+    if (path === undefined) wait(finishAll())
   })
 }
 

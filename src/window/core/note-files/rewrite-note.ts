@@ -2,6 +2,7 @@ import { editNoteText, type NoteEdit, type NoteText } from '#shared/notes/index.
 import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
+import { displayName } from './note-titles.ts'
 
 export interface NoteWriter {
   /**
@@ -31,7 +32,10 @@ const inTurn = createKeyedQueues()
  * text, or null if `edit` changed nothing. Throws if something could not be saved.
  */
 export const rewriteNote = (path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> =>
-  finishBeforeLeaving(inTurn.run(path, () => rewriteNow(path, edit, writer)))
+  finishBeforeLeaving(
+    inTurn.run(path, () => rewriteNow(path, edit, writer)),
+    `changes to "${displayName(path)}"`,
+  )
 
 async function rewriteNow(path: string, edit: NoteEdit, writer: NoteWriter): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })

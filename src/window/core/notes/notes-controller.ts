@@ -1,6 +1,6 @@
 import type { AppBridge } from '#shared/channels/index.ts'
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
-import type { NoteEdit, NoteWriteAnswer } from '#shared/notes/index.ts'
+import { DISK_SILENT, type NoteEdit, type NoteWriteAnswer } from '#shared/notes/index.ts'
 import { isAtOrBelow } from '#shared/paths/index.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
@@ -19,6 +19,7 @@ import { openEditorRegistry, type PathMove } from '../note-files/open-editor-reg
 import { isDiskAway } from '../note-files/disk-away.ts'
 import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
+import { finishBeforeLeaving, tryLater } from '../lib/finish-before-leaving.ts'
 import { holdKeysFor, holdKeysWhile } from '../focus/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
@@ -60,6 +61,8 @@ interface CreateNoteOptions extends Partial<CreateNoteRequest> {
 const PHONE_SOURCES = new Set(['sidebar', 'search', 'dashboard', 'backlink'])
 /** The places from which a user opens a note on purpose. */
 const USER_SOURCES = new Set([...PHONE_SOURCES, 'wikilink', 'tab', 'recent_activity', 'daily_note_calendar'])
+
+const RETRY_DELAY = 1000
 
 const today = () => new Date().toISOString().slice(0, 10)
 
@@ -200,7 +203,11 @@ function createNotesController(options: NotesControllerOptions) {
     if (!vaultPath) return { success: false, error: 'No vault selected' }
     const isPlaced = request.targetDirectory || request.defaultLocation !== 'root'
     const targetDirectory = isPlaced ? request.targetDirectory : await newNoteFolder(fs, vaultPath)
-    const result = await CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory })
+    const result = await finishBeforeLeaving(
+      CreateNoteFileService.call(db, fs, { ...request, vaultPath, targetDirectory }),
+      // What is typed into an empty note is kept without it.
+      request.content && `the note "${request.title}"`,
+    )
     if (!result.success || !result.path) return result
     if (source === 'onboarding' && !isNativeMobile()) onboardingExperiment.userNoteCreated(request.content ?? '')
     if (telemetry?.created) trackEvent('note_created')
@@ -224,12 +231,18 @@ function createNotesController(options: NotesControllerOptions) {
   /** Shows an empty note with the key that asks for it. Its file follows, and the note then gets the file's path. */
   async function showAndCreate(path: string, options: CreateNoteOptions): Promise<FileOperationResult> {
     const shown = activeTabIdOf(state(), focusedPaneOf(state()))
-    const making = createFile({ ...options, title: displayName(path) })
-    showWhileComing(path, making)
+    const make = () => {
+      const making = createFile({ ...options, title: displayName(path) })
+      showWhileComing(path, making)
+      return making
+    }
+    const making = make()
     addNew(path, options)
     showNew(path, options)
     holdKeysWhile(untilNameIsAsked())
-    const result = await making
+    let result = await making
+    // The program wanted to end and stays open after all. Until then nothing waits for a disk that doesn't answer.
+    while (result.code === DISK_SILENT) result = await tryLater(make, RETRY_DELAY)
     if (!result.path) {
       dropRecords([path])
       for (const { id } of tabsBelow(path)) state().closeTab(id)
@@ -404,10 +417,13 @@ function createNotesController(options: NotesControllerOptions) {
       }
     },
 
-    async rename(given: string, newName: string): Promise<FileOperationResult> {
-      const path = await pathOnDisk(given)
-      const [result] = await relocate([path], async () => [await NoteFileService.rename(db, fs, path, newName)])
-      return result!
+    rename(given: string, newName: string): Promise<FileOperationResult> {
+      const rename = async () => {
+        const path = await pathOnDisk(given)
+        const [result] = await relocate([path], async () => [await NoteFileService.rename(db, fs, path, newName)])
+        return result!
+      }
+      return finishBeforeLeaving(rename(), `the name "${displayName(newName)}"`)
     },
     async move(path: string, targetFolder: string): Promise<FileOperationResult> {
       const [result] = await controller.moveAll([path], targetFolder)

@@ -44,8 +44,8 @@ export function registerSession(session: OpenSession, thing: string): () => void
   })
 }
 
-/** Reports a failed save. If the next attempt will probably succeed, the message only says what it waits for. */
-export function tellFailure(path: string, error: unknown, message: string, kept: string): void {
+/** Says what a failed save waits for, or returns undefined if the next attempt will probably fail, too. */
+export function waitingText(path: string, error: unknown, kept: string): string | undefined {
   const why = whyUnsaved(path, error)
   const keeps = `Your ${kept} is kept here, and saved once`
   const waiting: Partial<Record<FileTrouble, string>> = {
@@ -55,8 +55,11 @@ export function tellFailure(path: string, error: unknown, message: string, kept:
     'disk failing': `${why} ${keeps} it works again.`,
     'disk full': `The disk is full. ${keeps} there is room.`,
   }
-  uiController.showToast(waiting[fileTrouble(error)] ?? `${message} ${why}`, 'error')
+  return waiting[fileTrouble(error)]
 }
+
+export const tellFailure = (path: string, error: unknown, message: string, kept: string): void =>
+  uiController.showToast(waitingText(path, error, kept) ?? `${message} ${whyUnsaved(path, error)}`, 'error')
 
 export function tellOtherKept(thing: string, copy: string): void {
   const title = stripKnownNoteSuffix(pathBaseName(copy))

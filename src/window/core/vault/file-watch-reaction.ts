@@ -65,7 +65,7 @@ const DELETED_BATCH_MS = 100
 const UNCHECKED = 'Some file changes could not be checked. Check vault access, then reopen the vault to refresh.'
 
 const GONE = 'The vault folder is gone. Yorv goes on by itself once it is back.'
-const KEPT = 'What you type is kept on this computer, and saved once'
+const KEPT = 'What you write in notes is kept on this computer, and saved once'
 const TROUBLES: Partial<Record<FileTrouble, string>> = {
   missing: GONE,
   'vault gone': GONE,

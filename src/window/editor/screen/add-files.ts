@@ -1,4 +1,5 @@
 import { droppedFilePath, followNote, tellOfOpenFiles } from '#core/notes/index.ts'
+import { savePatiently } from '#core/open-files/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -14,7 +15,8 @@ const LARGEST_WITHOUT_PATH = 200_000_000
 /** If the file's path is known, the main process copies it. A film would be too large to send through the page. */
 async function saveFile(file: File, notePath: string) {
   const path = droppedFilePath(file)
-  if (path) return findAppBridge()?.saveImageFile?.(path, notePath)
+  const bridge = findAppBridge()
+  if (path && bridge?.saveImageFile) return bridge.saveImageFile(path, notePath)
   return imageServiceInstance.save(new Uint8Array(await file.arrayBuffer()), file.name, notePath)
 }
 
@@ -46,8 +48,8 @@ async function addToText({ editor, note, files }: Addition, at: number): Promise
   view.dispatch({ selection })
   let insert = ''
   const problems = await addEach(files, async (file) => {
-    const saved = await saveFile(file, note.path)
-    if (!saved?.success) return saved?.error ?? 'Image save unavailable'
+    const saved = await savePatiently(note.path, 'file', () => saveFile(file, note.path))
+    if (!saved.success) return saved.error ?? 'Image save unavailable'
     insert += droppedFileMarkdown(file, saved.relativePath)
   })
   try {

@@ -1,5 +1,6 @@
 import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
@@ -125,6 +126,13 @@ export function EditableTitle(props: EditableTitleProps) {
   })
   useEffect(() => () => void leave(), [])
 
+  /** Keys that are held for a note still being read would be lost if its file were renamed meanwhile. */
+  async function renameOnceRead(title: string): Promise<string | null> {
+    await editor?.untilRead()
+    const give = () => rename(title)
+    return editor?.writeDuring(give) ?? give()
+  }
+
   async function commit(written: string) {
     const next = written.trim()
     if (isCommitting.current) return
@@ -136,10 +144,7 @@ export function EditableTitle(props: EditableTitleProps) {
         void giveFirstName(path, path)
         return stop(true)
       }
-      // Keys that are held for a note still being read would be lost if its file were renamed now.
-      await editor?.untilRead()
-      const give = () => rename(next)
-      const refusal = await (editor?.writeDuring(give) ?? give())
+      const refusal = await finishBeforeLeaving(renameOnceRead(next))
       if (refusal === null) return stop(true)
       // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)

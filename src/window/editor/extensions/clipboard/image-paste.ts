@@ -1,5 +1,6 @@
 import { Facet, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { savePatiently } from '#core/open-files/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { awaitText } from '../awaited-text.ts'
@@ -25,14 +26,11 @@ export const imageLink = (path: string) =>
   `![](${path.replace(/%(?=[\da-f]{2})|[\s()<>\\]/gi, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)})`
 
 async function saveImage(file: File, notePath: string | null, ports: ImagePastePorts): Promise<string> {
-  try {
-    const bytes = new Uint8Array(await file.arrayBuffer())
-    const saved = await ports.save(bytes, pastedImageName(new Date(), file.type), notePath)
-    if (saved.success) return imageLink(saved.relativePath)
-    console.error('[ImagePaste] Failed to save image:', saved.error)
-  } catch (error) {
-    console.error('[ImagePaste] Error processing pasted image:', error)
-  }
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  const name = pastedImageName(new Date(), file.type)
+  const saved = await savePatiently(notePath ?? '', 'picture', () => ports.save(bytes, name, notePath))
+  if (saved.success) return imageLink(saved.relativePath)
+  uiController.showToast(`The picture could not be saved: ${saved.error}`, 'error')
   return ''
 }
 

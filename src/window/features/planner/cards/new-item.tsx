@@ -70,7 +70,10 @@ export function NewItem(props: NewItemProps) {
     const typed = { kind, title: title.trim(), tag, rule }
     props.onSaving()
     try {
-      await (isTask ? createTask(target, typed.title, isTimeless ? null : range) : createBlock(target, typed, range))
+      const creating = isTask
+        ? createTask(target, typed.title, isTimeless ? null : range)
+        : createBlock(target, typed, range)
+      await finishBeforeLeaving(creating, `"${typed.title}"`)
     } catch (error) {
       showPlannerError(error)
       return props.onRefused({ ...target, ...range, noTime: isTimeless, typed })
