@@ -118,6 +118,27 @@ test('closing the window asks first if what was typed can be neither saved nor k
   expect(await yorv.read('Plan.md')).toBe('typed old\n')
 })
 
+test('a pasted picture that can not be saved waits for the vault, and is named before the window closes', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'old')
+  await yorv.press('Control+End')
+  const away = join(yorv.folder, 'away')
+  await rename(yorv.vault, away)
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'boat.png', { type: 'image/png' }))
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.cm-content')!.dispatchEvent(paste)
+  })
+  await page.getByText('Your file is kept here').waitFor()
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click()
+  await page.getByRole('alertdialog').getByText('Not saved: a file in "Plan".').waitFor()
+  await page.getByRole('button', { name: 'Keep Yorv open' }).click()
+  await rename(away, yorv.vault)
+  await yorv.untilSaved('Plan.md', 'old\n![](attachments/boat.png)\n')
+})
+
 test('what is typed for a note that could not be created does not end in the one on show', async () => {
   yorv = await Driver.start({
     notes: { 'Alpha.md': 'first\n', Inbox: 'a file where the folder should be' },

@@ -32,7 +32,7 @@ export const tryLater = <Result>(attempt: () => Promise<Result>, delay: number):
   new Promise((resolve) => {
     const tryNow = () => {
       clearTimeout(timer)
-      removeEventListener(SAVE_EVENT, leave, true)
+      removeEventListener(SAVE_EVENT, leave, { capture: true })
       resolve(attempt())
     }
     const leave = (event: Event) => {
@@ -40,7 +40,7 @@ export const tryLater = <Result>(attempt: () => Promise<Result>, delay: number):
     }
     const timer = setTimeout(tryNow, delay)
     // Captures the event, so that whoever waits for all work finds the attempt.
-    addEventListener(SAVE_EVENT, leave, true)
+    addEventListener(SAVE_EVENT, leave, { capture: true })
   })
 
 /** Also waits for work that begins meanwhile, such as a save that follows another one. */

@@ -101,6 +101,19 @@ test.each(Object.entries(cases))('%s', async (_name, { steps, files, told, shown
   expect(session.words.join(' ')).toBe(shown ?? expected[session.path])
 })
 
+test('what is changed while the disk does not answer is there after a crash', async () => {
+  const session = await open()
+  const write = vi.spyOn(fake.ports, 'write').mockReturnValue(new Promise(() => {}))
+  session.add('b')
+  await pass(5000)
+  session.add('c')
+  await pass(5000)
+  // The program ends.
+  vi.clearAllTimers()
+  write.mockRestore()
+  expect((await open()).words).toEqual(['a', 'b', 'c'])
+})
+
 test('a file that can not be read is never written, until it is repaired', async () => {
   bridge.files.set(path, '?')
   const session = await open()
