@@ -1,5 +1,5 @@
-import { withoutSystemCall } from '#shared/files/index.ts'
-import { errorCode, errorText } from '#shared/result.ts'
+import { readableError } from '#shared/files/index.ts'
+import { errorCode } from '#shared/result.ts'
 
 /** An error as an answer that users can read, with a line in the log when it has a name there. */
 export async function answering<Answer>(
@@ -10,6 +10,6 @@ export async function answering<Answer>(
     return await work()
   } catch (error) {
     if (what) console.error(`${what}:`, error)
-    return { success: false, error: withoutSystemCall(errorText(error)), code: errorCode(error) }
+    return { success: false, error: readableError(error), code: errorCode(error) }
   }
 }

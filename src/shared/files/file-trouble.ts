@@ -1,5 +1,5 @@
 import { DISK_AWAY, DISK_SILENT, NOTE_LOCKED, VAULT_GONE } from '../notes/note-text.ts'
-import { errorCode } from '../result.ts'
+import { errorCode, errorText } from '../result.ts'
 
 const CODES = {
   missing: ['ENOENT', 'ENOTDIR'],
@@ -47,3 +47,6 @@ export const withoutSystemCall = (message: string): string =>
     const text = trouble.startsWith('disk') ? TROUBLE_TEXTS[trouble] : given
     return at === 0 ? upperFirst(text) : lowerFirst(text)
   })
+
+/** What users read of a failure, in places that say nothing of their own about it. */
+export const readableError = (error: unknown): string => withoutSystemCall(errorText(error))

@@ -1,7 +1,7 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
-import { withoutSystemCall } from '#shared/files/index.ts'
+import { readableError } from '#shared/files/index.ts'
 import { NOTE_MISSING } from '#shared/notes/index.ts'
-import { errorCode, errorText, type IpcResult } from '#shared/result.ts'
+import { errorCode, type IpcResult } from '#shared/result.ts'
 
 const running = new Set<Promise<unknown>>()
 
@@ -22,10 +22,8 @@ export function finishBeforeLeaving<Work extends Promise<unknown>>(work: Work, c
   return work
 }
 
-function causeOf(failure: unknown): string {
-  const text = (failure as IpcResult).error ?? errorText(failure)
-  return withoutSystemCall(text).replace(/\.?$/, '.')
-}
+const causeOf = (failure: unknown): string =>
+  readableError((failure as IpcResult).error ?? failure).replace(/\.?$/, '.')
 
 /** Tries again after some milliseconds, and at once if the page is about to close. */
 export const tryLater = <Result>(attempt: () => Promise<Result>, delay: number): Promise<Result> =>

@@ -1,5 +1,6 @@
+import { readableError } from '#shared/files/index.ts'
 import { forwardSlashPath, HIDDEN_NAME, isAtOrBelow, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
-import { errorCode, errorText } from '#shared/result.ts'
+import { errorCode } from '#shared/result.ts'
 import { isInsideProtectedFolder, sanitizeNoteTitle } from './note-paths.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -49,7 +50,7 @@ export const CreateNoteFileService = {
       return await create(db, fs, request)
     } catch (error) {
       console.error('[CreateNoteFileService] failed:', error)
-      return { ...refuse(errorText(error)), code: errorCode(error) }
+      return { ...refuse(readableError(error)), code: errorCode(error) }
     }
   },
 }

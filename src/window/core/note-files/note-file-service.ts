@@ -1,4 +1,5 @@
 import { NoteModel } from '#shared/database/index.ts'
+import { readableError } from '#shared/files/index.ts'
 import {
   fittingStem,
   forwardSlashPath,
@@ -11,7 +12,7 @@ import {
   VAULT_MEDIA_SUFFIXES,
 } from '#shared/paths/index.ts'
 import { withoutUnseenMarks } from '#shared/language/without-unseen-marks.ts'
-import { errorCode, errorText } from '#shared/result.ts'
+import { errorCode } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
@@ -29,7 +30,7 @@ const refuse = (error: string, code?: string): FileOperationResult => ({ success
 
 function failed(operation: string, error: unknown): FileOperationResult {
   console.error(`[NoteFileService] ${operation} failed:`, error)
-  return refuse(errorText(error), errorCode(error))
+  return refuse(readableError(error), errorCode(error))
 }
 
 /** Null when the name would give a file that cannot be read as what it is. */

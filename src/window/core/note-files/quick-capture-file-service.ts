@@ -1,6 +1,6 @@
+import { readableError } from '#shared/files/index.ts'
 import { withLinesAdded } from '#shared/notes/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
-import { errorText } from '#shared/result.ts'
 import { sanitizeNoteTitle } from './note-paths.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -10,7 +10,7 @@ import { rewriteNote } from './rewrite-note.ts'
 
 function failed(operation: string, error: unknown): FileOperationResult {
   console.error(`[QuickCaptureFileService] ${operation} failed:`, error)
-  return { success: false, error: errorText(error) }
+  return { success: false, error: readableError(error) }
 }
 
 export const QuickCaptureFileService = {

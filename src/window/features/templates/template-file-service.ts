@@ -5,10 +5,11 @@ import { noteRecords } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, vaultTree } from '#core/workspace/index.ts'
+import { readableError } from '#shared/files/index.ts'
 import { StoredText } from '#shared/notes/index.ts'
 import { HIDDEN_NAME, isNameTaken, pathBaseName } from '#shared/paths/index.ts'
 import { safeFileName } from '#shared/paths/safe-file-name.ts'
-import { errorText, type IpcResult } from '#shared/result.ts'
+import type { IpcResult } from '#shared/result.ts'
 import { BUILTIN_NOTE_TEMPLATES } from './builtin-templates.ts'
 
 export interface NoteTemplate {
@@ -86,7 +87,7 @@ async function attempt<Data extends object>(task: string, work: () => Promise<Da
     return { success: true, ...(await work()) }
   } catch (error) {
     console.error(`[TemplateFileService] failed to ${task}:`, error)
-    return { success: false, error: errorText(error) } as IpcResult<Data>
+    return { success: false, error: readableError(error) } as IpcResult<Data>
   }
 }
 
