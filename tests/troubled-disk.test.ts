@@ -123,6 +123,8 @@ test('a pasted picture that can not be saved waits for the vault, and is named b
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
   await yorv.press('Control+End')
+  // The event below would overtake the held key.
+  await page.locator('.cm-activeLine:last-child').waitFor()
   const away = join(yorv.folder, 'away')
   await rename(yorv.vault, away)
   await page.evaluate(() => {
