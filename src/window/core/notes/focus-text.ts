@@ -43,9 +43,12 @@ function untilFocusIsTaken(): Promise<void> {
       const isAsked = pendingEditorFocus?.requestId === editorFocusRequestId
       if (isAsked && isShown(pendingEditorFocus.path)) return
       for (const remove of removers) remove()
-      // An editor that is left first takes what was typed for its note.
-      if (isAsked) setTimeout(resolve)
-      else resolve()
+      if (!isAsked) return resolve()
+      // The user is elsewhere now, perhaps in the other pane.
+      const text = readableText(openedIn)
+      if (text) passKeysTo(text)
+      // An editor that is closed first takes what was typed for its note.
+      setTimeout(resolve)
     }
     // A rename changes the path in both stores, one after the other.
     const checkSoon = () => queueMicrotask(check)

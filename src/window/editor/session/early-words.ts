@@ -6,7 +6,7 @@ import { setUnsaved } from '#core/workspace/unsaved-notes.ts'
 import { earlyWordsPath } from '#shared/notes/index.ts'
 import { isBelow, isLockedFilePath, pathAfterMove } from '#shared/paths/index.ts'
 import type { NoteSession } from './note-session.ts'
-import { packChange, unpackChange } from './unsaved-change.ts'
+import { isInText, packChange, unpackChange } from './unsaved-change.ts'
 import { createNoteOfCopy } from './unsaved-copies.ts'
 
 const waiting = new Set<EarlyWords>()
@@ -112,10 +112,14 @@ export function showEarlyWords(path: string, editor: object): EarlyWords | null 
 export const hasEarlyWords = (path: string): boolean => Boolean(find(path)?.text)
 
 /** Finds those that were typed before the last start. */
-export async function loadEarlyWords(path: string): Promise<void> {
+export async function loadEarlyWords({ path, text }: NoteSession): Promise<void> {
   if (find(path)) return
   const copy = await requireAppBridge().findUnsavedText(earlyWordsPath(path))
-  if (copy !== null && !find(path)) new EarlyWords(path, unpackChange(copy, '').change.insert)
+  if (copy === null || find(path)) return
+  const words = unpackChange(copy, '').change.insert
+  // The program may have ended before this copy was removed.
+  if (isInText(words, text)) return forget(path)
+  new EarlyWords(path, words)
 }
 
 /**

@@ -71,7 +71,8 @@ async function readSession(path: string): Promise<NoteSession | null> {
   if (known || stored === null) return known ?? null
   const session = start(path, stored)
   const warn = (error: unknown) => console.warn('[Editor] unsaved text not restored:', error)
-  await Promise.all([restoreUnsavedText(session).catch(warn), loadEarlyWords(path).catch(warn)])
+  await restoreUnsavedText(session).catch(warn)
+  await loadEarlyWords(session).catch(warn)
   return session
 }
 

@@ -4,6 +4,8 @@ import type { TextChange } from '#shared/notes/index.ts'
 interface UnsavedChange extends TextChange {
   /** The fingerprint of the text in which it was typed. */
   typedOn: string
+  /** The fingerprint of what stands before and behind the change. */
+  around?: string
 }
 
 /**
@@ -18,12 +20,37 @@ function fingerprint(text: string): string {
   return `${text.length}-${hash}`
 }
 
-export function packChange(change: TextChange, typedOn: string): string {
-  return JSON.stringify({ ...change, typedOn: fingerprint(typedOn) } satisfies UnsavedChange)
+const fingerprintAround = (text: string, from: number, to: number) =>
+  `${fingerprint(text.slice(0, from))} ${fingerprint(text.slice(to))}`
+
+export function packChange(change: TextChange, text: string): string {
+  const around = fingerprintAround(text, change.from, change.to)
+  return JSON.stringify({ ...change, typedOn: fingerprint(text), around } satisfies UnsavedChange)
+}
+
+/** Whether all words of the part stand in the text, in the same order. */
+function holds(text: string, part: string): boolean {
+  let at = 0
+  for (const word of part.match(/\S+/g) ?? []) {
+    const found = text.indexOf(word, at)
+    if (found < 0) return false
+    at = found + word.length
+  }
+  return true
 }
 
 /** Returns the change, and whether it was typed in this text. */
 export function unpackChange(copy: string, text: string): { change: TextChange; fits: boolean } {
-  const { typedOn, ...change } = JSON.parse(copy) as UnsavedChange
-  return { change, fits: typedOn === fingerprint(text) }
+  const { typedOn, around, ...change } = JSON.parse(copy) as UnsavedChange
+  if (typedOn === fingerprint(text)) return { change, fits: true }
+  // The program may have ended after a save, and before the copy was removed: then some of the words stand there already.
+  const to = text.length - (Number.parseInt(typedOn) - change.to)
+  const fits =
+    to >= change.from &&
+    around === fingerprintAround(text, change.from, to) &&
+    holds(change.insert, text.slice(change.from, to))
+  return fits ? { change: { ...change, to }, fits } : { change, fits }
 }
+
+/** Whether words that have no certain place were saved after all. A single one may stand there by chance. */
+export const isInText = (words: string, text: string): boolean => /\S\s+\S/.test(words) && text.includes(words.trim())
