@@ -96,6 +96,7 @@ export class MarkdownEditor {
   #early: EarlyWords | null = null
   /** Releases the keys that were held until the note, or its empty page, can take them. */
   #takeKeys = () => {}
+  #showEarlyPage = async () => {}
   /** The end of the word that is composed before its note is there. */
   #word: Promise<void> | undefined
   #readOnly = new Compartment()
@@ -189,7 +190,7 @@ export class MarkdownEditor {
   destroy() {
     // The keys that are still held belong to this note.
     if (this.isReading) passKeysTo(this.view.contentDOM)
-    afterKeysIn(this.view.contentDOM, () => this.#end())
+    this.#afterKeys(() => this.#end())
   }
 
   #end() {
@@ -224,8 +225,13 @@ export class MarkdownEditor {
     if (this.isReading && tabId !== this.tabId && editorPanelsStore.getState().pendingEditorFocus?.path !== path)
       passKeysTo(this.view.contentDOM)
     // Keys that are still held for the previous note are written into it first.
-    const waits = afterKeysIn(this.view.contentDOM, () => this.#openHeld(tabId, path))
-    if (waits) this.shown.setState({ state: 'loading', path: null })
+    if (this.#afterKeys(() => this.#openHeld(tabId, path))) this.shown.setState({ state: 'loading', path: null })
+  }
+
+  /** Who leaves a note doesn't wait for it. Returns whether there are keys to be written first. */
+  #afterKeys(step: () => void): boolean {
+    if (areKeysHeldIn(this.view.contentDOM)) void this.#showEarlyPage()
+    return afterKeysIn(this.view.contentDOM, step)
   }
 
   /** Keys that are pressed from now on are held until this note is shown. */
@@ -259,8 +265,9 @@ export class MarkdownEditor {
       setTimeout(() => {
         if (request === this.#requests && !this.#early && !this.view.compositionStarted) this.#showEmptyPage(true)
       }, EMPTY_AFTER_MS),
-      setTimeout(() => void this.#showEarlyPage(request, path, viewer), hasEarlyWords(path) ? 0 : BLIND_MS),
+      setTimeout(() => void this.#showEarlyPage(), hasEarlyWords(path) ? 0 : BLIND_MS),
     ]
+    this.#showEarlyPage = () => this.#takeWords(request, path, viewer)
     const session = await joinNote(path, viewer)
     timers.forEach(clearTimeout)
     for (let word; word !== this.#word;) await (word = this.#word)
@@ -271,7 +278,7 @@ export class MarkdownEditor {
       return leaveNote(session, viewer)
     }
     onboardingExperiment.noteLoadResult(session !== null)
-    if (!session) return this.#showMissing(request, tabId, path, viewer)
+    if (!session) return this.#showMissing(request, tabId, path)
     if (isBoard) {
       leaveNote(session, viewer)
       this.#showNothing('board', path)
@@ -308,7 +315,7 @@ export class MarkdownEditor {
   }
 
   /** Shows what is typed from now on. It goes into the note once that is there. */
-  async #showEarlyPage(request: number, path: string, viewer: NoteViewer): Promise<void> {
+  async #takeWords(request: number, path: string, viewer: NoteViewer): Promise<void> {
     await this.#word
     if (request !== this.#requests || !this.isReading || this.#early) return
     this.#early = showEarlyWords(path, viewer)
@@ -320,14 +327,12 @@ export class MarkdownEditor {
     this.#takeKeys()
   }
 
-  async #showMissing(request: number, tabId: string, path: string, viewer: NoteViewer): Promise<void> {
+  async #showMissing(request: number, tabId: string, path: string): Promise<void> {
     const renaming = endOfRename(path)
     if (!renaming) {
       // What was typed for the note is kept until it can be read.
-      const { contentDOM } = this.view
-      passKeysTo(contentDOM)
-      if (areKeysHeldIn(contentDOM)) await this.#showEarlyPage(request, path, viewer)
-      return void afterKeysIn(contentDOM, () => request === this.#requests && this.#showNothing('unreadable'))
+      passKeysTo(this.view.contentDOM)
+      return void this.#afterKeys(() => request === this.#requests && this.#showNothing('unreadable'))
     }
     await renaming
     // The tab's new path is shown next. It is still the old one if the rename has failed.
