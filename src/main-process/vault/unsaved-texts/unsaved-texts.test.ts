@@ -165,5 +165,5 @@ test('what was typed after the folder of the vault was moved is found at its new
   await texts.keep(`${old}er/a.md`, 'elsewhere')
   await texts.followVault(old, moved)
   const paths = [join(moved, 'a.md'), draftPath(moved, 'jot'), join(old, 'a.md'), `${old}er/a.md`]
-  expect(await Promise.all(paths.map(texts.find))).toEqual(['typed', 'in a field', null, 'elsewhere'])
+  expect(await Promise.all(paths.map((path) => texts.find(path)))).toEqual(['typed', 'in a field', null, 'elsewhere'])
 })

@@ -47,9 +47,9 @@ export function createOpenFiles<File extends OpenFile>({ thing, contents = thing
             (error) => (warn(error), false),
           ),
       forget: (path) => requireAppBridge().forgetUnsavedText(path).catch(warn),
-      findCopy: (path) =>
+      findCopy: (path, version) =>
         requireAppBridge()
-          .findUnsavedText(path)
+          .findUnsavedText(path, version)
           .catch((error) => (warn(error), null)),
       onUnsaved(path, unsaved) {
         clearTimeout(telling)
