@@ -235,8 +235,11 @@ export abstract class OpenFile<Ports extends OpenFilePorts = OpenFilePorts> {
   #saved(changes: number): true {
     this.#savedChanges = changes
     this.#laterCopy.stop()
-    this.forgetCopy()
-    if (this.isCopiedEarly && this.unsaved) this.#laterCopy.schedule()
+    const isCopyNeeded = this.isCopiedEarly && this.unsaved
+    // Later words are in the copy already, and a kill must not take them.
+    if (isCopyNeeded && this.#copyPath !== null) void this.keepCopy()
+    else this.forgetCopy()
+    if (isCopyNeeded && this.#copyPath === null) this.#laterCopy.schedule()
     return true
   }
 
