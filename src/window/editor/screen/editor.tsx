@@ -26,7 +26,7 @@ import { noteParts } from './note-parts.ts'
 import { NoteStatus } from './note-status.tsx'
 import { ONLY_READABLE } from './preview-only.ts'
 import { SidePanels } from './side-panels.tsx'
-import { UnreadableNote } from './unreadable-note.tsx'
+import { UnreadableNote, WordsForUnreadable } from './unreadable-note.tsx'
 import { useNoteEditor } from './use-note-editor.ts'
 
 interface EditorProps {
@@ -110,12 +110,13 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
       <div className="note-area">
         <div className="note-column">
           {bars && <Parts of={noteParts.toolbars} {...bars} />}
+          {state === 'unreadable' && shown.takesWords && <WordsForUnreadable path={path} />}
           {state === 'loaded' && !shown.isWritable && <OnlyReadable isWriteProtected={shown.isWriteProtected} />}
           <div className="note-page">
             <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
             {view && editor && <view.View editor={editor} path={path} onShowText={() => views.showView(undefined)} />}
             {over && <div className="drop-hint">{dropHints[over]}</div>}
-            {!isAlone && <InPlaceOfText state={state} path={path} />}
+            {!isAlone && (isHidden || state === 'loading') && <InPlaceOfText state={state} path={path} />}
             <Parts of={noteParts.overText} editor={editor} path={path} />
             {zenMode && <LeaveZenMode />}
           </div>

@@ -50,7 +50,7 @@ export function followRequests(editor: MarkdownEditor): () => void {
     const isAsked = pendingEditorFocus?.tabId === editor.tabId && pendingEditorFocus.path === editor.wantedPath
     const asked = isAsked ? pendingEditorFocus : null
     // These notes have no text, and what is typed for them must not end in the list or field from which they were opened.
-    if (asked && (state === 'locked' || state === 'unreadable')) giveFocus(asked, false)
+    if (asked && !takesWords && (state === 'locked' || state === 'unreadable')) giveFocus(asked, false)
     if (asked && takesWords) {
       unplaced = asked
       giveFocus(asked, true)

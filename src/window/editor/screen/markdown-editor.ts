@@ -52,7 +52,7 @@ export interface ShownNote {
   isWritable: boolean
   /** True if the file's permissions are the reason. */
   isWriteProtected?: boolean
-  /** The note is still loading, but what is typed for it is seen already. */
+  /** The note is still loading, or can't be read, but what is typed for it is seen. */
   takesWords?: boolean
   /** Updated when the user pauses. Use it only to describe the text, never to save it. */
   text: string
@@ -332,7 +332,11 @@ export class MarkdownEditor {
     if (!renaming) {
       // What was typed for the note is kept until it can be read.
       passKeysTo(this.view.contentDOM)
-      return void this.#afterKeys(() => request === this.#requests && this.#showNothing('unreadable'))
+      return void this.#afterKeys(() => {
+        if (request !== this.#requests) return
+        if (this.#early?.text) this.shown.setState({ state: 'unreadable' })
+        else this.#showNothing('unreadable')
+      })
     }
     await renaming
     // The tab's new path is shown next. It is still the old one if the rename has failed.

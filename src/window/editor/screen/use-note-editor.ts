@@ -148,7 +148,7 @@ function useBoardScreen({ state, path, text }: ShownNote): boolean {
 export function useNoteEditor(tabId: string, path: string, isFocused: boolean) {
   const { host, editor, shown } = useMarkdownEditor(tabId, path)
   const isBoard = useBoardScreen(shown)
-  const isHidden = isBoard || shown.state === 'locked' || shown.state === 'unreadable'
+  const isHidden = isBoard || shown.state === 'locked' || (shown.state === 'unreadable' && !shown.takesWords)
   const views = useNoteViews(editor, path, shown, isHidden)
   const { view } = views
   useFirstFocus(editor, path, isFocused, isHidden || (view !== undefined && !view.standsAlone))
