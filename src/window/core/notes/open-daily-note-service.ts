@@ -41,6 +41,10 @@ async function readTemplate(fs: FsDriver, path: string | null): Promise<string> 
 export const dailyNotesFolderOf = (vaultPath: string, folder: string): string =>
   `${forwardSlashPath(vaultPath)}/${dailyNotesFolderName(folder)}`
 
+const SILENT_AFTER_MS = 3000
+const answerLater = <Answer>(answer: Answer) =>
+  new Promise<Answer>((resolve) => setTimeout(resolve, SILENT_AFTER_MS, answer))
+
 /** Returns the path that a day's note has or will get, which is another one if the note or its folder is protected. */
 async function findPlace(
   fs: FsDriver,
@@ -49,9 +53,10 @@ async function findPlace(
   isListed: (path: string) => boolean,
 ): Promise<{ path: string; isThere: boolean }> {
   const lockedPath = path + LOCKED_FILE_SUFFIX
-  // The disk may take long to answer, and what is typed meanwhile is for this note.
   const listed = [path, lockedPath].find(isListed)
-  if (listed) return { path: listed, isThere: true }
+  // Another program may just have deleted it. But a silent disk must not keep it closed: words are waiting for it.
+  const isThere = listed && (await Promise.race([fs.exists(listed), answerLater(true)]))
+  if (isThere) return { path: listed, isThere }
   for (const known of [path, lockedPath]) if (await fs.exists(known)) return { path: known, isThere: true }
   const isProtected = await isInsideProtectedFolder(fs, vault, pathDirName(path))
   return { path: isProtected ? lockedPath : path, isThere: false }

@@ -49,13 +49,24 @@ function openVault(notes: Record<string, string> = {}) {
   return { bridge: fake.bridge, files: fake.files, state, shown, open }
 }
 
-test('a listed day opens at once, however long the disk takes', async () => {
+test('a listed day opens soon, however long the disk takes', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 23, 30), toFake: ['Date', 'setTimeout'] })
   const { bridge, state, shown, open } = openVault()
   const path = '/v/Daily Notes - Yorv/2026-02-28.md'
   state.notes = [noteRecords.fromPath(path)]
   bridge.runtimeFsExists = () => new Promise(() => {})
-  expect(await open({ dateOffset: -1 })).toEqual({ success: true, path, created: false })
+  const opening = open({ dateOffset: -1 })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await opening).toEqual({ success: true, path, created: false })
   expect(shown).toEqual([`open ${path}`])
+})
+
+test('a listed day that another program has just deleted is made anew', async () => {
+  const { files, state, open } = openVault()
+  const path = '/v/Daily Notes - Yorv/2026-03-01.md'
+  state.notes = [noteRecords.fromPath(path)]
+  expect(await open()).toEqual({ success: true, path, created: true })
+  expect(files.has(path)).toBe(true)
 })
 
 test('today is made once, even when it is asked for twice at the same moment', async () => {
