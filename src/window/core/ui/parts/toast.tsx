@@ -39,7 +39,7 @@ export function showMessage(tone: Tone, text: string, action?: Message['action']
 export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   <div className={`toast ${tone}`} role={tone === 'error' ? 'alert' : 'status'}>
     <Icon of={icons[tone]} />
-    <span className="cut">{text}</span>
+    <span>{text}</span>
     {action && <Button onClick={action.run}>{action.label}</Button>}
   </div>
 )
