@@ -34,7 +34,9 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   await page.mouse.move(x, y + 24, { steps: 3 })
   await page.mouse.up()
   await day.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).waitFor()
-  expect(await yorv.read(note)).toContain('- [ ] 09:00-10:00 Row home\n- [ ] 11:30-12:30 Rest')
+  await yorv.until('the new time', async () =>
+    (await yorv.read(note)).includes('- [ ] 09:00-10:00 Row home\n- [ ] 11:30-12:30 Rest'),
+  )
 
   await day.getByRole('button', { name: 'Rest, 11:30 - 12:30' }).press('Enter')
   await yorv.whileStalled(async () => {

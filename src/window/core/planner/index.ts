@@ -17,7 +17,8 @@ export {
   type PlannerDay,
 } from './planner-calendar.ts'
 export { plannerController } from './planner-controller.ts'
-export { findRecurringBlocksNote } from './planner-notes.ts'
+export { pendingBlocks, writtenNote, type PlannerPlan } from './planner-plan.ts'
+export { findRecurringBlocksNote, onPlannerNoteWritten } from './planner-notes.ts'
 export { isWeekendDay, longDayLabel, weekDates, weekdayShort, weekRangeLabel, weekStartDate } from './planner-dates.ts'
 export { plannerSettingsWriter, usePlannerSettings, type PlannerSettings } from './planner-settings.ts'
 export {

@@ -1,4 +1,13 @@
-import { forwardSlashPath, pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
+import type { NoteEdit } from '#shared/notes/index.ts'
+import {
+  DEFAULT_DAILY_NOTE_FORMAT,
+  formatDailyNoteName,
+  forwardSlashPath,
+  parseLocalDate,
+  pathBaseName,
+  withoutClosingSlashes,
+} from '#shared/paths/index.ts'
+import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { notesController } from '../notes/notes-controller.ts'
@@ -10,10 +19,32 @@ import { mergeTimeBlock, StaleTimeBlockError, timeBlockGrammar, withoutHeading, 
 
 const { readNote, writeNote, ensureDate } = dailyNotesController
 
+const listeners = new Set<(path: string, text: string) => void>()
+
+/** Tells planners what a note of theirs holds now: reading it again may take seconds. Returns a function that stops it. */
+export function onPlannerNoteWritten(listener: (path: string, text: string) => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export async function writePlannerNote(path: string, edit: NoteEdit): Promise<string | null> {
+  const text = await writeNote(path, edit)
+  if (text !== null) for (const listener of listeners) listener(path, text)
+  return text
+}
+
 export async function readPlannerNote(path: string): Promise<string> {
   const text = await readNote(path)
   if (text === null) throw new Error('Could not read the daily note')
   return text
+}
+
+/** The path that the day's note has, or will get. */
+export function likelyDailyNotePath(date: string): string {
+  const { folder, dateFormat } = dailyNoteSettings()
+  const vault = withoutClosingSlashes(appStore.getState().vaultPath ?? '')
+  const name = formatDailyNoteName(parseLocalDate(date), dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
+  return dailyNotePathOf(date) ?? `${dailyNotesFolderOf(vault, folder)}/${name}.md`
 }
 
 /** Makes the day's note when it is missing. */
@@ -37,13 +68,13 @@ export async function moveBlockToDate(
   times: { start: number; end: number },
 ): Promise<void> {
   if (toDate === fromDate) {
-    await writeNote(path, (text) => timeBlockGrammar.update(text, block, times))
+    await writePlannerNote(path, (text) => timeBlockGrammar.update(text, block, times))
     return
   }
   const { childLines } = await checkBlock(path, block)
   const target = await ensureDailyNotePath(toDate)
-  await writeNote(target, (text) => timeBlockGrammar.insert(text, mergeTimeBlock(block, times), childLines))
-  await writeNote(path, (text) => {
+  await writePlannerNote(target, (text) => timeBlockGrammar.insert(text, mergeTimeBlock(block, times), childLines))
+  await writePlannerNote(path, (text) => {
     const left = timeBlockGrammar.remove(text, block)
     // Lines that were added since are not in the copy.
     if (left.childLines.join('\n') !== childLines.join('\n')) throw new StaleTimeBlockError()

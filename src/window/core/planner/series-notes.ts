@@ -1,10 +1,7 @@
 import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
-import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
-import { readPlannerNote } from './planner-notes.ts'
+import { readPlannerNote, writePlannerNote } from './planner-notes.ts'
 import { recurringSeriesModel, type RecurringSeries } from './recurring-series.ts'
 import { isSameBlock, StaleTimeBlockError, timeBlockGrammar, type TimeBlockPatch } from './time-blocks.ts'
-
-const { writeNote } = dailyNotesController
 
 /** Each day that gets a block of its own changes the line of the series, so only its id tells where it is now. */
 function findSeries(text: string, { id, block }: RecurringSeries): RecurringSeries {
@@ -23,7 +20,7 @@ export async function writeSeries(
   series: RecurringSeries,
   patchOf: (now: RecurringSeries) => TimeBlockPatch,
 ): Promise<void> {
-  await writeNote(path, (text) => {
+  await writePlannerNote(path, (text) => {
     const now = findSeries(text, series)
     return timeBlockGrammar.update(text, now.block, patchOf(now))
   })
@@ -31,7 +28,9 @@ export async function writeSeries(
 
 export async function deleteSeriesLines(path: string, series: RecurringSeries): Promise<void> {
   const { childLines } = series.block
-  await writeNote(path, (text) => timeBlockGrammar.delete(text, { ...findSeries(text, series).block, childLines }))
+  await writePlannerNote(path, (text) =>
+    timeBlockGrammar.delete(text, { ...findSeries(text, series).block, childLines }),
+  )
 }
 
 /**
@@ -41,7 +40,7 @@ export async function deleteSeriesLines(path: string, series: RecurringSeries): 
 export async function changeFirstDay({ id, from, block: old }: RecurringSeries, patch: TimeBlockPatch): Promise<void> {
   const path = dailyNotePathOf(from)
   if (path === null) return
-  await writeNote(path, (text) => {
+  await writePlannerNote(path, (text) => {
     const first = timeBlockGrammar.parse(text).find(({ fields, done }) => fields.series === id && !done)
     if (!first) return null
     const isSameTime = first.start === old.start && first.end === old.end

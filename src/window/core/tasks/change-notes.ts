@@ -4,7 +4,9 @@ import type { ActionItem } from '#shared/tasks/index.ts'
 import type { KanbanBoardData } from '../kanban/board-file.ts'
 import type { TrackEvent } from '../telemetry/track-event.ts'
 import { TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
+import { applyTaskPatch } from './task-changes.ts'
 import { noteTitleFromPath } from './task-groups.ts'
+import type { TasksStore } from './tasks-store.ts'
 
 /** A note in which some tasks, or all, could not be changed. */
 export interface UnchangedNote {
@@ -14,6 +16,7 @@ export interface UnchangedNote {
 }
 
 interface ChangeNotesOptions {
+  store: TasksStore
   vaultDir(): string | null
   /** Returns the tasks that were still there. */
   editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]>
@@ -47,8 +50,11 @@ export function unchangedNotesText(notes: readonly UnchangedNote[]): string {
 /** Notes are changed several at once, since each write waits for the disk. */
 const NOTES_AT_ONCE = 8
 
-/** Changes tasks of many notes. Each note is written once. If one fails, the others are still changed. */
-export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackEvent }: ChangeNotesOptions) {
+/**
+ * Changes tasks of many notes. Each note is written once. If one fails, the others are still changed. Until a note is
+ * written, the lists show the expected result.
+ */
+export function createNoteChanges({ store, vaultDir, editTasks, setCardStatuses, trackEvent }: ChangeNotesOptions) {
   async function editCards(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const statuses = new Map<string, string>()
     for (const { task, change } of edits) {
@@ -64,6 +70,9 @@ export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackE
   }
 
   async function changeNote(path: string, wanted: readonly TaskEdit[]) {
+    const endShowing = store
+      .getState()
+      .holdChanges(wanted.map(({ task, change }) => [task.id, (row) => row && applyTaskPatch(row, change)]))
     let edited: EditedTask[] = []
     let error: unknown = new Error(TASK_GONE)
     try {
@@ -71,6 +80,7 @@ export function createNoteChanges({ vaultDir, editTasks, setCardStatuses, trackE
     } catch (failure) {
       error = failure
     }
+    endShowing(edited.length === wanted.length)
     if (edited.length === wanted.length) return { edited }
     console.error(`[tasksController] ${wanted[0]!.change.delete ? 'delete' : 'mutate'} failed, rolling back:`, error)
     const done = new Set(edited.map(({ task }) => task))

@@ -4,9 +4,8 @@ import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
 import { replaceTaskLines, type FindRows, type LineEdit } from './note-lines.ts'
-import { applyTaskPatch, taskLinePatch, type TaskChange } from './task-changes.ts'
+import { taskLinePatch, type TaskChange } from './task-changes.ts'
 import { setTaskLineStatus } from './task-status.ts'
-import type { TasksStore } from './tasks-store.ts'
 
 export interface TaskEdit {
   task: ActionItem
@@ -19,8 +18,6 @@ export interface EditedTask extends TaskEdit {
 }
 
 interface EditTasksOptions {
-  store: TasksStore
-  vaultDir(): string | null
   rowFinder(path: string): Promise<FindRows>
   /** Returns null if the edit didn't change the note. */
   rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
@@ -42,14 +39,11 @@ function withNewWords(line: string, task: ActionItem, change: TaskChange): TaskC
   return text === null ? null : { ...change, text }
 }
 
-/** Changes tasks of one note in a single write. Until that is done, the lists show the expected result. */
-export function createEditTasks({ store, vaultDir, rowFinder, rewriteTasks }: EditTasksOptions) {
-  /** Returns the tasks that were changed. If nothing could be written, the lists show the old tasks again, and it throws. */
+/** Changes tasks of one note in a single write. */
+export function createEditTasks({ rowFinder, rewriteTasks }: EditTasksOptions) {
+  /** Returns the tasks that were changed. Throws if nothing could be written. */
   return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
-    const vault = vaultDir()
     const [today, noteDay] = [todayDateString(), dailyNoteDateOf(path)]
-    const { changeTasks } = store.getState()
-    changeTasks(edits.map(({ task, change }) => [task.id, change.delete ? null : applyTaskPatch(task, change)]))
     let edited: EditedTask[] = []
     const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
       return (line, hasNewWords) => {
@@ -66,14 +60,9 @@ export function createEditTasks({ store, vaultDir, rowFinder, rewriteTasks }: Ed
         edited = []
         return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), findRows, noteDay)
       })
-    try {
-      // Right after typing, the lists may not know the new words yet.
-      const written = (await write()) ?? (await write(await rowFinder(path)))
-      if (written === null) throw new Error(TASK_GONE)
-      return edited
-    } catch (error) {
-      if (vaultDir() === vault) changeTasks(edits.map(({ task }) => [task.id, task]))
-      throw error
-    }
+    // Right after typing, the lists may not know the new words yet.
+    const written = (await write()) ?? (await write(await rowFinder(path)))
+    if (written === null) throw new Error(TASK_GONE)
+    return edited
   }
 }

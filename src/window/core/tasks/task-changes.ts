@@ -46,8 +46,9 @@ export function taskLinePatch(change: TaskChange): TaskLineChanges {
   return changes
 }
 
-/** Returns the row as it will be after the change. The lists show it while the note is being written. */
-export function applyTaskPatch(task: ActionItem, change: TaskChange): ActionItem {
+/** Returns the row as it will be after the change, or null if that deletes it. */
+export function applyTaskPatch(task: ActionItem, change: TaskChange): ActionItem | null {
+  if (change.delete) return null
   const now = new Date().toISOString()
   const row = { ...task, updated_at: now }
   const written = `- [${TASK_STATUS_SYMBOLS[task.status]}] ${task.text}`
@@ -62,7 +63,8 @@ export function applyTaskPatch(task: ActionItem, change: TaskChange): ActionItem
     if (status === 'in_progress') row.started_at ??= now
   }
   const parsed = parseTaskLine(line)
-  if (!parsed) return row
+  // The words of a board's card stay as they are.
+  if (!parsed || task.source_type === 'board') return row
   const { description, fields } = parsed
   return {
     ...row,

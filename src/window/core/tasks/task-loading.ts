@@ -48,8 +48,7 @@ export function createTaskLoading({ db, store, prepare }: TaskLoadingOptions) {
         update = result.update
       } finally {
         if (isAwaited) vault.awaited--
-        if (vault === loaded)
-          store.setState(({ tasks }) => ({ tasks: update(tasks), isLoadingTasks: vault.awaited > 0 }))
+        if (vault === loaded) store.getState().readTasks(update, vault.awaited > 0)
       }
     })
   }

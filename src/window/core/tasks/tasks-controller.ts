@@ -117,10 +117,9 @@ function createTasksController(options: TasksControllerOptions) {
   }
 
   const changeNotes = createNoteChanges({
+    store,
     vaultDir,
     editTasks: createEditTasks({
-      store,
-      vaultDir,
       rowFinder: createRowFinder(options),
       rewriteTasks,
     }),

@@ -1,10 +1,14 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { kanbanController, type KanbanOrderEntry } from '#core/kanban/index.ts'
+import { dailyNoteDateOf } from '#core/daily-notes/index.ts'
+import { createPendingChanges } from '#core/lib/pending-changes.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
-import { tasksController } from '#core/tasks/index.ts'
+import { replaceLines, setTaskLineStatus, tasksController } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
+import type { MarkdownEditor } from '#editor/screen/markdown-editor.ts'
 import type { NotePartProps } from '#editor/screen/note-parts.ts'
+import { TASK_STATUS_SYMBOLS } from '#shared/markdown/index.ts'
 import { boardPlaces, cardKeys, inOrder, type BoardPlaces, type NoteBoardStatus } from './note-board-order.ts'
 import { NoteTaskBoard, type NoteBoardCard } from './note-task-board.tsx'
 
@@ -40,9 +44,40 @@ async function saveOrder(path: string, entries: KanbanOrderEntry[]) {
   }
 }
 
+/** The texts of notes by their paths, with the changes of their boards that the editor doesn't have yet. */
+const pending = createPendingChanges<string, string>()
+
+/** Gives a task that stands exactly there another status. A text that has the change already stays the same. */
+function withStatus(text: string, path: string, lineNumber: number, task: string, status: NoteBoardStatus): string {
+  const lines = text.split('\n')
+  const index = lineNumber - 1
+  const symbol = TASK_STATUS_SYMBOLS[status === 'todo' ? 'open' : status]
+  const changed = lines[index] === task ? setTaskLineStatus(task, symbol, undefined, dailyNoteDateOf(path)) : null
+  if (!changed || changed.every((line, at) => lines[index + at] === line)) return text
+  return replaceLines(lines, new Map([[index, changed]]), dailyNoteDateOf(path))
+    .flat()
+    .join('\n')
+}
+
+/** The editor reads a written note anew, which takes a moment. */
+function untilShown({ shown }: MarkdownEditor, path: string, change: (text: string) => string): Promise<void> {
+  const isThere = (note = shown.getState()) => note.path !== path || change(note.text) === note.text
+  return new Promise((resolve) => {
+    if (isThere()) return resolve()
+    const stop = shown.subscribe((note) => {
+      if (!isThere(note)) return
+      stop()
+      resolve()
+    })
+  })
+}
+
 /** The task board in the place of a note's text. */
 export default function NoteBoardView({ editor, path }: NotePartProps) {
-  const text = useStore(editor.shown, (shown) => shown.text)
+  const text = pending.useApplied(
+    path,
+    useStore(editor.shown, (shown) => shown.text),
+  )
   const [readPath, setReadPath] = useState<string | null>(null)
   useEffect(() => {
     const show = () => setReadPath(path)
@@ -55,13 +90,17 @@ export default function NoteBoardView({ editor, path }: NotePartProps) {
   )
 
   async function changeStatus(id: string, lineNumber: number, status: NoteBoardStatus) {
-    const current = editor.text
+    const current = pending.applyTo(path, editor.text)
     if (!cardsOf(current).some((card) => card.id === id && card.lineNumber === lineNumber))
       return uiController.showToast('This task changed. Refresh the note before trying again.', 'error')
     const line = current.split('\n')[lineNumber - 1]!
+    const change = (before: string) => withStatus(before, path, lineNumber, line, status)
+    const end = pending.add([[path, change]])
     const written = status === 'todo' ? 'open' : status
-    if (!(await tasksController.updateStatusDirect(path, line, written, lineNumber)))
-      uiController.showToast('The task could not be changed. Refresh the note and try again.', 'error')
+    if (await tasksController.updateStatusDirect(path, line, written, lineNumber))
+      await untilShown(editor, path, change)
+    else uiController.showToast('The task could not be changed. Refresh the note and try again.', 'error')
+    end()
   }
 
   return (

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { showPlannerError } from '../planner-view.ts'
 import type { OnCardChanged, PlannerCardRetarget, PlannerCardTarget } from './card-target.ts'
@@ -20,7 +21,7 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
 
   /** For fields. Changes that come while another one is being written wait for it. Resolves to whether it was made. */
   function change(work: Change<Target>): Promise<boolean> {
-    return inTurn(async () => {
+    const made = inTurn(async () => {
       if (!latest.current) return false
       try {
         latest.current = (await onChanged(await work(latest.current))) as Target | null
@@ -32,6 +33,7 @@ export function useChanges<Target extends PlannerCardTarget>(target: Target, onC
         return false
       }
     })
+    return finishBeforeLeaving(made)
   }
 
   /** For buttons. While a change is being written, further presses are ignored. */

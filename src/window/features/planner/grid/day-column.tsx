@@ -60,7 +60,7 @@ export const DayColumn = memo(function DayColumn({ view, now }: DayColumnProps) 
       onDragEnter={(event) => drag.dragOver(event, date)}
       onDragOver={(event) => drag.dragOver(event, date)}
       onDragLeave={drag.dragLeave}
-      onDrop={(event) => void drag.drop(event)}
+      onDrop={drag.drop}
     >
       {view.events.map((item) => {
         const key = eventKeyOf(item.event.eventKey)

@@ -97,12 +97,13 @@ export function createGridDrag(actions: PlannerActions) {
       } else {
         await plannerController.moveBlock(item.path, item.block, date, from, { start, end })
       }
-    } finally {
+    } catch (error) {
       await latest().reload()
+      throw error
     }
   }
 
-  async function release(drag: PlannerDragState, isCancelled: boolean): Promise<void> {
+  function release(drag: PlannerDragState, isCancelled: boolean): void {
     const { ghost } = screen.getState()
     if (drag.mode === 'create') {
       screen.setState({ ghost: null })
@@ -113,9 +114,9 @@ export function createGridDrag(actions: PlannerActions) {
       return
     }
     if (!drag.moved && !isCancelled) openItem(drag)
-    if (drag.moved && !isCancelled && ghost) await write(drag, ghost).catch(showPlannerError)
-    // Only after the write. Otherwise the item would first be shown at its old place again.
-    if (screen.getState().ghost === ghost) screen.setState({ ghost: null })
+    // From now on the item itself is shown at its new place, whether it is written or not.
+    if (drag.moved && !isCancelled && ghost) write(drag, ghost).catch(showPlannerError)
+    screen.setState({ ghost: null })
   }
 
   function follow(event: PressEvent<HTMLElement>, drag: PlannerDragState): void {
@@ -128,7 +129,7 @@ export function createGridDrag(actions: PlannerActions) {
         drag.moved = true
         showGhost(ghostOf(drag, placeOf(move)))
       },
-      (how) => void release(drag, how !== 'released'),
+      (how) => release(drag, how !== 'released'),
     )
   }
 
@@ -168,7 +169,7 @@ export function createGridDrag(actions: PlannerActions) {
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) screen.setState({ ghost: null })
     },
 
-    async drop(event: DragEvent): Promise<void> {
+    drop(event: DragEvent): void {
       const info = draggedTaskOf(event)
       if (!info) return
       event.preventDefault()
@@ -177,7 +178,7 @@ export function createGridDrag(actions: PlannerActions) {
       if (!ghost) return
       leaveField()
       const { date, start, end } = ghost
-      await tasksController.schedule(info, { date, time: { start, end } }, 'drop').catch(showPlannerError)
+      tasksController.schedule(info, { date, time: { start, end } }, 'drop').catch(showPlannerError)
       screen.setState({ ghost: null })
     },
   }

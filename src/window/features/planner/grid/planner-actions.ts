@@ -2,6 +2,7 @@ import {
   occurrenceOf,
   plannerController,
   type CalendarItem,
+  type PlannerPlan,
   type SeriesOccurrence,
   type TimeBlock,
 } from '#core/planner/index.ts'
@@ -10,7 +11,7 @@ import type { Spot } from '#core/ui/parts/place.ts'
 import type { CreateTarget, PlannerCardRetarget, PlannerCardTarget, TypedItem } from '../cards/card-target.ts'
 import { clampPlannerValue, minutesToPixels, PLANNER_HOUR_HEIGHT } from '../planner-view.ts'
 import { createPlannerScreen } from '../state/planner-screen.ts'
-import type { PlannerPlan } from '../state/use-planner-plan.ts'
+
 import type { PlannerState } from '../state/use-planner.ts'
 
 /** Where a card stands whose day is not shown. */
@@ -160,7 +161,7 @@ export function createPlannerActions() {
       /** Another one may have been opened meanwhile, and this one closed. */
       const isLatest = () => screen.getState().cardNumber === cardNumber
       const shown = () => (isLatest() ? screen.getState().card : null)
-      const plan = await latest().reload()
+      const plan = retarget ? latest().latestPlan() : await latest().reload()
       const target = findTarget(retarget, plan, shown()?.anchor ?? ELSEWHERE)
       if (isLatest()) screen.setState({ placeholder: null, card: shown() && target })
       return target

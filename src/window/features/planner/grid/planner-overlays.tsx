@@ -97,7 +97,7 @@ export function PlannerOverlays({ carried, onRemoveFromDashboard }: PlannerOverl
           linkOf={planner.linkOf}
           onClose={actions.closeCard}
           onChanged={(retarget) => actions.cardChanged(cardNumber, retarget)}
-          onSaving={() => screen.setState({ card: null })}
+          onSaving={actions.closeCard}
           onRefused={actions.reopenCreateCard}
           onEditTypes={() => actions.openSettings('types')}
           onEditSeries={actions.editSeries}

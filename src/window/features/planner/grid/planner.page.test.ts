@@ -52,7 +52,7 @@ test('a range that is dragged upwards keeps the quarter hour that was pressed fi
   await page.getByRole('textbox', { name: 'Block title' }).fill('Call the harbour')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Call the harbour, 09:15 - 10:15' }).waitFor()
-  expect(files.get(WEDNESDAY)).toBe('# Wednesday\n\n## Schedule\n- [ ] 09:15-10:15 Call the harbour\n')
+  await expect.poll(() => files.get(WEDNESDAY)).toBe('# Wednesday\n\n## Schedule\n- [ ] 09:15-10:15 Call the harbour\n')
   expect(await accessibilityFaults(page)).toEqual([])
 })
 
@@ -76,7 +76,7 @@ test('a block is moved to another day and stretched, and opens when it is only c
   }
   await drag(['Wed 6', '9:10'], ['Thu 7', '11:10'])
   await page.getByRole('button', { name: 'Call, 11:00 - 11:25' }).waitFor()
-  expect(files.get(WEDNESDAY)).toBe('## Schedule\n')
+  await expect.poll(() => files.get(WEDNESDAY)).toBe('## Schedule\n')
   expect(files.get(THURSDAY)).toContain('- 11:00-11:25 Call\n    - [[Harbour]]\n')
 
   await drag(['Thu 7', '11:23'], ['Thu 7', '12:28'])
@@ -135,7 +135,7 @@ test('one day of a series that is moved leaves the others as they are', async ()
   await drag(['Wed 6', '9:30'], ['Wed 6', '13:30'])
   await page.getByRole('button', { name: 'Row, 13:00 - 14:00' }).waitFor()
   expect(await page.getByRole('button', { name: 'Row, 09:00 - 10:00, repeats' }).count()).toBe(2)
-  expect(files.get(SERIES)).toContain('@skip:2027-01-06')
+  await expect.poll(() => files.get(SERIES)).toContain('@skip:2027-01-06')
   expect(files.get(WEDNESDAY)).toContain('- [ ] 13:00-14:00 Row @series:abcdef\n')
 })
 
@@ -149,7 +149,7 @@ test('a task that is dropped on the grid gets the time in its own line', async (
   await page.mouse.move(...target, { steps: 5 })
   await page.mouse.up()
   await page.getByRole('button', { name: 'Task: Mend the sail, 13:00 - 13:30' }).waitFor()
-  expect(files.get(WEDNESDAY)).toBe('- [ ] 13:00 - 13:30 Mend the sail ⏳ 2027-01-07\n')
+  await expect.poll(() => files.get(WEDNESDAY)).toBe('- [ ] 13:00 - 13:30 Mend the sail ⏳ 2027-01-07\n')
   expect(files.has(THURSDAY)).toBe(false)
   expect(await accessibilityFaults(page)).toEqual([])
 })

@@ -1,7 +1,13 @@
 import { useCallback, useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { createNewestOnly } from '#core/lib/index.ts'
-import { plannerController, type PlannerDay, type RecurringSeries } from '#core/planner/index.ts'
+import {
+  onPlannerNoteWritten,
+  pendingBlocks,
+  plannerController,
+  writtenNote,
+  type PlannerPlan,
+} from '#core/planner/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { useVaultReturns } from '#core/vault/index.ts'
 import { appStore } from '#core/workspace/index.ts'
@@ -9,36 +15,41 @@ import { showPlannerError } from '../planner-view.ts'
 import { plannerChangeSignature } from './planner-change-signature.ts'
 import { useLatest } from './use-latest.ts'
 
-/** What the notes say about the loaded dates. */
-export interface PlannerPlan {
-  days: readonly PlannerDay[]
-  series: readonly RecurringSeries[]
-  /** The note of the recurring blocks. */
-  seriesPath: string | null
-}
-
 const NO_PLAN: PlannerPlan = { days: [], series: [], seriesPath: null }
 
 function createPlanLoader() {
   const usePlan = create<{ plan: PlannerPlan | null }>(() => ({ plan: null }))
   const startLoad = createNewestOnly()
+  /** What was written while notes are being read. */
+  const loads = new Set<((plan: PlannerPlan) => PlannerPlan)[]>()
   return {
     usePlan,
+    latest: (): PlannerPlan => pendingBlocks.applyTo('plan', usePlan.getState().plan ?? NO_PLAN),
+    follow: () =>
+      onPlannerNoteWritten((path, text) => {
+        const change = writtenNote(path, text)
+        for (const written of loads) written.push(change)
+        usePlan.setState(({ plan }) => ({ plan: plan && change(plan) }))
+      }),
     /** Also returns what it read, since a component sees it only after the next render. */
     async load(dates: readonly string[]): Promise<PlannerPlan> {
       const isNewest = startLoad()
       const known = usePlan.getState().plan ?? NO_PLAN
+      const written: ((plan: PlannerPlan) => PlannerPlan)[] = []
+      loads.add(written)
       try {
         const [days, { path, series }] = await Promise.all([
           plannerController.loadDays(dates, known.days),
           plannerController.loadSeries({ path: known.seriesPath, series: known.series }),
         ])
-        const plan = { days, series, seriesPath: path }
+        const plan = written.reduce<PlannerPlan>((now, change) => change(now), { days, series, seriesPath: path })
         if (isNewest()) usePlan.setState({ plan })
-        return plan
+        return pendingBlocks.applyTo('plan', plan)
       } catch (error) {
         showPlannerError(error)
         return NO_PLAN
+      } finally {
+        loads.delete(written)
       }
     },
   }
@@ -46,8 +57,10 @@ function createPlanLoader() {
 
 /** Follows the notes of these dates. */
 export function usePlannerPlan(dates: readonly string[]) {
-  const [{ usePlan, load }] = useState(createPlanLoader)
+  const [{ usePlan, latest, load, follow }] = useState(createPlanLoader)
+  useEffect(follow, [follow])
   const plan = usePlan((state) => state.plan)
+  const shown = pendingBlocks.useApplied('plan', plan ?? NO_PLAN)
   const wanted = useLatest(dates)
   const reload = useCallback(() => load(wanted.current), [load, wanted])
 
@@ -55,9 +68,9 @@ export function usePlannerPlan(dates: readonly string[]) {
   settingsStore((state) => state.getSetting('dailyNotes.folder'))
   settingsStore((state) => state.getSetting('dailyNotes.dateFormat'))
   const signature = appStore(() => plannerChangeSignature(dates))
-  const shown = dates.join()
   const returns = useVaultReturns()
-  useEffect(() => void reload(), [reload, shown, signature, returns])
+  const loaded = dates.join()
+  useEffect(() => void reload(), [reload, loaded, signature, returns])
 
-  return { plan: plan ?? NO_PLAN, isLoaded: plan !== null, reload }
+  return { plan: shown, isLoaded: plan !== null, latestPlan: latest, reload }
 }

@@ -7,6 +7,7 @@ import {
   usePlannerSettings,
   type PlannerCalendarState,
   type PlannerDay,
+  type PlannerPlan,
   type CalendarItem,
   type PlannerSettings,
   type SeriesOccurrence,
@@ -27,7 +28,7 @@ import { plannerDates, type PlannerDates } from './planner-dates.ts'
 import { readPlannerView, writePlannerView } from './planner-preferences.ts'
 import { useLatest } from './use-latest.ts'
 import { usePlannerCalendar } from './use-planner-calendar.ts'
-import { usePlannerPlan, type PlannerPlan } from './use-planner-plan.ts'
+import { usePlannerPlan } from './use-planner-plan.ts'
 
 export type PlannerSurface = 'dashboard' | 'right_bar'
 type PlannerView = 'week' | 'day'
@@ -66,6 +67,8 @@ export interface PlannerState {
   focusOn(date: string): void
   setView(view: PlannerView): void
   setNarrow(isNarrow: boolean): void
+  /** With what was written or changed since the last render. */
+  latestPlan(): PlannerPlan
   reload(): Promise<PlannerPlan>
   loadCalendar(withCache: boolean): Promise<void>
 }
@@ -138,7 +141,7 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
     () => plannerDates(focused, isDayMode, { weekStart, showWeekends }),
     [focused, isDayMode, weekStart, showWeekends],
   )
-  const { plan, isLoaded, reload } = usePlannerPlan(dates.loaded)
+  const { plan, isLoaded, latestPlan, reload } = usePlannerPlan(dates.loaded)
 
   const latest = useLatest(settings)
   const followCalendar = useCallback(
@@ -221,6 +224,7 @@ export function usePlanner(surface: PlannerSurface): PlannerState {
     focusOn,
     setView,
     setNarrow,
+    latestPlan,
     reload,
     loadCalendar,
   }
