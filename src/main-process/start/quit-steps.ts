@@ -2,7 +2,14 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopWindow } from '#desktop'
 import { askInPage } from '../shell/questions.ts'
 import { savePages, whyNotSaved } from '../shell/save-pages.ts'
-import { closeDisks, isSilent, untilAnswers, waitForSilentDisks } from '../vault/files/index.ts'
+import {
+  answersAtAll,
+  closeDisks,
+  isOnNetwork,
+  isSilent,
+  untilAnswers,
+  waitForSilentDisks,
+} from '../vault/files/index.ts'
 import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Steps } from './subject.ts'
@@ -28,14 +35,26 @@ async function isMainWindowHung({ shell, hungWindow }: Program, longestWait = 30
   return isHung
 }
 
+const MOST_WAITS = 10
+
+/** On a slow network disk, a single note may take longer than the pages are waited for. */
+async function isDiskSlow(program: Program): Promise<boolean> {
+  const vault = program.context.getVaultPath()
+  return vault !== null && isOnNetwork(vault) && (await answersAtAll(vault))
+}
+
 /** Runs first, while everything that a save needs still works. Returns false if words of the user would be lost. */
 export async function saveTexts(program: Program): Promise<boolean> {
   // The pages are asked first, so that they know what is refused from now on to be lost.
   const saving = savePages(program.context.pages)
   waitForSilentDisks(false)
-  const outcome = await saving
-  if (outcome === 'no answer') await isMainWindowHung(program)
-  return outcome !== 'not saved'
+  let outcome = await saving
+  for (let waits = 1; outcome === 'no answer'; waits++) {
+    if ((await isMainWindowHung(program)) || !(await isDiskSlow(program))) return true
+    if (waits === MOST_WAITS) return false
+    outcome = await savePages(program.context.pages)
+  }
+  return outcome === 'saved'
 }
 
 export async function mayLoseTexts(program: Program): Promise<boolean> {

@@ -1,4 +1,5 @@
 import {
+  DEFAULT_DAILY_NOTE_FORMAT,
   dailyNoteDateResolver,
   type DailyNotePlace,
   formatDailyNoteName,
@@ -7,8 +8,10 @@ import {
   parseLocalDate,
   pathBaseName,
   stripLockedSuffix,
+  withoutClosingSlashes,
 } from '#shared/paths/index.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
+import { dailyNotesFolderOf } from '../notes/open-daily-note-service.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { changeBetween, type NoteListChange } from '../workspace/note-list.ts'
 import type { NoteRecord } from '../note-files/note-records.ts'
@@ -79,3 +82,11 @@ export const protectedDailyNotes = (): DailyNoteDateMap => dailyNotes().locked
 
 /** Returns the path of the note for a day, given as YYYY-MM-DD. */
 export const dailyNotePathOf = (date: string): string | null => dailyNotesByDate().get(date) ?? null
+
+/** Returns the path that the note of a day has, or will get. */
+export function likelyDailyNotePath(date: string): string {
+  const { folder, dateFormat } = dailyNoteSettings()
+  const vault = withoutClosingSlashes(appStore.getState().vaultPath ?? '')
+  const name = formatDailyNoteName(parseLocalDate(date), dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
+  return dailyNotePathOf(date) ?? `${dailyNotesFolderOf(vault, folder)}/${name}.md`
+}

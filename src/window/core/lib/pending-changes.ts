@@ -34,6 +34,7 @@ export function createPendingChanges<Key, State>() {
   return {
     add,
     has: (key: Key): boolean => useChanges.getState().has(key),
+    useHas: (key: Key): boolean => useChanges((all) => all.has(key)),
     applyTo: (key: Key, state: State): State => apply(useChanges.getState().get(key), state),
     /** Does the same for a component, which is rendered again when changes come or go. */
     useApplied(key: Key, state: State): State {

@@ -1,7 +1,7 @@
 import { formatBlockTime, newTaskId } from '#shared/markdown/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
-import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
+import { dailyNotePathOf, likelyDailyNotePath } from '../daily-notes/daily-note-map.ts'
 import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { canvasController } from '../drawings/canvas-controller.ts'
@@ -39,7 +39,6 @@ import {
   ensureDailyNotePath,
   ensureRecurringBlocksNote,
   findRecurringBlocksNote,
-  likelyDailyNotePath,
   linkableText,
   moveBlockToDate,
   writePlannerNote,

@@ -1,13 +1,5 @@
 import type { NoteEdit } from '#shared/notes/index.ts'
-import {
-  DEFAULT_DAILY_NOTE_FORMAT,
-  formatDailyNoteName,
-  forwardSlashPath,
-  parseLocalDate,
-  pathBaseName,
-  withoutClosingSlashes,
-} from '#shared/paths/index.ts'
-import { dailyNotePathOf } from '../daily-notes/daily-note-map.ts'
+import { forwardSlashPath, pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
 import { notesController } from '../notes/notes-controller.ts'
@@ -37,14 +29,6 @@ export async function readPlannerNote(path: string): Promise<string> {
   const text = await readNote(path)
   if (text === null) throw new Error('Could not read the daily note')
   return text
-}
-
-/** The path that the day's note has, or will get. */
-export function likelyDailyNotePath(date: string): string {
-  const { folder, dateFormat } = dailyNoteSettings()
-  const vault = withoutClosingSlashes(appStore.getState().vaultPath ?? '')
-  const name = formatDailyNoteName(parseLocalDate(date), dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
-  return dailyNotePathOf(date) ?? `${dailyNotesFolderOf(vault, folder)}/${name}.md`
 }
 
 /** Makes the day's note when it is missing. */

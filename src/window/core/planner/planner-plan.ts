@@ -68,7 +68,8 @@ export const withoutOccurrence = (seriesId: string, date: string): PlanChange =>
   })
 }
 
-let expected = 0
+/** Tasks without a line count as those of line -1. */
+let expected = -1
 
 /** A block as it will be read from its note. Nobody knows its line yet, so it gets a number that no line has. */
 function readBack(text: string): TimeBlock {

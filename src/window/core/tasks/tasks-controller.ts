@@ -24,6 +24,7 @@ import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import { createNoteChanges, resolveNotePath, unchangedNotesText } from './change-notes.ts'
+import { likelyDailyNotePath } from '../daily-notes/daily-note-map.ts'
 import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
 import { createEditTasks, TASK_GONE, type TaskEdit } from './edit-tasks.ts'
 import { followTaskEvents } from './follow-task-events.ts'
@@ -31,7 +32,8 @@ import { planInboxMigration, TASK_INBOX } from './inbox-migration.ts'
 import { identityOfTaskText, insertTaskUnderHeading, nearest, replaceLine, replaceTaskLines } from './note-lines.ts'
 import { createRowFinder, createTaskRefresh, type TaskRefreshOptions } from './refresh-note-tasks.ts'
 import { rewriteTaskNote } from './rewrite-task-note.ts'
-import type { TaskChange } from './task-changes.ts'
+import { showNewTask } from './show-new-task.ts'
+import { applyTaskPatch, type TaskChange } from './task-changes.ts'
 import { createTaskLoading } from './task-loading.ts'
 import { taskRepository, type TaskQuery } from './task-repository.ts'
 import { setTaskLineStatus } from './task-status.ts'
@@ -126,7 +128,29 @@ function createTasksController(options: TasksControllerOptions) {
     setCardStatuses: options.setCardStatuses,
     trackEvent: report,
   })
-  const changeTasks: typeof changeNotes = (edits, source) => finishBeforeLeaving(changeNotes(edits, source))
+  /** By the ids under which the lists show tasks that are still being added. */
+  const added = new Map<string, Promise<CreateTaskResult>>()
+
+  /** A task can only be changed once it stands in its note. The lists show the change before. */
+  async function untilAdded(edit: TaskEdit): Promise<TaskEdit> {
+    const adding = added.get(edit.task.id)
+    if (!adding) return edit
+    const show = (row: ActionItem | null) => row && applyTaskPatch(row, edit.change)
+    const endShowing = store.getState().holdChanges([[edit.task.id, show]])
+    const task = await adding.then(
+      (result) => result.task,
+      () => null,
+    )
+    endShowing(false)
+    return task ? { ...edit, task: taskOf(task.id) ?? task } : edit
+  }
+
+  const changeTasks: typeof changeNotes = (edits, source) =>
+    finishBeforeLeaving(
+      edits.some(({ task }) => added.has(task.id))
+        ? Promise.all(edits.map(untilAdded)).then((found) => changeNotes(found, source))
+        : changeNotes(edits, source),
+    )
 
   /** Also returns the ids of the tasks that could not be changed. A message has named their notes to the user. */
   async function changeMany(edits: readonly TaskEdit[], source: string) {
@@ -233,7 +257,18 @@ function createTasksController(options: TasksControllerOptions) {
       const line = normalizeNewTaskLine(text, globalFilter())
       if (!line) return { success: false, error: 'empty task text' }
       try {
-        const result = await finishBeforeLeaving(inTurn(() => addTask(line, place)))
+        const path = place.notePath ? notePathOf(place.notePath) : likelyDailyNotePath(place.date ?? todayDateString())
+        const shown = showNewTask(options, line, path)
+        const adding = finishBeforeLeaving(inTurn(() => addTask(line, place)))
+        if (shown) {
+          const end = () => {
+            shown.end()
+            added.delete(shown.id)
+          }
+          added.set(shown.id, adding)
+          adding.then(end, end)
+        }
+        const result = await adding
         if (result.success && telemetry) {
           if (!telemetry.source?.startsWith('onboarding')) options.taskCreated()
           report('task_quick_add', { source: telemetry.source })

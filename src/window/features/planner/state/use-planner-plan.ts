@@ -70,7 +70,12 @@ export function usePlannerPlan(dates: readonly string[]) {
   const signature = appStore(() => plannerChangeSignature(dates))
   const returns = useVaultReturns()
   const loaded = dates.join()
-  useEffect(() => void reload(), [reload, loaded, signature, returns])
+  // While changes are being written, the planner knows better than the notes. Reading them would only hold up a slow disk.
+  const isWriting = pendingBlocks.useHas('plan')
+  const isDue = !isWriting || plan?.days.map(({ date }) => date).join() !== loaded
+  useEffect(() => {
+    if (isDue) void reload()
+  }, [reload, loaded, signature, returns, isDue])
 
   return { plan: shown, isLoaded: plan !== null, latestPlan: latest, reload }
 }

@@ -1,0 +1,52 @@
+import { parseTasksOfNote, taskExclusionOf } from '#shared/markdown/index.ts'
+import { hashTask, taskLineValues, type ActionItem } from '#shared/tasks/index.ts'
+import { changedTaskIds } from './task-map.ts'
+import type { TasksStore } from './tasks-store.ts'
+
+interface ShowNewTaskOptions {
+  store: TasksStore
+  getSettings(): Record<string, unknown>
+  vaultDir(): string | null
+}
+
+let count = 0
+
+/**
+ * Shows a task that is still to be written to its note. It goes when the task's own row comes, or when the returned
+ * function is called. Returns null if the note's tasks don't count.
+ */
+export function showNewTask(
+  { store, getSettings, vaultDir }: ShowNewTaskOptions,
+  line: string,
+  path: string,
+): { id: string; end(): void } | null {
+  const [task] = parseTasksOfNote(line, path, taskExclusionOf(getSettings(), vaultDir()))
+  if (!task) return null
+  const now = new Date().toISOString()
+  const row: ActionItem = {
+    ...taskLineValues(hashTask(task)),
+    id: `new:${++count}`,
+    note_path: path,
+    line_number: null,
+    created_at: now,
+    started_at: null,
+    completed_at: null,
+    updated_at: now,
+    original_note_path: null,
+    source: null,
+    source_type: null,
+  }
+  const endShowing = store.getState().holdChanges([[row.id, () => row]])
+  const end = () => {
+    stop()
+    endShowing(false)
+  }
+  const stop = store.subscribe(({ tasks }, { tasks: before }) => {
+    const isOwn = (id: string) => {
+      const one = tasks.get(id)
+      return id !== row.id && !before.has(id) && one?.note_path === path && one.text === row.text
+    }
+    if (changedTaskIds(before, tasks)?.some(isOwn)) end()
+  })
+  return { id: row.id, end }
+}
