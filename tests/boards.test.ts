@@ -109,6 +109,25 @@ test("a note's checklist is worked as three columns", async () => {
   await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [ ] Chairs\r\n- [>] Old\r\n')
 })
 
+test('on a slow disk, a card of a note moves on before the note is written, and stays where it is', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Refit\n- [ ] Lamps\n- [ ] Lamps\n' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'Refit')
+  await page.getByRole('radio', { name: 'Kanban view' }).click()
+  const lane = (name: string) => page.locator(`[data-lane="${name}"]`).getByRole('listitem')
+  await yorv.whileStalled(async () => {
+    await lane('todo').first().getByRole('button', { name: 'Move to in progress' }).press('Enter')
+    // The second of two quick presses would not count.
+    await yorv.press('Shift')
+    await lane('in_progress').getByRole('button', { name: 'Move to done' }).press('Enter')
+    await lane('done').waitFor()
+  })
+  await yorv.until('the finished task', async () => (await yorv.read('Plan.md')).includes('- [x] Lamps'))
+  expect(await yorv.read('Plan.md')).toMatch(/^Refit\n- \[x\] Lamps ✅ \S+\n- \[ \] Lamps\n$/)
+  expect([await lane('todo').count(), await lane('done').count()]).toEqual([1, 1])
+  expect(await page.getByRole('alert').count()).toBe(0)
+})
+
 test('after a reference on a board, the next note is written in where its cursor is', async () => {
   const log = 'one\ntwo\nthree\nfour\nfive\nsix\nseven\neight\n'
   yorv = await Driver.start({

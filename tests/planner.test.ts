@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { afterEach, expect, test } from 'vitest'
 import { formatDailyNoteName } from '../src/shared/paths/daily-notes.ts'
+import { addDaysToDate, localDateKey } from '../src/shared/paths/date-keys.ts'
 import { Driver } from './driver.ts'
 
 let yorv: Driver
@@ -50,4 +51,33 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   await yorv.until('the typed notes', async () =>
     (await yorv.read(made)).endsWith('\n\n## Notes\nSlept well\n\n## Follow-ups\n'),
   )
+})
+
+test('a block that was moved right before the end stands on its new day only', async () => {
+  const today = localDateKey(new Date())
+  // The week begins on a Monday.
+  const other = addDaysToDate(today, new Date().getDay() === 1 ? 1 : -1)
+  const [from, to] = [today, other].map((date) => `Daily Notes - Yorv/${date}.md`) as [string, string]
+  yorv = await Driver.start({
+    settings: { 'planner.timeFormat': '24h', 'planner.weekStart': 'monday' },
+    notes: { [from]: '## Schedule\n- 09:00-10:00 Row\n', [to]: '# Rest\n' },
+  })
+  const { page } = yorv
+  const week = page.getByRole('region', { name: 'Your week' })
+  const block = week.getByRole('button', { name: /^Row/ })
+  await block.scrollIntoViewIfNeeded()
+  const [box, heading] = [
+    (await block.boundingBox())!,
+    (await week
+      .getByRole('button', { name: new RegExp(`^\\w+ ${Number(other.slice(-2))}\\b`) })
+      .first()
+      .boundingBox())!,
+  ]
+  await page.mouse.move(box.x + 20, box.y + 10)
+  await page.mouse.down()
+  await page.mouse.move(heading.x + heading.width / 2, box.y + 10, { steps: 3 })
+  await page.mouse.up()
+  await yorv.quit()
+  expect(await yorv.read(from)).toBe('## Schedule\n')
+  expect(await yorv.read(to)).toContain('## Schedule\n- 09:00-10:00 Row\n')
 })

@@ -238,6 +238,64 @@ test('new tasks go to the day, under its tasks', async () => {
   expect(note('Daily Notes - Yorv/2025-03-08.md')).toBe('# 2025-03-08\n\n## Tasks\n- [ ] One\n- [ ] Two\n- [ ] Three\n')
 })
 
+/** Holds all writes back until the returned function is called. */
+function stallDisk(): () => void {
+  let release = () => {}
+  const disk = new Promise<void>((resolve) => (release = resolve))
+  const write = fake.bridge.runtimeTaskMutation
+  vi.spyOn(fake.bridge, 'runtimeTaskMutation').mockImplementation((mutation) => disk.then(() => write(mutation)))
+  return release
+}
+
+test('while the disk is slow, tasks stay as the user has changed them, and take the next change', async () => {
+  await openVault({ 'a.md': '- [ ] One\n- [ ] Two\n- [ ] Three' })
+  const [id, rows] = [idOf('One'), stored()]
+  const release = stallDisk()
+  const changes = [
+    tasks.mutate(id, { text: 'One more' }),
+    tasks.mutate(id, { status: 'done' }),
+    tasks.mutate(idOf('Two'), { delete: true }),
+  ]
+  const expected = { 'One more': 'done', Three: 'open' }
+  expect(statuses()).toEqual(expected)
+  // Rows that were read before the notes are written.
+  tasksStore.getState().changeTasks(rows.map((row) => [row.id, { ...row }]))
+  expect(statuses()).toEqual(expected)
+  tasksStore.getState().readTasks(() => new Map(rows.map((row) => [row.id, { ...row }])), false)
+  expect(statuses()).toEqual(expected)
+  release()
+  await Promise.all(changes)
+  expect([note('a.md'), statuses()]).toEqual([`- [x] One more ✅ ${today}\n- [ ] Three`, expected])
+})
+
+test('a change that fails takes none of the others back', async () => {
+  await openVault({ 'a.md': '- [ ] One' })
+  vi.spyOn(fake.bridge, 'runtimeTaskMutation').mockImplementationOnce(async () => Promise.reject(new Error('EIO')))
+  const [failing, other] = [{ priority: 'high' } as const, { status: 'done' } as const].map((change) =>
+    tasks.mutate(idOf('One'), change),
+  )
+  await expect(failing).rejects.toThrow('EIO')
+  expect(statuses()).toEqual({ One: 'done' })
+  await other
+  expect([note('a.md'), stored()[0]!.priority]).toEqual([`- [x] One ✅ ${today}`, null])
+})
+
+test('a new task is in the lists before its note is written, and can be changed at once', async () => {
+  await openVault({ 'a.md': '- [ ] One' })
+  const release = stallDisk()
+  const adding = tasks.create('Two', null, { notePath: 'a.md' })
+  expect(statuses()).toEqual({ One: 'open', Two: 'open' })
+  const ticking = tasks.mutate(idOf('Two'), { status: 'done' })
+  expect(statuses()).toEqual({ One: 'open', Two: 'done' })
+  release()
+  await Promise.all([adding, ticking])
+  expect(note('a.md')).toBe(`- [ ] One\n\n## Tasks\n- [x] Two ✅ ${today}\n`)
+  expect(stored().map((task) => [task.clean_text, task.status])).toEqual([
+    ['One', 'open'],
+    ['Two', 'done'],
+  ])
+})
+
 test('a change that the index can take only later, as on a full disk, has not failed', async () => {
   await openVault({ 'a.md': '- [ ] One' })
   index.getDb().pragma('query_only = true')
