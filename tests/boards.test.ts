@@ -115,10 +115,11 @@ test('on a slow disk, a card of a note moves on before the note is written, and 
   await yorv.openNote('Plan', 'Refit')
   await page.getByRole('radio', { name: 'Kanban view' }).click()
   const lane = (name: string) => page.locator(`[data-lane="${name}"]`).getByRole('listitem')
+  await lane('todo').first().waitFor()
   await yorv.whileStalled(async () => {
     await lane('todo').first().getByRole('button', { name: 'Move to in progress' }).press('Enter')
     // The second of two quick presses would not count.
-    await yorv.press('Shift')
+    await yorv.press('Tab')
     await lane('in_progress').getByRole('button', { name: 'Move to done' }).press('Enter')
     await lane('done').waitFor()
   })

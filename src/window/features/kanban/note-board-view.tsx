@@ -59,9 +59,9 @@ function withStatus(text: string, path: string, lineNumber: number, task: string
     .join('\n')
 }
 
-/** The editor reads a written note anew, which takes a moment. */
-function untilShown({ shown }: MarkdownEditor, path: string, change: (text: string) => string): Promise<void> {
-  const isThere = (note = shown.getState()) => note.path !== path || change(note.text) === note.text
+/** The editor reads a written note anew, which takes a moment. A later change counts only on top of the earlier ones. */
+function untilShown({ shown }: MarkdownEditor, path: string): Promise<void> {
+  const isThere = (note = shown.getState()) => note.path !== path || pending.applyTo(path, note.text) === note.text
   return new Promise((resolve) => {
     if (isThere()) return resolve()
     const stop = shown.subscribe((note) => {
@@ -97,8 +97,7 @@ export default function NoteBoardView({ editor, path }: NotePartProps) {
     const change = (before: string) => withStatus(before, path, lineNumber, line, status)
     const end = pending.add([[path, change]])
     const written = status === 'todo' ? 'open' : status
-    if (await tasksController.updateStatusDirect(path, line, written, lineNumber))
-      await untilShown(editor, path, change)
+    if (await tasksController.updateStatusDirect(path, line, written, lineNumber)) await untilShown(editor, path)
     else uiController.showToast('The task could not be changed. Refresh the note and try again.', 'error')
     end()
   }
