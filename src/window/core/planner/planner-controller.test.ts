@@ -108,7 +108,7 @@ test('while the disk is slow, blocks are shown as the user has changed them, and
   const before = noteOf(tuesday)
   const read = { days: await planner.loadDays([tuesday, wednesday, thursday]), series: [], seriesPath: null }
   const day = (date: string, plan: PlannerPlan = read) =>
-    pendingBlocks.applyTo('plan', plan).days.find((one) => one.date === date)!
+    pendingBlocks.applyTo('/v', plan).days.find((one) => one.date === date)!
   const block = (date: string, title: string) => day(date).blocks.find((one) => one.title === title)!
   const move = (title: string, from: string, to: string) =>
     void planner.moveBlock(day(from).path!, block(from, title), to, from, { start: 600, end: 660 })

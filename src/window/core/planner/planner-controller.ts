@@ -28,7 +28,7 @@ import {
   expectedBlock,
   movedBlock,
   pendingBlocks,
-  planChange,
+  type PlanChange,
   withBlock,
   withoutBlock,
   withoutOccurrence,
@@ -88,8 +88,15 @@ interface PlannerSeries {
  * them meanwhile, and the page closes only once they are written.
  */
 const inTurn = createSerialQueue()
-const write = <Result>(work: () => Promise<Result>, ...shown: Parameters<typeof planChange>): Promise<Result> =>
-  pendingBlocks.during(planChange(...shown), () => inTurn(work))
+function write<Result>(work: () => Promise<Result>, ...shown: PlanChange[]): Promise<Result> {
+  const { vaultPath } = appStore.getState()
+  const begin = () => {
+    if (appStore.getState().vaultPath === vaultPath) return work()
+    throw new Error('Another vault was opened before this change could be saved')
+  }
+  const show: PlanChange = (plan) => shown.reduce((now, change) => change(now), plan)
+  return pendingBlocks.during([[vaultPath, show]], () => inTurn(begin))
+}
 
 const writeBlock = (path: string, block: TimeBlock, patch: TimeBlockPatch) =>
   writePlannerNote(path, (text) => timeBlockGrammar.update(text, block, patch))

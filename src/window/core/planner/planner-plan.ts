@@ -20,7 +20,7 @@ export interface PlannerPlan {
   seriesPath: string | null
 }
 
-type PlanChange = (plan: PlannerPlan) => PlannerPlan
+export type PlanChange = (plan: PlannerPlan) => PlannerPlan
 
 /** Takes over what a planner has written: reading it again may take seconds. */
 export function writtenNote(path: string, text: string): PlanChange {
@@ -34,13 +34,8 @@ export function writtenNote(path: string, text: string): PlanChange {
   return (plan) => ({ ...plan, days: plan.days.map((day) => (isMeant(day) ? { date: day.date, path, blocks } : day)) })
 }
 
-/** The changes of blocks that are still to be written, for all planners of the window. */
-export const pendingBlocks = createPendingChanges<'plan', PlannerPlan>()
-
-/** Makes one change of several. */
-export const planChange = (...changes: PlanChange[]): ['plan', PlanChange][] => [
-  ['plan', (plan) => changes.reduce((now, change) => change(now), plan)],
-]
+/** The changes of blocks that are still to be written, by the path of their vault, for all planners of the window. */
+export const pendingBlocks = createPendingChanges<string | null, PlannerPlan>()
 
 const changeDay = (date: string, change: (day: PlannerDay) => PlannerDay): PlanChange => {
   return (plan) => ({ ...plan, days: plan.days.map((day) => (day.date === date ? change(day) : day)) })

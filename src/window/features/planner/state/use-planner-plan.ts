@@ -17,6 +17,9 @@ import { useLatest } from './use-latest.ts'
 
 const NO_PLAN: PlannerPlan = { days: [], series: [], seriesPath: null }
 
+/** The user goes on with what the planner shows, whether it is written or not. */
+const withChanges = (plan: PlannerPlan) => pendingBlocks.applyTo(appStore.getState().vaultPath, plan)
+
 function createPlanLoader() {
   const usePlan = create<{ plan: PlannerPlan | null }>(() => ({ plan: null }))
   const startLoad = createNewestOnly()
@@ -24,7 +27,7 @@ function createPlanLoader() {
   const loads = new Set<((plan: PlannerPlan) => PlannerPlan)[]>()
   return {
     usePlan,
-    latest: (): PlannerPlan => pendingBlocks.applyTo('plan', usePlan.getState().plan ?? NO_PLAN),
+    latest: (): PlannerPlan => withChanges(usePlan.getState().plan ?? NO_PLAN),
     follow: () =>
       onPlannerNoteWritten((path, text) => {
         const change = writtenNote(path, text)
@@ -44,7 +47,7 @@ function createPlanLoader() {
         ])
         const plan = written.reduce<PlannerPlan>((now, change) => change(now), { days, series, seriesPath: path })
         if (isNewest()) usePlan.setState({ plan })
-        return pendingBlocks.applyTo('plan', plan)
+        return withChanges(plan)
       } catch (error) {
         showPlannerError(error)
         return NO_PLAN
@@ -60,7 +63,8 @@ export function usePlannerPlan(dates: readonly string[]) {
   const [{ usePlan, latest, load, follow }] = useState(createPlanLoader)
   useEffect(follow, [follow])
   const plan = usePlan((state) => state.plan)
-  const shown = pendingBlocks.useApplied('plan', plan ?? NO_PLAN)
+  const vault = appStore((state) => state.vaultPath)
+  const shown = pendingBlocks.useApplied(vault, plan ?? NO_PLAN)
   const wanted = useLatest(dates)
   const reload = useCallback(() => load(wanted.current), [load, wanted])
 
@@ -71,7 +75,7 @@ export function usePlannerPlan(dates: readonly string[]) {
   const returns = useVaultReturns()
   const loaded = dates.join()
   // While changes are being written, the planner knows better than the notes. Reading them would only hold up a slow disk.
-  const isWriting = pendingBlocks.useHas('plan')
+  const isWriting = pendingBlocks.useHas(vault)
   const isDue = !isWriting || plan?.days.map(({ date }) => date).join() !== loaded
   useEffect(() => {
     if (isDue) void reload()
