@@ -11,15 +11,20 @@ interface ShowNewTaskOptions {
 
 let count = 0
 
-/**
- * Shows a task that is still to be written to its note. It goes when the task's own row comes, or when the returned
- * function is called. Returns null if the note's tasks don't count.
- */
+interface NewTask {
+  /** Under which the lists show it. */
+  id: string
+  /** Resolves to the task's own row, which takes its place. Null if none has come by the end. */
+  row: Promise<ActionItem | null>
+  end(): void
+}
+
+/** Shows a task that is still to be written to its note. Returns null if the note's tasks don't count. */
 export function showNewTask(
   { store, getSettings, vaultDir }: ShowNewTaskOptions,
   line: string,
   path: string,
-): { id: string; end(): void } | null {
+): NewTask | null {
   const [task] = parseTasksOfNote(line, path, taskExclusionOf(getSettings(), vaultDir()))
   if (!task) return null
   const now = new Date().toISOString()
@@ -37,16 +42,21 @@ export function showNewTask(
     source_type: null,
   }
   const endShowing = store.getState().holdChanges([[row.id, () => row]])
-  const end = () => {
+  let tell: (own: ActionItem | null) => void
+  const ownRow = new Promise<ActionItem | null>((resolve) => (tell = resolve))
+  const end = (own: ActionItem | null = null) => {
     stop()
     endShowing(false)
+    tell(own)
   }
   const stop = store.subscribe(({ tasks }, { tasks: before }) => {
     const isOwn = (id: string) => {
       const one = tasks.get(id)
       return id !== row.id && !before.has(id) && one?.note_path === path && one.text === row.text
     }
-    if (changedTaskIds(before, tasks)?.some(isOwn)) end()
+    // A short list is a new map after each change.
+    const own = [...(changedTaskIds(before, tasks) ?? tasks.keys())].find(isOwn)
+    if (own !== undefined) end(tasks.get(own))
   })
-  return { id: row.id, end }
+  return { id: row.id, row: ownRow, end: () => end() }
 }

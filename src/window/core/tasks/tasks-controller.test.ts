@@ -296,6 +296,20 @@ test('a new task is in the lists before its note is written, and can be changed 
   ])
 })
 
+test('a new task gives way to its own row, whoever reads that first', async () => {
+  await openVault({ 'a.md': '- [ ] One' })
+  const release = stallDisk()
+  const adding = tasks.create('Two', null, { notePath: 'a.md' })
+  const row = { ...stored().find((task) => task.clean_text === 'Two')!, id: 'own' }
+  tasksStore.getState().changeTasks([['own', row]])
+  expect(stored().map(({ id, clean_text }) => [id === 'own', clean_text])).toEqual([
+    [false, 'One'],
+    [true, 'Two'],
+  ])
+  release()
+  await adding
+})
+
 test('a change that the index can take only later, as on a full disk, has not failed', async () => {
   await openVault({ 'a.md': '- [ ] One' })
   index.getDb().pragma('query_only = true')

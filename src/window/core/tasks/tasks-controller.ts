@@ -129,7 +129,7 @@ function createTasksController(options: TasksControllerOptions) {
     trackEvent: report,
   })
   /** By the ids under which the lists show tasks that are still being added. */
-  const added = new Map<string, Promise<CreateTaskResult>>()
+  const added = new Map<string, Promise<ActionItem | null>>()
 
   /** A task can only be changed once it stands in its note. The lists show the change before. */
   async function untilAdded(edit: TaskEdit): Promise<TaskEdit> {
@@ -137,10 +137,7 @@ function createTasksController(options: TasksControllerOptions) {
     if (!adding) return edit
     const show = (row: ActionItem | null) => row && applyTaskPatch(row, edit.change)
     const endShowing = store.getState().holdChanges([[edit.task.id, show]])
-    const task = await adding.then(
-      (result) => result.task,
-      () => null,
-    )
+    const task = await adding
     endShowing(false)
     return task ? { ...edit, task: taskOf(task.id) ?? task } : edit
   }
@@ -265,7 +262,7 @@ function createTasksController(options: TasksControllerOptions) {
             shown.end()
             added.delete(shown.id)
           }
-          added.set(shown.id, adding)
+          added.set(shown.id, shown.row)
           adding.then(end, end)
         }
         const result = await adding

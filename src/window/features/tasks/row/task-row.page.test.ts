@@ -267,7 +267,7 @@ test('what was typed for a task is added as it is read, and comes back when that
   await page.getByRole('menuitemradio', { name: 'Low' }).click()
   await page.keyboard.press('Enter')
   await rowOf(page, 'Call mum').waitFor()
-  expect(texts()).toContain('\n- [ ] 15:00 Call mum #family 🔽\n')
+  await expect.poll(texts).toContain('\n- [ ] 15:00 Call mum #family 🔽\n')
   expect(await field.inputValue()).toBe('')
   bridge.writeNoteText = () => Promise.reject(new Error('No space left'))
   await field.fill('Buy milk !low')
