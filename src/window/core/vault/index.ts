@@ -4,6 +4,7 @@ export { refreshBus } from './refresh-bus.ts'
 export { NO_VAULT, vaultInSync, vaultController, vaultPreferencesAccessor, vaultSwitch } from './vault-controller.ts'
 export { isLockedAsset, protectedFileDrawnFrom } from './protected-pictures.ts'
 export { showPicture } from './show-picture.ts'
+export { useVaultHolds } from './use-vault-holds.ts'
 export { useVaultReturns } from './use-vault-returns.ts'
 export { vaultFileEvents } from './vault-file-events.ts'
 

@@ -1,7 +1,7 @@
 import { FolderOpen } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react'
+import { useEffect, useMemo, useRef, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react'
 import { getPlatformCapabilities, isNativeMobile, shellController } from '#core/platform/index.ts'
-import { vaultFileEvents } from '#core/vault/index.ts'
+import { useVaultHolds } from '#core/vault/index.ts'
 import { leaveText } from '#core/notes/index.ts'
 import { treeLines, type TreeLine } from '#core/note-files/file-index.ts'
 import { appStore, vaultTree, useFocusedPath } from '#core/workspace/index.ts'
@@ -32,21 +32,10 @@ function useTreeLines(): readonly TreeLine[] {
   }, [index, version, expanded, unlocked])
 }
 
-/** Shows that the vault is empty. It reads the folder first, since the notes may not be loaded yet. */
+/** Shows that the vault is empty. */
 function EmptyVault({ path }: { path: string }) {
-  const [isEmpty, setEmpty] = useState(false)
-  useEffect(() => {
-    let isLate = false
-    vaultFileEvents.scanVault(path).then(
-      (entries) => !isLate && setEmpty(!entries.length),
-      () => {},
-    )
-    return () => {
-      isLate = true
-    }
-  }, [path])
   return (
-    isEmpty && (
+    useVaultHolds(path) === false && (
       <EmptyState icon={FolderOpen} title="An empty folder">
         <Button onClick={() => void createNote()}>New note</Button>
       </EmptyState>

@@ -5,8 +5,9 @@ import type { NoteRecord } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { Button, Card, fileKindStyle, Icon, SectionHead } from '#core/ui/index.ts'
-import { dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
-import { noteBaseName } from '#shared/paths/index.ts'
+import { useVaultHolds } from '#core/vault/index.ts'
+import { appStore, dashboardController, navigationController, useActivePath } from '#core/workspace/index.ts'
+import { isNoteLikePath, noteBaseName } from '#shared/paths/index.ts'
 import styles from './recent-activity.module.css'
 import { usePhoneRowActions } from './phone-row-actions.tsx'
 import { changeTimeOf, useRecentNotes } from './recent-notes.ts'
@@ -65,6 +66,14 @@ function openNote(path: string) {
   notesController.open(path, 'read', false, 'dashboard_v2_recent')
 }
 
+function NoNotes() {
+  const holdsNotes = useVaultHolds(
+    appStore((state) => state.vaultPath),
+    isNoteLikePath,
+  )
+  return <p>{holdsNotes === false ? 'No notes yet. Create one to get started.' : 'Loading your notes...'}</p>
+}
+
 /** The notes changed last. */
 export default function RecentActivity() {
   const notes = useRecentNotes(RECENT_ACTIVITY_LIMIT)
@@ -81,7 +90,7 @@ export default function RecentActivity() {
         )}
       </SectionHead>
       <Card className={styles.card}>
-        {notes?.length === 0 && <p>No notes yet. Create one to get started.</p>}
+        {notes?.length === 0 && <NoNotes />}
         {notes?.map((note) => {
           const { path, modified } = note
           const time = changeTimeOf(note)
