@@ -1,7 +1,7 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { fileProgress, protectedFilesService } from '#core/notes/index.ts'
-import { afterHeldKeys, holdKeysWhile } from '#core/focus/typed-ahead.ts'
+import { afterHeldKeys, holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { Button, Callout, Checkbox, Dialog, Icon, Segments, Spinner, TextField } from '#core/ui/index.ts'
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
@@ -52,7 +52,7 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
   const password = useRef<HTMLInputElement>(null)
   const [error, setError] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
-  const [input, setInput] = useState<ProtectedItemInput>({
+  const [typed, setInput] = useState<ProtectedItemInput>({
     method: 'password',
     password: '',
     confirmation: '',
@@ -60,8 +60,10 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
       { question: 'What was your first school?', answer: '' },
       { question: 'What city did you grow up in?', answer: '' },
     ],
-    answers: info?.questions.map(() => '') ?? [],
+    answers: [],
   })
+  // The questions come later than the dialog.
+  const input = { ...typed, answers: info?.questions.map((_, at) => typed.answers[at] ?? '') ?? [] }
   const change = (changes: Partial<ProtectedItemInput>) => setInput((old) => ({ ...old, ...changes }))
   const changeQuestion = (at: number, changes: Partial<ProtectedItemInput['questions'][number]>) =>
     change({ questions: input.questions.with(at, { ...input.questions[at]!, ...changes }) })
@@ -84,8 +86,9 @@ export function ProtectedItemDialog(props: ProtectedItemTarget & ProtectedItemCa
     setBusy(true)
     try {
       const submission = submitProtectedItem(props, input, props, protectedFilesService, trackEvent)
-      // What is typed next is for the item that opens.
-      if (mode !== 'protect') holdKeysWhile(submission)
+      // What is typed next is for the item that opens, or for another try.
+      const end = () => true
+      if (mode !== 'protect') holdKeysFor(submission.then(end, end))
       fail(await submission)
     } catch (failure) {
       console.error('[protectedFiles] request failed:', failure)

@@ -1,9 +1,10 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { notesController, protectedFilesService } from '#core/notes/index.ts'
+import { notesController, protectedFilesService, type ProtectedItemInfo } from '#core/notes/index.ts'
 import { appStore, findNote, focusedPath, uiController } from '#core/workspace/index.ts'
 import { getPlatformCapabilities } from '#core/platform/index.ts'
-import { holdingKeys } from '#core/focus/typed-ahead.ts'
+import { leaveForGood } from '#core/focus/focus-trail.ts'
+import { holdKeysUntilDrawn } from '#core/focus/typed-ahead.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import type { MenuEntry } from '#core/ui/index.ts'
 import { forwardSlashPath, isBelow, isLockedFilePath, isNoteLikePath, pathBaseName } from '#shared/paths/index.ts'
@@ -11,7 +12,9 @@ import { setExpanded } from '../shell-store.ts'
 import { ProtectedItemDialog } from './protected-item-dialog.tsx'
 import type { ProtectedItemMode, ProtectedItemTarget } from './protected-item-request.ts'
 
-const useRequest = create<{ target: ProtectedItemTarget | null }>(() => ({ target: null }))
+/** `asked` counts the requests. */
+const useRequest = create<{ target: ProtectedItemTarget | null; asked: number }>(() => ({ target: null, asked: 0 }))
+const endRequest = () => useRequest.setState({ target: null })
 
 export type ProtectionState = 'none' | 'locked' | 'unlocked'
 
@@ -31,17 +34,34 @@ async function isStillProtected(path: string): Promise<boolean> {
   return findNote(appStore.getState().notes, path) !== undefined && protectionOf(path) !== 'none'
 }
 
-/** What is typed at once is for the dialog. */
-export const askForProtection = holdingKeys(async (mode: ProtectedItemMode, path: string): Promise<boolean> => {
-  const info = mode === 'protect' ? null : await protectedFilesService.info(path)
-  if (mode !== 'protect' && !info && !(await isStillProtected(path))) return false
-  const isDirectory = info ? info.kind === 'folder' : (findNote(appStore.getState().notes, path)?.isDirectory ?? false)
+/** Without `info`, this says what the window knows of the item. */
+function targetOf(mode: ProtectedItemMode, path: string, info: ProtectedItemInfo | null): ProtectedItemTarget {
+  const { notes } = appStore.getState()
   // A note in a protected folder has no password of its own.
-  const root = info?.kind === 'folder' ? protectedFilesService.rootOf(path) : path
+  const root = mode === 'protect' || info?.kind === 'file' ? path : protectedFilesService.rootOf(path)
+  const isDirectory = info ? info.kind === 'folder' : (findNote(notes, root)?.isDirectory ?? false)
   const note = isLockedFilePath(path) && root !== forwardSlashPath(path) ? path : undefined
-  useRequest.setState({ target: { mode, path: root, isDirectory, info, note } })
-  return true
-})
+  return { mode, path: root, isDirectory, info, note }
+}
+
+/**
+ * Asks at once, so that what is typed from now on is for the dialog. What the disk knows of the item, such as its recovery
+ * questions, follows.
+ */
+export async function askForProtection(mode: ProtectedItemMode, path: string): Promise<void> {
+  const asked = useRequest.getState().asked + 1
+  const isAsked = () => useRequest.getState().target !== null && useRequest.getState().asked === asked
+  useRequest.setState({ asked, target: targetOf(mode, path, null) })
+  holdKeysUntilDrawn()
+  if (mode === 'protect') return
+  const info = await protectedFilesService.info(path)
+  if (info) {
+    if (isAsked()) useRequest.setState({ target: targetOf(mode, path, info) })
+  } else if (!(await isStillProtected(path)) && isAsked()) {
+    leaveForGood()
+    endRequest()
+  }
+}
 
 /** A note in a protected folder is locked with its folder, and the user is told so. */
 export function lockItem(path: string): void {
@@ -66,7 +86,7 @@ export function protectionActions(path: string): MenuEntry[] {
 
 /** Shows the dialog. Render it once in the window. */
 export function ProtectedItemLayer() {
-  const { target } = useRequest()
+  const { target, asked } = useRequest()
   useEffect(
     () =>
       onWindowEvent('yorv:open-protected-item', (detail) => {
@@ -77,16 +97,16 @@ export function ProtectedItemLayer() {
   if (!target) return null
   /** Closes the dialog and lists the vault again, since the names of its files have changed. */
   const finish = (message: string) => {
-    useRequest.setState({ target: null })
+    endRequest()
     uiController.showToast(message, 'success')
     notesController.refreshVault().catch((error) => console.error('[protectedFiles] rescan failed:', error))
   }
   const open = (path: string) => notesController.open(path, 'read', true, 'sidebar')
   return (
     <ProtectedItemDialog
-      key={`${target.mode} ${target.path}`}
+      key={asked}
       {...target}
-      onClose={() => useRequest.setState({ target: null })}
+      onClose={endRequest}
       onComplete={() => finish('Item protected')}
       onProtectionRemoved={(path) => {
         finish('Protection removed')
