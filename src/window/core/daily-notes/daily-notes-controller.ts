@@ -1,6 +1,6 @@
 import type { CalendarDays } from '#shared/channels/index.ts'
 import type { NoteEdit } from '#shared/notes/index.ts'
-import { localDateKey, parseLocalDate } from '#shared/paths/index.ts'
+import { forwardSlashPath, localDateKey, LOCKED_FILE_SUFFIX, parseLocalDate } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -8,7 +8,17 @@ import { getRuntime } from '../context/runtime-context.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { openDailyNoteInWorkspace, type OpenDailyNoteRequest } from '../notes/open-daily-note-in-workspace.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
-import type { DailyNoteResult, DailyNoteSettings } from '../notes/open-daily-note-service.ts'
+import {
+  dailyNotePlace,
+  dayAt,
+  type DailyNoteResult,
+  type DailyNoteSettings,
+} from '../notes/open-daily-note-service.ts'
+import { protectedFilesService } from '../notes/protected-files-service.ts'
+import { followUser } from '../notes/follow-user.ts'
+import { openLater } from '../notes/open-later.ts'
+import { findNote } from '../workspace/note-list.ts'
+import { isUnlocked } from '../workspace/is-unlocked.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -32,6 +42,19 @@ export interface DailyNotesControllerOptions extends Partial<DailyNotesPort> {
 function readDate(text: string): Date | null {
   const date = /^\d{4}-\d\d-\d\d$/.test(text) ? parseLocalDate(text) : null
   return date && localDateKey(date) === text ? date : null
+}
+
+/**
+ * The path of a day's note, which is shown before the disk has found or made it. Null if the note is locked, or has a tab
+ * already.
+ */
+function likelyDailyNote(day: Date): string | null {
+  const { vaultPath, notes, tabs } = appStore.getState()
+  if (!vaultPath) return null
+  const { path: plain } = dailyNotePlace(forwardSlashPath(vaultPath), day, dailyNoteSettings())
+  const paths = [plain, plain + LOCKED_FILE_SUFFIX] as const
+  const path = paths.find((one) => findNote(notes, one)) ?? paths[protectedFilesService.rootOf(plain) === plain ? 0 : 1]
+  return isUnlocked(path) && !tabs.some((tab) => tab.path === path) ? path : null
 }
 
 const invalidDate = (): DailyNoteResult => ({ success: false, error: 'Choose a valid date' })
@@ -79,9 +102,17 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
   }
 
   async function open(offset = 0, { open: shows = false, userInitiated = true } = {}): Promise<DailyNoteResult> {
-    const openNote = (path: string) => notesController.open(path, 'look', true, 'daily_note')
-    const finding = find({ dateOffset: offset, open: shows, openNote })
-    if (shows && userInitiated) writeWhenFound(finding)
+    const path = shows && userInitiated ? likelyDailyNote(dayAt(offset)) : null
+    const hasUserLeft = shows && !path ? followUser() : undefined
+    const openNote = (found: string) => notesController.open(found, 'look', true, 'daily_note')
+    const finding = path
+      ? notesController.showWhileMade(
+          path,
+          () => find({ dateOffset: offset }),
+          () => notesController.open(path, 'write', true, 'daily_note'),
+        )
+      : find({ dateOffset: offset, open: shows, openNote, hasUserLeft })
+    if (!path && shows && userInitiated) writeWhenFound(finding)
     const result = await finding
     if (result.success && shows) trackEvent('daily_note_opened', { is_user_initiated: userInitiated })
     return result
@@ -92,10 +123,11 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
     openDate: holdingKeys(async (text: string): Promise<DailyNoteResult> => {
       const date = readDate(text)
       if (!date) return invalidDate()
+      const openFound = openLater(notesController.openReplacingCurrent)
       const result = await find({ date })
       const created = result.success && result.created
       if (result.success) {
-        notesController.openReplacingCurrent(result.path, 'write', created ? 'daily_note' : 'daily_note_calendar')
+        openFound(result.path, 'write', created ? 'daily_note' : 'daily_note_calendar')
         trackEvent('daily_note_opened', { is_user_initiated: true })
       }
       trackEvent('daily_note_calendar_selected', { outcome: result.success ? 'opened' : 'failed', created })

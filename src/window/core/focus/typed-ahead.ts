@@ -9,13 +9,18 @@ import { doDefault, takesText } from './key-defaults.ts'
  * 2. If nothing opens, they end in no text.
  * 3. While only one field waits, other fields and the window's shortcuts work on.
  * 4. Input methods can't be held: their words begin on an empty page, or end before the focus moves.
- * 5. No wait lasts forever, but the time during which a screen covers the window doesn't count.
+ * 5. No wait lasts forever, but the time during which a screen covers the window doesn't count. What is typed for something
+ *    that is still not there then ends in no text.
  * 6. If the user clicks elsewhere before typing anything, what opens leaves the focus there.
  * 7. What is typed for a note stays with it, also if the user opens another one before it is there.
+ * 8. Who clicks into a text, or on what opens something else, has left what is still being looked for or made. It gets no
+ *    more keys, and must not open then: see `openLater`.
  */
 
 /** After this time the window takes keys again, even if what they wait for never opens. */
 const LONGEST_WAIT = 15_000
+/** For what is still being looked for or made: a slow disk takes long, and no other text should get the keys. */
+const LONGEST_OPENING = 60_000
 
 type Input = KeyboardEvent | ClipboardEvent
 
@@ -79,9 +84,14 @@ export function useCoversWindow(): void {
 }
 
 /** Time during which the window is covered doesn't count: nothing in it could take keys. */
-async function untilTooLate(): Promise<void> {
-  for (let left = LONGEST_WAIT; left > 0; left = Math.min(coveredUntil + LONGEST_WAIT - Date.now(), LONGEST_WAIT))
+async function untilTooLate(longest: number): Promise<void> {
+  for (let left = longest; left > 0; left = Math.min(coveredUntil + longest - Date.now(), longest))
     await new Promise((resolve) => setTimeout(resolve, left))
+}
+
+function startTime(longest: number) {
+  const time = { isOver: false, end: untilTooLate(longest).then(() => void (time.isOver = true)) }
+  return time
 }
 
 /** A string is a word of an input method. */
@@ -95,33 +105,59 @@ function wordsOf(input: Input | string): string | null {
   return isPaste(input) ? input.clipboardData!.getData('text/plain') : signOf(input)
 }
 
+interface Opening {
+  work: Promise<unknown>
+  /** It is still being looked for or made. */
+  isSought?: boolean
+  /** For a note, returns the text in which the user will write. */
+  text?(): HTMLElement | null
+}
+
 /** Keys and pastes that came too early. They are replayed in their order, in one field or in whatever has the focus then. */
 class HeldKeys {
   #field: Element | null
   readonly #held: Held[] = []
-  readonly #openings: Promise<unknown>[] = []
+  readonly #openings: Opening[] = []
+  readonly #sought = new Set<Opening>()
+  #last: Opening
   #pressed: Input | undefined
+  readonly #needed = new Set<() => void>()
+  isGivenUp = false
   over = Promise.resolve()
   /** The user has clicked elsewhere, and typed nothing for what is opening. */
   isLeft = false
   /** The field that has opened, while other views are still loading. */
   opened: HTMLElement | null = null
-  /** Whether a note was opened last, so that what is typed is for its text. */
-  #isForNote = false
 
-  constructor(field: Element | null, opening: Promise<unknown>, isForNote = false) {
+  constructor(field: Element | null, opening: Opening) {
     this.#field = field
-    this.waitFor(opening, isForNote)
+    this.#last = opening
+    this.waitFor(opening)
   }
 
   get isEmpty(): boolean {
     return !this.#held.length
   }
 
-  waitFor(opening: Promise<unknown>, isForNote = false) {
+  waitFor(opening: Opening) {
     this.#openings.push(opening)
-    this.#isForNote = isForNote
+    this.#last = opening
     this.isLeft = false
+    if (opening.isSought) {
+      const end = () => (this.#sought.delete(opening), undefined)
+      this.#sought.add(opening)
+      opening.work.then(end, end)
+    }
+  }
+
+  /** Whether something is still being looked for or made. */
+  get seeks(): boolean {
+    return this.#sought.size > 0
+  }
+
+  /** The text of the note for which the user types. */
+  get text(): HTMLElement | null {
+    return this.#last.text?.() ?? null
   }
 
   moveTo(field: Element) {
@@ -134,13 +170,35 @@ class HeldKeys {
 
   /** Takes out what was typed for a note, which ends with the first key for the window. */
   takeForNote(): Held[] {
-    if (!this.#isForNote) return []
+    if (!this.#last.text) return []
     const end = this.#held.findIndex((next) => typeof next === 'function' || !isForText(next))
     return this.#held.splice(0, end < 0 ? this.#held.length : end)
   }
 
+  /** The text that the held keys write, if there is nothing else yet. */
+  takeWords(): string {
+    let words = ''
+    for (const next of this.#held.splice(0)) {
+      if (typeof next === 'function') continue
+      if (!isForText(next)) break
+      if (typeof next === 'string' || isPaste(next)) words += wordsOf(next) ?? ''
+      else if (next.key === 'Enter') words += '\n'
+      else if (next.key === 'Backspace') words = words.slice(0, -1)
+      else words += wordsOf(next) ?? ''
+    }
+    return words
+  }
+
+  /** This step is done in any case. */
   pushFirst(step: () => void) {
+    this.#needed.add(step)
     this.#held.unshift(step)
+  }
+
+  /** The user has gone elsewhere, and nothing gets the keys. */
+  giveUp() {
+    this.isGivenUp = true
+    for (const next of this.#held) if (typeof next === 'function' && this.#needed.has(next)) next()
   }
 
   take(event: Input) {
@@ -151,15 +209,21 @@ class HeldKeys {
     this.push(again(event))
   }
 
-  /** Runs until the queue is empty. After the timeout it no longer waits for what is opening. */
-  async replay(onEnd: () => void, timeout?: Promise<unknown>) {
-    let isLate = false
-    void timeout?.then(() => (isLate = true))
-    for (;;) {
-      const opening = isLate ? undefined : (this.#openings.shift() ?? (this.#field ? undefined : untilAllTakeKeys()))
+  /**
+   * Runs until the queue is empty. After the longest time it no longer waits for what is opening. The time counts anew from
+   * whatever had to be looked for or made, since that has a time of its own.
+   */
+  async replay(onEnd: () => void, longest?: number) {
+    let time = longest === undefined ? null : startTime(longest)
+    while (!this.isGivenUp) {
+      const isLate = time?.isOver
+      const opening = this.#openings.shift() ?? (this.#field || isLate ? undefined : untilAllTakeKeys())
       if (opening) {
-        const isThere = opening.catch(() => {})
-        await (timeout ? Promise.race([isThere, timeout]) : isThere)
+        const isThere = opening.work.catch(() => {})
+        if (opening.isSought) {
+          await isThere
+          if (time) time = startTime(longest!)
+        } else if (!isLate) await (time ? Promise.race([isThere, time.end]) : isThere)
         continue
       }
       const next = this.#held.shift()
@@ -195,9 +259,10 @@ class HeldKeys {
 let forWindow: HeldKeys | null = null
 const forFields = new Map<Element, HeldKeys>()
 
-function untilAllTakeKeys(): Promise<void> | undefined {
-  if (coming.size) return new Promise((resolve) => (onAllThere = resolve))
-  return [...forFields.values()].find(({ isEmpty }) => !isEmpty)?.over
+function untilAllTakeKeys(): Opening | undefined {
+  if (coming.size) return { work: new Promise<void>((resolve) => (onAllThere = resolve)) }
+  const busy = [...forFields.values()].find(({ isEmpty }) => !isEmpty)
+  return busy && { work: busy.over }
 }
 
 function hold(event: Input) {
@@ -292,11 +357,51 @@ export function leaveField(): void {
 }
 
 /**
+ * Call this where something begins to be looked for or made. The function that it returns gives the words that were typed
+ * for it, if the user then went elsewhere.
+ */
+export function followLeftWords(): () => string {
+  let keys: HeldKeys | null = null
+  // The caller's caller holds the keys in the same step.
+  queueMicrotask(() => (keys = forWindow))
+  return () => (keys?.isGivenUp ? keys.takeWords() : '')
+}
+
+/** Counts the clicks by which the user has gone on in some text. */
+let textClicks = 0
+export const clicksIntoTexts = (): number => textClicks
+
+/** Until what a click opens has been told of. */
+let isClicked = false
+
+function leaveSought() {
+  if (!forWindow?.seeks) return
+  forWindow.giveUp()
+  forWindow = null
+}
+
+/**
  * Clicks by the program don't count, nor does the second press of a double click, whose first press may open something.
  * On a screen that covers the window there is nothing else to choose.
  */
-const followClick = ({ isTrusted, detail }: MouseEvent) => {
-  if (forWindow?.isEmpty && isTrusted && detail === 1 && coveredUntil !== Infinity) forWindow.isLeft = true
+function followClick({ isTrusted, detail, target }: MouseEvent) {
+  if (!isTrusted || detail !== 1 || coveredUntil === Infinity) return
+  isClicked = true
+  setTimeout(() => (isClicked = false))
+  if (target instanceof Element && takesText(target)) {
+    textClicks++
+    leaveSought()
+  }
+  if (forWindow?.isEmpty) forWindow.isLeft = true
+}
+
+/** What was typed before a click isn't for what the click opens. */
+function leaveByClick(opening: Opening) {
+  if (!isClicked) return
+  isClicked = false
+  const text = !opening.text && forWindow?.text
+  if (text) passKeysTo(text)
+  leaveSought()
 }
 
 /** Whether what is opening should no longer take the focus, because the user has clicked something else since. */
@@ -309,16 +414,32 @@ function listen() {
   addEventListener('compositionstart', stopComposing)
 }
 
-/** Holds keys and pastes until `work` has ended and all loading views are drawn. They go to what has the focus then. */
-export function holdKeysWhile(work: Promise<unknown>, isForNote?: boolean): void {
-  if (forWindow) return forWindow.waitFor(work, isForNote)
+/** What the key or click that is being answered has opened. */
+let opensNow: Opening | null = null
+
+function holdKeys(opening: Opening): HeldKeys {
+  leaveByClick(opening)
+  opensNow = opening
+  queueMicrotask(() => (opensNow = null))
+  if (forWindow) {
+    forWindow.waitFor(opening)
+    return forWindow
+  }
   listen()
-  forWindow = new HeldKeys(null, work, isForNote)
-  void forWindow.replay(() => (forWindow = null), untilTooLate())
+  const held = new HeldKeys(null, opening)
+  forWindow = held
+  void held.replay(() => (forWindow = null), LONGEST_WAIT)
+  return held
 }
 
-/** For what opens at once. */
-export const holdKeysUntilDrawn = (): void => holdKeysWhile(Promise.resolve())
+/**
+ * Holds keys and pastes until `work` has ended and all loading views are drawn. They go to what has the focus then. For a
+ * note, `text` returns the text in which the user will write.
+ */
+export const holdKeysWhile = (work: Promise<unknown>, text?: Opening['text']): void => void holdKeys({ work, text })
+
+/** For what opens at once. If that is a note, what is typed is still for its text. */
+export const holdKeysUntilDrawn = (): void => holdKeysWhile(Promise.resolve(), opensNow?.text)
 
 /** Whether something has opened. */
 export type Opened = boolean | { success: boolean }
@@ -337,7 +458,9 @@ export function holdKeysFor(opening: Promise<Opened>): void {
     (opened) => (typeof opened === 'object' ? opened.success : opened),
     () => false,
   )
-  holdKeysWhile(isOpen.then((isThere) => isThere || leaveUnopened()))
+  const inTime = Promise.race([isOpen, untilTooLate(LONGEST_OPENING).then(() => false)])
+  const work = inTime.then((isThere) => isThere || held.isGivenUp || leaveUnopened())
+  const held = holdKeys({ work, isSought: true })
 }
 
 /** Calls `step` once all keys held for the window have been replayed. */
@@ -368,9 +491,9 @@ export function takeEarlyKeys(): void {
 /** Holds keys for one field that can't be written in for a moment. Other fields and the window's shortcuts still work. */
 export function holdKeysIn(field: Element, opening: Promise<unknown>): void {
   const known = forFields.get(field)
-  if (known) return known.waitFor(opening)
+  if (known) return known.waitFor({ work: opening })
   listen()
-  const held = new HeldKeys(field, opening)
+  const held = new HeldKeys(field, { work: opening })
   forFields.set(field, held)
   held.over = held.replay(() => forFields.delete(field))
 }

@@ -50,8 +50,8 @@ export async function whileLeaving<Result>(given: readonly string[], rename: () 
 /** New notes that are shown before their files exist, by the path that each will most likely get. */
 const coming = new Map<string, Promise<string>>()
 
-export function showWhileComing(path: string, making: Promise<{ path?: string }>): void {
-  const real = making.then((made) => made.path ?? path)
+export function showWhileComing(path: string, making: Promise<string | undefined>): void {
+  const real = making.then((made) => made ?? path)
   coming.set(path, real)
   void real.finally(() => coming.delete(path))
 }

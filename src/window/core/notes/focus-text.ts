@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
+import { countOpening } from './follow-user.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, passKeysTo, type Opened } from '../focus/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
@@ -89,12 +90,13 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
-  if (tabId !== null && isText(path)) holdKeysWhile(untilFocusIsTaken(), true)
+  if (tabId !== null && isText(path)) holdKeysWhile(untilFocusIsTaken(), () => readableText(pane))
   else holdKeysUntilDrawn()
 }
 
 /** Whether the file is shown as a text in which the user can write. */
-const isText = (path: string) => isMarkdownNotePath(stripLockedSuffix(path)) && fileViewFor(path)?.id === 'note'
+export const isText = (path: string): boolean =>
+  isMarkdownNotePath(stripLockedSuffix(path)) && fileViewFor(path)?.id === 'note'
 
 /** Screen readers say this name when the text gets the focus, so it has to be there before. */
 export const nameText = (text: HTMLElement, path: string | null): void => {
@@ -123,6 +125,7 @@ export function openFor(
   pane = focusedPaneOf(appStore.getState()),
 ): void {
   endSelections(path)
+  countOpening()
   if (purpose === 'look') return open()
   leaveFor(path, pane)
   open()

@@ -15,6 +15,8 @@ export {
 } from './focus-text.ts'
 export { droppedFilePath, fileImportController, folderLabel, folderOfPath, isFileDrag } from './file-import.ts'
 export { namesakeFolder } from './namesake-folder.ts'
+export { followUser } from './follow-user.ts'
+export { openLater } from './open-later.ts'
 export { noteMoveEvents } from './note-move-events.ts'
 export { notesController } from './notes-controller.ts'
 

@@ -14,6 +14,7 @@ import { lifecycleBuckets } from '../note-files/lifecycle-buckets.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
 import { nameWhenMade, openFor, untilNameIsAsked, type Purpose } from './focus-text.ts'
+import { followUser } from './follow-user.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { isDiskAway } from '../note-files/disk-away.ts'
@@ -23,6 +24,7 @@ import { finishBeforeLeaving, tryLater } from '../lib/finish-before-leaving.ts'
 import { holdKeysFor, holdKeysWhile } from '../focus/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
+import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
@@ -35,6 +37,7 @@ import { bookmarksController } from '../workspace/bookmarks-controller.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { withLookAlikes } from './look-alikes.ts'
 import { withBookmarks } from './moved-bookmarks.ts'
+import type { DailyNoteResult } from './open-daily-note-service.ts'
 import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
 import { tellOfLostProtection } from './tell-open-files.ts'
@@ -65,6 +68,8 @@ const USER_SOURCES = new Set([...PHONE_SOURCES, 'wikilink', 'tab', 'recent_activ
 const RETRY_DELAY = 1000
 
 const today = () => new Date().toISOString().slice(0, 10)
+
+const madePath = (made: FileOperationResult | DailyNoteResult) => ('path' in made ? made.path : undefined)
 
 /** All code opens, creates, saves, moves and deletes notes through this controller. */
 function createNotesController(options: NotesControllerOptions) {
@@ -228,40 +233,22 @@ function createNotesController(options: NotesControllerOptions) {
     if (!isNamed) editorPanelsStore.getState().setNewlyCreatedNotePath(path)
   }
 
-  /** Shows an empty note with the key that asks for it. Its file follows, and the note then gets the file's path. */
+  /** Shows an empty note with the key that asks for it. */
   async function showAndCreate(path: string, options: CreateNoteOptions): Promise<FileOperationResult> {
-    const shown = activeTabIdOf(state(), focusedPaneOf(state()))
-    const make = () => {
-      const making = createFile({ ...options, title: displayName(path) })
-      showWhileComing(path, making)
-      return making
-    }
-    const making = make()
-    addNew(path, options)
-    showNew(path, options)
-    holdKeysWhile(untilNameIsAsked())
-    let result = await making
-    // The program wanted to end and stays open after all. Until then nothing waits for a disk that doesn't answer.
-    while (result.code === DISK_SILENT) result = await tryLater(make, RETRY_DELAY)
-    if (!result.path) {
-      dropRecords([path])
-      for (const { id } of tabsBelow(path)) state().closeTab(id)
-      if (shown) state().setActiveTab(shown)
-      // The note that is shown again must not get what is still being typed.
-      holdKeysFor(new Promise((resolve) => setTimeout(resolve, 0, false)))
-    } else if (result.path !== path) {
-      controller.renameInStore([{ from: path, to: result.path }])
-      // The window doesn't know yet what has the expected path.
-      rescanInBackground(state().vaultPath)
-    }
-    return result
+    const make = () => createFile({ ...options, title: displayName(path) })
+    return controller.showWhileMade(path, make, () => {
+      addNew(path, options)
+      showNew(path, options)
+      holdKeysWhile(untilNameIsAsked())
+    })
   }
 
   async function createNote(options: CreateNoteOptions): Promise<FileOperationResult> {
+    const hasUserLeft = options.open && followUser()
     const result = await createFile(options)
     if (!result.path) return result
     addNew(result.path, options)
-    if (options.open) showNew(result.path, options)
+    if (hasUserLeft && !hasUserLeft()) showNew(result.path, options)
     return result
   }
 
@@ -284,6 +271,42 @@ function createNotesController(options: NotesControllerOptions) {
       const { splitView, toggleSplitView } = state()
       if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
       controller.openInPane(path, purpose, 'secondary', source)
+    },
+    /**
+     * Shows a note with the key that asks for it. Its file follows, and the note then gets the file's path. If there is none,
+     * the user returns to where they were.
+     */
+    async showWhileMade<Made extends FileOperationResult | DailyNoteResult>(
+      path: string,
+      make: () => Promise<Made>,
+      show: () => void,
+    ): Promise<Made> {
+      const shown = activeTabIdOf(state(), focusedPaneOf(state()))
+      const begin = () => {
+        const making = make()
+        showWhileComing(path, making.then(madePath))
+        return making
+      }
+      const making = begin()
+      show()
+      let made = await making
+      // The program wanted to end and stays open after all. Until then nothing waits for a disk that doesn't answer.
+      while ('code' in made && made.code === DISK_SILENT) made = await tryLater(begin, RETRY_DELAY)
+      const real = madePath(made)
+      if (!real) {
+        const isStillShown = focusedPath() === path
+        dropRecords([path])
+        for (const { id } of tabsBelow(path)) state().closeTab(id)
+        if (!isStillShown) return made
+        if (shown) state().setActiveTab(shown)
+        // The note that is shown again must not get what is still being typed.
+        holdKeysFor(new Promise((resolve) => setTimeout(resolve, 0, false)))
+      } else if (real !== path) {
+        controller.renameInStore([{ from: path, to: real }])
+        // The window doesn't know yet what has the expected path.
+        rescanInBackground(state().vaultPath)
+      }
+      return made
     },
     confirmUserOpen,
 
@@ -331,8 +354,8 @@ function createNotesController(options: NotesControllerOptions) {
 
     /** With `open`, what is typed from now on is the new note's name, or its text if it is named already. */
     create(options: CreateNoteOptions): Promise<FileOperationResult> {
-      const { open, isNamed, content, title, targetDirectory, defaultLocation, vaultPath = state().vaultPath } = options
-      const isUsual = open && !isNamed && !content && (targetDirectory || defaultLocation === 'root')
+      const { open, content, title, targetDirectory, defaultLocation, vaultPath = state().vaultPath } = options
+      const isUsual = open && !content && (targetDirectory || defaultLocation === 'root')
       const path = isUsual && vaultPath ? likelyPath(vaultPath, title, targetDirectory) : null
       if (path) return showAndCreate(path, options)
       const making = createNote(options)

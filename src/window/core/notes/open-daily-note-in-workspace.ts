@@ -25,6 +25,8 @@ export interface OpenDailyNoteRequest {
   /** Shows the note, in its tab or through `openNote`. */
   open?: boolean
   openNote?(path: string): void
+  /** Whether the user has gone elsewhere since. Then nothing is shown. */
+  hasUserLeft?(): boolean
 }
 
 export async function openDailyNoteInWorkspace(
@@ -46,7 +48,7 @@ export async function openDailyNoteInWorkspace(
   if (state.vaultPath !== startingVault)
     return { success: false, error: 'Workspace changed while opening the daily note' }
   if (result.created) state.addNote(noteRecords.fromPath(result.path))
-  if (request.open) {
+  if (request.open && !request.hasUserLeft?.()) {
     const tab = state.tabs.find(({ path }) => path === result.path)
     if (tab) state.setActiveTab(tab.id)
     else request.openNote?.(result.path)

@@ -45,6 +45,23 @@ const SILENT_AFTER_MS = 3000
 const answerLater = <Answer>(answer: Answer) =>
   new Promise<Answer>((resolve) => setTimeout(resolve, SILENT_AFTER_MS, answer))
 
+/** The place of a day's note if neither it nor its folder is protected. */
+export function dailyNotePlace(
+  vaultPath: string,
+  day: Date,
+  settings: DailyNoteSettings,
+): { name: string; folder: string; path: string } {
+  const name = formatDailyNoteName(day, settings.dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
+  const folder = dailyNotesFolderOf(vaultPath, settings.folder)
+  return { name, folder, path: `${folder}/${name}.md` }
+}
+
+export function dayAt(offset: number): Date {
+  const day = new Date()
+  day.setDate(day.getDate() + offset)
+  return day
+}
+
 /** Returns the path that a day's note has or will get, which is another one if the note or its folder is protected. */
 async function findPlace(
   fs: FsDriver,
@@ -75,12 +92,9 @@ export const OpenDailyNoteService = {
     isListed: (path: string) => boolean = () => false,
   ): Promise<DailyNoteResult> {
     try {
-      const day = new Date(date ?? Date.now())
-      if (!date) day.setDate(day.getDate() + dayOffset)
       const vault = forwardSlashPath(vaultPath)
-      const name = formatDailyNoteName(day, settings.dateFormat || DEFAULT_DAILY_NOTE_FORMAT)
-      const folder = dailyNotesFolderOf(vault, settings.folder)
-      const { path, isThere } = await findPlace(fs, vault, `${folder}/${name}.md`, isListed)
+      const { name, folder, path: plainPath } = dailyNotePlace(vault, date ?? dayAt(dayOffset), settings)
+      const { path, isThere } = await findPlace(fs, vault, plainPath, isListed)
       const present: DailyNoteResult = { success: true, path, created: false }
       if (isForLists && isLockedFilePath(path)) return { success: false, error: DAY_PROTECTED }
       if (isThere) return present

@@ -9,6 +9,7 @@ import { exportController } from '../export/export-controller.ts'
 import { linkTo } from '../note-files/note-names.ts'
 import type { Purpose } from '../notes/focus-text.ts'
 import { notesController } from '../notes/notes-controller.ts'
+import { openLater } from '../notes/open-later.ts'
 import { tellOfOpenItem } from '../notes/tell-open-files.ts'
 import { sendWindowEvent } from '../registry/window-events.ts'
 import { trackEvent, type EventProperties } from '../telemetry/track-event.ts'
@@ -316,6 +317,7 @@ export const plannerController = {
 
   /** Opens the event's meeting note, and lets a block of the day stand for the event. */
   async takeEventNotes({ date, start, end, event, notePath }: CalendarItem, tag: string | null): Promise<void> {
+    const open = openLater(openFile)
     const created = notePath === null ? await createMeetingNote(event) : null
     const meetingNote = notePath ?? created?.path
     if (!meetingNote) throw new Error(created?.error || 'Could not create the meeting note')
@@ -329,7 +331,7 @@ export const plannerController = {
     })
     const linked = written === null ? 'existing' : 'created'
     report('event_action', { action: 'take_notes', had_note: notePath !== null, linked })
-    openFile(meetingNote, 'write')
+    open(meetingNote, 'write')
   },
   /** Moves and renames blocks like their calendar events. Returns how many blocks have changed. */
   syncLinkedBlocks: (changes: readonly LinkedBlockChange[]): Promise<number> => write(() => followEvents(changes)),

@@ -1,5 +1,5 @@
 import { linkName } from '#core/note-files/note-names.ts'
-import { nameWhenMade, notesController } from '#core/notes/index.ts'
+import { followUser, nameWhenMade, notesController } from '#core/notes/index.ts'
 import { appStore, editorPanelsStore, uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { isBelow, isLockedFilePath, pathBaseName, pathDirName } from '#shared/paths/index.ts'
@@ -41,6 +41,7 @@ async function extract(
     uiController.showToast('This note is protected, and the new one would not be. Nothing was extracted.', 'error')
     return false
   }
+  const hasUserLeft = followUser()
   const made = await notesController.create({
     vaultPath,
     // Anybody can read the names of protected files.
@@ -74,8 +75,10 @@ async function extract(
   }
   trackEvent('note_extract_to_new_note', { source, selection_chars: content.length, title_chars: name.length })
   awaitFirstName(made.path, name, path)
-  notesController.open(made.path, 'look', true, 'extract')
-  editorPanelsStore.getState().setNewlyCreatedNotePath(made.path)
+  if (!hasUserLeft()) {
+    notesController.open(made.path, 'look', true, 'extract')
+    editorPanelsStore.getState().setNewlyCreatedNotePath(made.path)
+  }
   uiController.showToast(`Extracted to ${name}`, 'success')
   return true
 }

@@ -1,5 +1,5 @@
 import type { FileOperationResult } from '#core/note-files/index.ts'
-import { notesController, tellOfOpenItem } from '#core/notes/index.ts'
+import { notesController, openLater, tellOfOpenItem } from '#core/notes/index.ts'
 import { featureService } from '#core/registry/feature-services.ts'
 import { holdingKeys, holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { appStore, uiController, vaultTree } from '#core/workspace/index.ts'
@@ -21,13 +21,14 @@ export function openPlace(place: LinkPlace, newTab = false): void {
 /** Saves the note first, so that its text is on the disk before the next note is shown. */
 export const openLinkedNote = holdingKeys(
   async (session: NoteSession | null, place: LinkPlace, newTab?: boolean): Promise<boolean> => {
+    const open = openLater(() => openPlace(place, newTab))
     // The editor may only change after the click has ended.
     await Promise.resolve()
     if (session && !(await session.save('step'))) {
       uiController.showToast('Could not save this note, so the link was not opened', 'error')
       return false
     }
-    openPlace(place, newTab)
+    open(place.path)
     return true
   },
 )

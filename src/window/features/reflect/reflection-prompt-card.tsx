@@ -3,6 +3,7 @@ import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { dailyNoteSettings, dailyNotesController } from '#core/daily-notes/index.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { holdKeysFor } from '#core/focus/typed-ahead.ts'
+import { followUser } from '#core/notes/index.ts'
 import { Button, Card, TextArea } from '#core/ui/index.ts'
 import { dashboardController } from '#core/workspace/index.ts'
 import { createReflectionDraft, type ReflectionDraft } from './reflection-draft.ts'
@@ -100,8 +101,9 @@ export function ReflectionPromptCard({ vaultPath, today, version, onOpenDailyNot
 
   async function openNote() {
     dashboardController.promptDailyNoteOpened()
+    const hasUserLeft = followUser()
     const isSaved = await draft.flush()
-    if (isSaved) onOpenDailyNote()
+    if (isSaved && !hasUserLeft()) onOpenDailyNote()
     return isSaved
   }
   return (

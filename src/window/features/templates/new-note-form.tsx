@@ -34,6 +34,7 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
   const [isPreviewOpen, setPreviewOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
   const isBusy = useRef(false)
+  const form = useRef<HTMLFormElement>(null)
   const folders = useMemo(() => {
     const paths = templatesApi.folders()
     const others = paths.filter((path) => path !== INBOX)
@@ -52,12 +53,15 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
     const result = await templatesApi.create(template, { title: title.trim(), targetFolder })
     isBusy.current = false
     setCreating(false)
+    // The user may have closed the form, and gone on elsewhere.
+    if (!form.current) return
     if (result.success) onCreated(result.path, result.charactersBehind)
     else onError(result.error || 'Failed to create note')
   }
 
   return (
     <form
+      ref={form}
       className={styles.form}
       onSubmit={(event) => {
         event.preventDefault()

@@ -1,6 +1,6 @@
 import { noteRecords } from '#core/note-files/index.ts'
 import { isInsideProtectedFolder } from '#core/note-files/note-paths.ts'
-import { notesController } from '#core/notes/index.ts'
+import { notesController, openLater } from '#core/notes/index.ts'
 import { getVoicePort } from '#core/platform/index.ts'
 import { getRuntimeAdapters } from '#core/runtime/index.ts'
 import { settingsService } from '#core/settings/index.ts'
@@ -43,10 +43,9 @@ const requestOf = ({ bytes, ...recording }: VoiceRecordingCapture, platform: Rec
   destinationFolder: destinationFolder(),
 })
 
-function openVoiceNote(path: string): void {
+const addVoiceNote = (path: string): void =>
   notesController.addNote({ ...noteRecords.fromPath(path), quick_capture: true, lifecycle_override: 'inbox' })
-  notesController.open(path, 'write', true, 'voice')
-}
+const openVoiceNote = (path: string): void => notesController.open(path, 'write', true, 'voice')
 
 /** Creates voice notes from recordings, and starts their transcription. */
 function createVoiceController() {
@@ -105,6 +104,7 @@ function createVoiceController() {
           isTooShort: true,
           error: 'Recording was too short to save. Hold for a moment and try again.',
         }
+      const open = openLater(openVoiceNote)
       const saved = await voiceRecordingService.saveRecording(getVoicePort(), requestOf(recording, platform))
       if (!saved.success) return saved
       const details = { duration_ms: durationMs, size_bytes: bytes.length, mime_type: mimeType, platform }
@@ -115,7 +115,8 @@ function createVoiceController() {
         uiController.showToast(`Voice note saved in “${pathBaseName(vaultPath)}”, where it was recorded`, 'success')
         return saved
       }
-      openVoiceNote(notePath)
+      addVoiceNote(notePath)
+      open(notePath)
       const settings = readVoiceTranscriptionSettings()
       const isSkipped = settings.provider === 'none'
       const status = isSkipped ? 'skipped' : 'pending'

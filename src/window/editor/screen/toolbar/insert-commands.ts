@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { canvasController } from '#core/drawings/index.ts'
-import { notesController, tellOfOpenFiles } from '#core/notes/index.ts'
+import { followUser, notesController, tellOfOpenFiles } from '#core/notes/index.ts'
 import { imageServiceInstance } from '#core/platform/index.ts'
 import { holdingKeys } from '#core/focus/typed-ahead.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -72,6 +72,7 @@ export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
 export const insertNewDrawing = holdingKeys(async (editor: MarkdownEditor): Promise<boolean> => {
   const { path, view } = editor
   if (view.state.readOnly) return false
+  const hasUserLeft = followUser()
   const made = await canvasController.create(path)
   if (!made.success) {
     uiController.showToast(made.error ?? 'The drawing could not be created', 'error')
@@ -80,8 +81,8 @@ export const insertNewDrawing = holdingKeys(async (editor: MarkdownEditor): Prom
   tellOfOpenFiles(path, made.filePath)
   if (editor.path === path) {
     insertBlock(view, `![[${pathBaseName(made.relativePath)}]]\n`)
-    view.focus()
+    if (!hasUserLeft()) view.focus()
   }
-  notesController.open(made.filePath, 'read', true, 'excalidraw')
+  if (!hasUserLeft()) notesController.open(made.filePath, 'read', true, 'excalidraw')
   return true
 })

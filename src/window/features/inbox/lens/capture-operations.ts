@@ -1,5 +1,5 @@
 import { brainstormController } from '#core/brainstorm/index.ts'
-import { notesController } from '#core/notes/index.ts'
+import { followUser, notesController, openLater } from '#core/notes/index.ts'
 import { copyToClipboard, getShellPort, shellController } from '#core/platform/index.ts'
 import { holdKeysFor } from '#core/focus/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
@@ -46,11 +46,12 @@ async function makeTask(item: InboxCapture, markUsed: MarkUsed): Promise<string>
 }
 
 async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string> {
+  const open = openLater(notesController.open)
   const captured = await findNoteOfCapture(item.id)
   if (captured) {
     markUsed('note')
     await markCapturePromotedToNote(item.id, captured)
-    notesController.open(captured, 'write', true, SOURCE)
+    open(captured, 'write', true, SOURCE)
     return 'Opened the note of this capture'
   }
   const made = await notesController.create({
@@ -67,13 +68,14 @@ async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string>
     findAppBridge()?.keepCopiedTextPrivate?.(item.object.rawInput)
     await deleteCapture(item.id)
   } else await markCapturePromotedToNote(item.id, made.path)
-  notesController.open(made.path, 'write', true, SOURCE)
+  open(made.path, 'write', true, SOURCE)
   return 'Note created from capture'
 }
 
 async function openSource(item: InboxCapture): Promise<string> {
+  const open = openLater(notesController.open)
   const file = await fileOf(item)
-  if (file) notesController.open(file, 'read', true, SOURCE)
+  if (file) open(file, 'read', true, SOURCE)
   else if (!(await getShellPort().openExternal?.(item.sourceUrl))) throw new Error('Could not open source')
   return 'Opened source'
 }
@@ -92,10 +94,11 @@ async function revealFile(item: InboxCapture): Promise<null> {
 }
 
 async function addToBrainstorm(item: InboxCapture): Promise<string> {
+  const hasUserLeft = followUser()
   const card = brainstormCardFor(item, vaultPath(), await fileOf(item))
   const added = await brainstormController.addCardToDefault(card, SOURCE)
   if (!added.success || !added.path) throw new Error((!added.success && added.error) || 'Could not add to Brainstorm')
-  brainstormController.openBoard(added.path, SOURCE)
+  if (!hasUserLeft()) brainstormController.openBoard(added.path, SOURCE)
   return 'Added to Brainstorm'
 }
 
