@@ -45,7 +45,8 @@ function untilFocusIsTaken(): Promise<void> {
       if (isAsked && isShown(pendingEditorFocus.path)) return
       for (const remove of removers) remove()
       if (!isAsked) return resolve()
-      // The user is elsewhere now, perhaps in the other pane.
+      // The user is elsewhere now, perhaps in the other pane, and the note must not take the focus from there.
+      editorPanelsStore.getState().consumeEditorFocus(editorFocusRequestId)
       const text = readableText(openedIn)
       if (text) passKeysTo(text)
       // An editor that is closed first takes what was typed for its note.
