@@ -2,6 +2,7 @@ import { autocompletion } from '@codemirror/autocomplete'
 import { Compartment, EditorState, StateEffect, Transaction, type ChangeSet, type Extension } from '@codemirror/state'
 import { EditorView, type ViewUpdate } from '@codemirror/view'
 import { createStore } from 'zustand'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { endOfRename, isComing } from '#core/note-files/new-files.ts'
 import { nameText } from '#core/notes/index.ts'
 import { onboardingExperiment } from '#core/telemetry/index.ts'
@@ -133,6 +134,14 @@ export class MarkdownEditor {
     const rebuild = () => this.#reconfigure()
     this.#narrow.addEventListener('change', rebuild, { signal })
     const removers = [
+      openEditorRegistry.register({
+        path: () => null,
+        pause() {},
+        rename() {},
+        flush: async (accepts) => {
+          if (this.wantedPath !== null && accepts(this.wantedPath)) await this.#keepHeldKeys()
+        },
+      }),
       settingsStore.subscribe(({ settings }, before) => {
         if (watchedSettings.some((key) => settings[key] !== before.settings[key])) rebuild()
       }),
@@ -148,6 +157,16 @@ export class MarkdownEditor {
       ),
     ]
     signal.addEventListener('abort', () => removers.forEach((remove) => remove()))
+  }
+
+  /** The page may close before the note is there for which the user types. */
+  async #keepHeldKeys() {
+    const { contentDOM } = this.view
+    if (!this.isReading) return
+    passKeysTo(contentDOM)
+    if (!areKeysHeldIn(contentDOM)) return
+    await new Promise<void>((resolve) => this.#afterKeys(resolve))
+    await this.#early?.keep()
   }
 
   /** A word that is composed while something opens isn't for this text. It stands on an empty page until then. */

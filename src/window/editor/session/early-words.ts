@@ -25,7 +25,7 @@ export class EarlyWords {
   /** The editor whose page shows the words. */
   editor: object | null = null
   #hasCopy: boolean
-  readonly #later = new DelayedCopy(() => void this.#keep())
+  readonly #later = new DelayedCopy(() => void this.keep())
   readonly #unregister: () => void
 
   constructor(path: string, text = '') {
@@ -37,10 +37,10 @@ export class EarlyWords {
       path: () => this.path,
       pause() {},
       flush: async (accepts) => {
-        if (accepts(this.path) && !(await this.#keep())) throw new Error(EDITOR_SAVE_REQUIRED)
+        if (accepts(this.path) && !(await this.keep())) throw new Error(EDITOR_SAVE_REQUIRED)
       },
       rename: (from, to) => this.#follow(pathAfterMove(this.path, from, to)),
-      keepCopy: () => this.#keep(),
+      keepCopy: () => this.keep(),
     })
   }
 
@@ -65,7 +65,7 @@ export class EarlyWords {
 
   /** Words of a locked note must not stay in memory. The key is forgotten only after they were kept. */
   async lock(): Promise<void> {
-    if ((await this.#keep()) && !isUnlocked(this.path)) this.end()
+    if ((await this.keep()) && !isUnlocked(this.path)) this.end()
   }
 
   /** For words that are elsewhere now. They stay in their copy until `isSafe` is true. */
@@ -74,7 +74,8 @@ export class EarlyWords {
     if (this.#hasCopy) void isSafe.then((isKept) => (isKept ? forget(this.path) : undefined))
   }
 
-  async #keep(): Promise<boolean> {
+  /** Returns false if that fails. */
+  async keep(): Promise<boolean> {
     this.#later.stop()
     const { path, text } = this
     if (!text) {
@@ -97,7 +98,7 @@ export class EarlyWords {
     setUnsaved(oldPath, false)
     this.path = path
     this.write(this.text)
-    void this.#keep().then((isKept) => (isKept ? forget(oldPath) : undefined))
+    void this.keep().then((isKept) => (isKept ? forget(oldPath) : undefined))
   }
 }
 
