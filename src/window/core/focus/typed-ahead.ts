@@ -183,7 +183,7 @@ class HeldKeys {
       if (!isForText(next)) break
       if (typeof next === 'string' || isPaste(next)) words += wordsOf(next) ?? ''
       else if (next.key === 'Enter') words += '\n'
-      else if (next.key === 'Backspace') words = words.slice(0, -1)
+      else if (next.key === 'Backspace') words = words.replace(/.$/su, '')
       else words += wordsOf(next) ?? ''
     }
     return words

@@ -19,7 +19,7 @@ const ends = (text: string) => /[\p{L}\p{N}]$/u.test(text)
 const begins = (text: string) => /^[\p{L}\p{N}]/u.test(text)
 
 /** Nobody saw the text around these words when they were typed, so they must not run into others. */
-function besideOthers(text: string, at: number, words: string): { change: TextChange; start: number } {
+function apartFromOthers(text: string, at: number, words: string): { change: TextChange; start: number } {
   const isInWord = ends(text.slice(Math.max(at - 2, 0), at)) && begins(text.slice(at, at + 2))
   const from = isInWord ? (text + '\n').indexOf('\n', at) : at
   const before = ends(text.slice(Math.max(from - 2, 0), from)) && begins(words) ? '\n' : ''
@@ -37,7 +37,7 @@ export function writeEarlyWords(
   if (!session.isWritable) return void moveEarlyWordsBeside(session.path)
   const words = takeEarlyWords(session, viewer)
   if (!words.trim()) return
-  const { change, start } = besideOthers(session.text, view.state.selection.main.head, words)
+  const { change, start } = apartFromOthers(session.text, view.state.selection.main.head, words)
   const selection = { anchor: start + (typedUntil ?? words.length) }
   view.dispatch({ changes: change, selection, scrollIntoView: true, userEvent: 'input.type' })
   editorPanelsStore.getState().setPendingScrollLine(null)
@@ -48,5 +48,5 @@ export function writeLeftWords(session: NoteSession, viewer: NoteViewer, tabId: 
   const words = takeEarlyWords(session, viewer)
   const { path, text } = session
   const place = findPlace(tabId, path, docOf(text))?.selection.head ?? firstPlaceOf(text)
-  if (words.trim()) session.change(besideOthers(text, place, words).change)
+  if (words.trim()) session.change(apartFromOthers(text, place, words).change)
 }

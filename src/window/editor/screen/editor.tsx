@@ -64,10 +64,17 @@ interface PartsProps {
 const Parts = ({ of, editor, path }: PartsProps) =>
   editor && of.entries.map(({ id, View }) => <View key={id} editor={editor} path={path} />)
 
+/** What has to be known before one types. */
+function Warning({ shown, path }: { shown: ShownNote; path: string }) {
+  if (shown.state === 'unreadable' && shown.takesWords) return <WordsForUnreadable path={path} />
+  if (shown.state !== 'loaded' || shown.isWritable) return null
+  return <OnlyReadable isWriteProtected={shown.isWriteProtected} />
+}
+
 /** What a note shows instead of its text. */
-function InPlaceOfText({ state, path }: { state: ShownNote['state']; path: string }) {
+function InPlaceOfText({ shown: { state, takesWords }, path }: { shown: ShownNote; path: string }) {
   if (state === 'locked') return <LockedItem path={path} />
-  if (state === 'unreadable') return <UnreadableNote path={path} />
+  if (state === 'unreadable') return takesWords ? null : <UnreadableNote path={path} />
   if (state !== 'loading') return null
   return (
     <div className="note-loading">
@@ -91,7 +98,6 @@ interface NoteProps {
 
 function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
   const { host, editor, shown, isHidden, views } = useNoteEditor(tabId, path, isFocused)
-  const { state, text } = shown
   const { over, handlers } = useDropZone(editor)
   const { view } = views
   const isAlone = view?.standsAlone === true
@@ -110,13 +116,12 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
       <div className="note-area">
         <div className="note-column">
           {bars && <Parts of={noteParts.toolbars} {...bars} />}
-          {state === 'unreadable' && shown.takesWords && <WordsForUnreadable path={path} />}
-          {state === 'loaded' && !shown.isWritable && <OnlyReadable isWriteProtected={shown.isWriteProtected} />}
+          <Warning shown={shown} path={path} />
           <div className="note-page">
             <div className="note-surface" ref={host} hidden={isHidden || view !== undefined} {...handlers} />
             {view && editor && <view.View editor={editor} path={path} onShowText={() => views.showView(undefined)} />}
             {over && <div className="drop-hint">{dropHints[over]}</div>}
-            {!isAlone && (isHidden || state === 'loading') && <InPlaceOfText state={state} path={path} />}
+            {!isAlone && <InPlaceOfText shown={shown} path={path} />}
             <Parts of={noteParts.overText} editor={editor} path={path} />
             {zenMode && <LeaveZenMode />}
           </div>
@@ -124,7 +129,7 @@ function Note({ tabId, path, isFocused, showPanels }: NoteProps) {
         </div>
         {bars && showPanels && <SidePanels {...bars} />}
       </div>
-      {bars && showStatusBar && !isResting && <NoteStatus {...bars} text={text} />}
+      {bars && showStatusBar && !isResting && <NoteStatus {...bars} text={shown.text} />}
     </>
   )
 }

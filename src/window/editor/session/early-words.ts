@@ -136,7 +136,10 @@ export function takeEarlyWords(session: NoteSession, editor: object): string {
   return words.text
 }
 
-/** Makes a note of the words that were typed for a board or a read-only note. One beside a protected board could be read by everybody. */
+/**
+ * Makes a note of the words that were typed for a board or a read-only note. One beside a protected board could be read by
+ * everybody.
+ */
 export async function moveEarlyWordsBeside(path: string): Promise<void> {
   const words = find(path)
   if (!words?.text.trim() || isLockedFilePath(path) || !(await createNoteOfCopy(path, words.text))) return

@@ -1,10 +1,5 @@
-import {
-  brainstormBoardFile,
-  brainstormController,
-  isSame,
-  mergeBoards,
-  type BrainstormBoard,
-} from '#core/brainstorm/index.ts'
+import { brainstormBoardFile, brainstormController } from '#core/brainstorm/index.ts'
+import { isSame, mergeBoards, type BrainstormBoard } from '#shared/boards/index.ts'
 import { FileSession, type Change, type OpenFilePorts } from '#core/open-files/index.ts'
 
 export type BoardSaveState = 'saved' | 'saving' | 'error'

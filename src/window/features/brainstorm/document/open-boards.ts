@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { BrainstormBoard } from '#core/brainstorm/index.ts'
+import type { BrainstormBoard } from '#shared/boards/index.ts'
 import { createFileSessions } from '#core/open-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { BoardDocument } from './board-document.ts'

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import type { BrainstormViewport, Point, Rectangle } from '#core/brainstorm/index.ts'
+import type { BrainstormViewport, Point, Rectangle } from '#shared/boards/index.ts'
 import { holdTurns } from '../cards/in-turn.ts'
 import type { BoardDocument } from '../document/board-document.ts'
 import { boundsOf } from '../geometry/rectangles.ts'

@@ -11,7 +11,7 @@ import {
   type ReactNode,
 } from 'react'
 import { useStore } from 'zustand'
-import type { BrainstormBoard, BrainstormNode } from '#core/brainstorm/index.ts'
+import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
 import { leaveText } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
 import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'

@@ -1,6 +1,6 @@
+import { brainstormBoardFile } from '#core/brainstorm/index.ts'
 import {
   besideOthers,
-  brainstormBoardFile,
   newEdgeId,
   newNodeId,
   type BrainstormBoard,
@@ -9,7 +9,7 @@ import {
   type BrainstormNode,
   type Point,
   type Rectangle,
-} from '#core/brainstorm/index.ts'
+} from '#shared/boards/index.ts'
 import { assignParentFrame, type DragMember } from '../geometry/frames.ts'
 import { boundsOf } from '../geometry/rectangles.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { BrainstormBoard, BrainstormNode } from '#core/brainstorm/index.ts'
+import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench, type ScreenWorld } from '#tests/screen-bench/index.ts'
 

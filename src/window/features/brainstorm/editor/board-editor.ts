@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
+import { brainstormController } from '#core/brainstorm/index.ts'
 import {
-  brainstormController,
   CARD_STEP,
   mergeBoards,
   type BrainstormBoard,
@@ -8,7 +8,7 @@ import {
   type BrainstormNode,
   type Point,
   type Rectangle,
-} from '#core/brainstorm/index.ts'
+} from '#shared/boards/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { askText } from '#core/ui/index.ts'

@@ -1,10 +1,4 @@
-import {
-  ANCHOR_SIDES,
-  type AnchorSide,
-  type BrainstormNode,
-  type Point,
-  type Rectangle,
-} from '#core/brainstorm/index.ts'
+import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode, type Point, type Rectangle } from '#shared/boards/index.ts'
 import { rectContainsPoint } from './rectangles.ts'
 
 /** An end of an edge, with the direction in which the curve leaves it. */

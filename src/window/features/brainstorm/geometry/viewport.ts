@@ -4,7 +4,7 @@ import {
   type BrainstormViewport,
   type Point,
   type Rectangle,
-} from '#core/brainstorm/index.ts'
+} from '#shared/boards/index.ts'
 import { boundsOf } from './rectangles.ts'
 
 interface Size {

@@ -5,7 +5,7 @@ import {
   type BrainstormCardInput,
   type BrainstormCardType,
   type BrainstormNode,
-} from '#core/brainstorm/index.ts'
+} from '#shared/boards/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { vaultTree } from '#core/workspace/index.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'
