@@ -30,7 +30,14 @@ const bridgePort: QuickCapturePort = {
     getSetting: (key) => settingsStore.getState().getSetting(key),
     rewriteNote,
     createNote: (vaultPath, title, content) =>
-      notesController.create({ vaultPath, title, content, isQuickCapture: true, defaultLocation: 'inbox' }),
+      notesController.create({
+        vaultPath,
+        title,
+        isTitleFromContent: true,
+        content,
+        isQuickCapture: true,
+        defaultLocation: 'inbox',
+      }),
     async refresh() {
       await settingsService.load()
       return vaultController.adoptStoredVault()

@@ -56,6 +56,7 @@ async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string>
   }
   const made = await notesController.create({
     title: item.title,
+    isTitleFromContent: true,
     content: promotionNoteContent(item),
     isQuickCapture: false,
     defaultLocation: 'root',
