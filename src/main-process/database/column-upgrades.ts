@@ -33,6 +33,7 @@ const SYNC_STATE_COLUMNS: Columns = [
   ['vault_id', "TEXT NOT NULL DEFAULT ''"],
   ['wrapped_dek', 'BLOB'],
   ['ancestor_content', 'BLOB'],
+  ['remote_head', 'TEXT'],
 ]
 
 const AUDIO_RECORDINGS_COLUMNS: Columns = [

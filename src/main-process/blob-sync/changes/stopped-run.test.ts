@@ -45,6 +45,7 @@ async function createDevice() {
     last_synced_at: 1,
     sync_status: 'synced' as const,
     wrapped_dek: null,
+    remote_head: null,
   })
   for (const [path, { old }] of Object.entries(FILES)) {
     if (old === null) continue
@@ -74,6 +75,7 @@ async function createDevice() {
       stateDeletes: [],
       liveRemotePaths: [],
       protectedHere: [],
+      outdated: [],
     }
     for (const [path, { new: text }] of Object.entries(FILES)) {
       const row = await getSyncStateRow(db, path, remoteVaultId)

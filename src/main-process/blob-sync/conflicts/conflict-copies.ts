@@ -28,6 +28,7 @@ const newFileRow = (context: VaultMutationContext, path: string, content: Uint8A
   last_synced_at: null,
   sync_status: 'pending_upload',
   wrapped_dek: null,
+  remote_head: null,
   ancestor_content: ancestorOf(path, content),
 })
 

@@ -33,6 +33,7 @@ async function conflict({ tracked = true } = {}) {
     last_synced_at: 1,
     sync_status: 'synced' as const,
     wrapped_dek: null,
+    remote_head: null,
     ancestor_content: null,
   }
   if (tracked) await upsertSyncStateRow(db, row)

@@ -37,6 +37,9 @@ export {
   pruneSyncQueue,
   setManifestCursor,
   upsertSyncStateRow,
+  versionHead,
+  blobOfSeenVersion,
+  sendAgain,
 } from './sync-state.ts'
 export { listTrackedRows, type TrackedRow } from './tracked-rows.ts'
 export type { LocalScanResult, LocalVaultFile, SkipRecord, SyncStateRow } from './types.ts'

@@ -14,6 +14,7 @@ export const emptyPullPlan = (): PullPlan => ({
   stateDeletes: [],
   liveRemotePaths: [],
   protectedHere: [],
+  outdated: [],
 })
 
 export const ABSENT: LocalPathState = { exists: false, hash: null }
