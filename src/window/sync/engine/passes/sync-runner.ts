@@ -72,7 +72,10 @@ export class SyncRunner {
    * for it, postponed items are also tried again.
    */
   run(onActivity?: () => void, force = false): Promise<SyncPassResult> {
-    if (force) this.#postponed.retryAll()
+    if (force) {
+      this.#postponed.retryAll()
+      this.#retriedAt = -1
+    }
     this.#active ??= this.#run(onActivity).finally(() => {
       this.#active = null
     })
