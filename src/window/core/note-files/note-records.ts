@@ -54,6 +54,10 @@ export const noteRecordFromScan = ({ path, name, created, modified, isDirectory 
   isDirectory,
 })
 
+/** A copied file is younger than its text. */
+export const createdTime = ({ created, modified }: Pick<NoteRecord, 'created' | 'modified'>): number =>
+  Math.min(+created, +(modified || created))
+
 /** Lists of records are never changed in place: a caller that holds one can go on reading it. */
 export const noteRecords = {
   fromFileInfo: (entry: ScannedEntry & { created: Date; modified: Date }): NoteRecord => ({
