@@ -23,8 +23,6 @@ export interface CommandMenuEntry {
   useIsActive?(): boolean
   /** Id of the feature, whose entry glows until the user has tried it. */
   pulse?: string
-  /** Keeps the menu open after a press, so that a second press in the same place switches back. */
-  staysOpen?: boolean
   tourTarget?: string
 }
 

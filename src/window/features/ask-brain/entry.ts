@@ -32,7 +32,6 @@ registerCommand({
     label: 'Ask Brain',
     pulse: 'ask-brain',
     tourTarget: 'ask-brain',
-    staysOpen: true,
     useIsActive: () => appStore((state) => state.currentView === 'chat'),
   },
   run(from) {

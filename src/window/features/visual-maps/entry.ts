@@ -21,7 +21,6 @@ registerCommand({
     label: 'Visual Maps',
     pulse: 'visual-maps',
     useIsActive: () => appStore((state) => state.currentView === 'visual-maps'),
-    staysOpen: true,
   },
   run: () => navigationController.setCurrentView('visual-maps'),
 })

@@ -21,7 +21,7 @@ interface EntryProps {
 }
 
 function Entry({ command, place, isMenuOpen, isUpright, onPress }: EntryProps) {
-  const { label, icon = command.icon, staysOpen, tourTarget } = command.menu
+  const { label, icon = command.icon, tourTarget } = command.menu
   const { isActive, shouldPulse, press } = useMenuCommand(command)
   const keys = useKeysOf(command.shortcut)
   return (
@@ -38,7 +38,8 @@ function Entry({ command, place, isMenuOpen, isUpright, onPress }: EntryProps) {
       style={{ '--place': place } as CSSProperties}
       onPointerEnter={(event) => isMenuOpen && event.currentTarget.focus({ preventScroll: true })}
       onClick={() => {
-        if (!staysOpen) onPress()
+        // Under the pointer the entry stays, so that a second click leads back.
+        onPress()
         press()
       }}
     >
