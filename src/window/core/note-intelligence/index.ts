@@ -1,2 +1,2 @@
 export { noteIntelligenceController } from './note-intelligence-controller.ts'
-export { describeRefusal } from './refusal-text.ts'
+export { describeRefusal, needsAiSetup } from './refusal-text.ts'

@@ -7,6 +7,10 @@ const common = {
   quota_exceeded: "You've reached your monthly Managed AI limit.",
 }
 
+/** The assistant answers once the user has set one up. */
+export const needsAiSetup = ({ error }: AssistantRefusal): boolean =>
+  error === 'no-api-key' || error === 'no-ollama-model'
+
 /** Says why there is no answer. The texts are those for codes of errors and of blocked requests. */
 export function describeRefusal(
   { message, error = '', blocked_reason = '' }: AssistantRefusal,

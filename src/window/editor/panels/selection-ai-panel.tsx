@@ -1,5 +1,6 @@
 import { Sparkles, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef } from 'react'
+import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, Icon, IconButton, Spinner, TextArea } from '#core/ui/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
 import { SELECTION_AI_TRANSFORM_TITLES } from '../selection/transform-request.ts'
@@ -131,6 +132,7 @@ function TransformPanel(note: NotePartProps) {
             <Button kind="plain" onClick={close}>
               Close
             </Button>
+            {state.needsSetup && <Button onClick={() => sendWindowEvent('open-ai-settings')}>Set up AI</Button>}
             <Button data-next onClick={tryAgain}>
               Try again
             </Button>

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createNewestRequest } from '#core/lib/index.ts'
-import { describeRefusal, noteIntelligenceController } from '#core/note-intelligence/index.ts'
+import { describeRefusal, needsAiSetup, noteIntelligenceController } from '#core/note-intelligence/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import type { AssistantRefusal, SelectionTransformKind } from '#shared/channels/assistant.ts'
@@ -23,7 +23,7 @@ interface Transform {
 export type TransformState = { transform: Transform } & (
   | { phase: 'custom' | 'loading' }
   | { phase: 'preview'; preview: string }
-  | { phase: 'error'; error: string }
+  | { phase: 'error'; error: string; needsSetup?: boolean }
 )
 
 export const LONGEST_INSTRUCTION = 500
@@ -64,7 +64,13 @@ export function useTransform({ editor: { view }, path }: NotePartProps) {
     const answer = await noteIntelligenceController.transformSelection(path, original, kind, wish, ended)
     if (ended.aborted) return
     const { error, transformed } = answer
-    if (error || !transformed) return setState({ transform, phase: 'error', error: describeSelectionAiError(answer) })
+    if (error || !transformed)
+      return setState({
+        transform,
+        phase: 'error',
+        error: describeSelectionAiError(answer),
+        needsSetup: needsAiSetup(answer),
+      })
     const { doc } = view.state
     const [before, given] = [transform.from, transform.to].map((end) => doc.sliceString(0, end))
     const preview = await linkForeignEmbeds(transformed, given, before)
