@@ -38,6 +38,8 @@ interface UntaggedNote {
   content: string
 }
 
+type NotificationEvent = 'notification-show-digest' | 'open-daily-note-from-tray'
+
 /** The functions that scheduled actions can use. */
 export interface ActionContext {
   getVaultPath(): string | null
@@ -46,7 +48,8 @@ export interface ActionContext {
   generateWeeklyDigest(): Promise<WeeklyDigestReport>
   runAutoTagging(path: string, title: string, content: string): void
   getUntaggedNotes(): Promise<UntaggedNote[]>
-  sendNotification(title: string, body: string): Promise<void>
+  /** A click sends the event to the window. */
+  sendNotification(title: string, body: string, clicked?: NotificationEvent): Promise<void>
 }
 
 export interface ActionContextOptions extends Pick<
@@ -124,7 +127,7 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     getVaultPath,
     getMainSetting: getSetting,
     generateWeeklyDigest: options.generateWeeklyDigest,
-    sendNotification: (title, body) => options.sendNotification(title, body),
+    sendNotification: options.sendNotification,
 
     async createDailyNote(vault, dayOffset, given) {
       try {

@@ -9,9 +9,9 @@ const failed = (error: string): CronActionResult => ({ success: false, error })
 export function createActionRunner(context: ActionContext) {
   const { getMainSetting } = context
 
-  async function notify(title: string, body: string): Promise<void> {
+  async function notify(...notification: Parameters<ActionContext['sendNotification']>): Promise<void> {
     if (!getMainSetting('automations.notifyOnRun')) return
-    await context.sendNotification(title, body).catch((error: unknown) => {
+    await context.sendNotification(...notification).catch((error: unknown) => {
       console.warn('[CronScheduler] Notification failed:', error)
     })
   }
@@ -26,13 +26,13 @@ export function createActionRunner(context: ActionContext) {
     })
     if (!note.success) return failed(note.error ?? 'Could not create the daily note')
     if (!note.created) return { success: true, summary: 'Daily note already exists' }
-    await notify('Daily Note Created', "Today's daily note is ready")
+    await notify('Daily Note Created', "Today's daily note is ready", 'open-daily-note-from-tray')
     return { success: true, summary: `Created daily note: ${note.path}` }
   }
 
   async function generateBrief(): Promise<CronActionResult> {
     if (!(await context.generateWeeklyDigest())) return failed('Could not generate brief')
-    await notify('AI Brief Ready', 'Your knowledge brief has been generated')
+    await notify('AI Brief Ready', 'Your knowledge brief has been generated', 'notification-show-digest')
     return { success: true, summary: 'Brief generated successfully' }
   }
 

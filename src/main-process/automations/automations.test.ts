@@ -116,7 +116,7 @@ test('schedules are changed, switched off and on, and deleted with their log', a
 })
 
 test('each action says what it did, or why it could not', async () => {
-  const notices: string[] = []
+  const notices: unknown[] = []
   const folders: string[] = []
   settings['dailyNotes.folder'] = ''
   const notes = ['a', 'b'].map((title) => ({ path: `/v/${title}.md`, title, content: '' }))
@@ -128,10 +128,13 @@ test('each action says what it did, or why it could not', async () => {
       folders.push(folder)
       return { success: true, path: '/v/today.md', created }
     },
-    generateWeeklyDigest: () => Promise.reject(new Error('locked')),
+    generateWeeklyDigest: vi
+      .fn<() => Promise<never>>()
+      .mockRejectedValueOnce(new Error('locked'))
+      .mockResolvedValue({} as never),
     runAutoTagging() {},
     getUntaggedNotes: async () => notes,
-    sendNotification: async (title) => void notices.push(title),
+    sendNotification: async (title, _body, clicked) => void notices.push([title, clicked]),
   }
   const execute = createActionRunner(context)
   expect(await execute('create_daily_note', {})).toEqual({ success: true, summary: 'Created daily note: /v/today.md' })
@@ -140,8 +143,13 @@ test('each action says what it did, or why it could not', async () => {
   expect(folders[0]).toBe(DEFAULT_DAILY_NOTES_FOLDER)
   expect(await execute('auto_tag', {})).toEqual({ success: true, summary: 'Tagged 2 of 2 notes' })
   expect(await execute('ai_brief', {})).toEqual({ success: false, error: 'locked' })
+  expect(await execute('ai_brief', {})).toMatchObject({ success: true })
   expect(await execute('dance', {})).toEqual({ success: false, error: 'Unknown action type: dance' })
   settings['automations.notifyOnRun'] = false
   await execute('auto_tag', {})
-  expect(notices).toEqual(['Daily Note Created', 'Auto-Tagging Complete'])
+  expect(notices).toEqual([
+    ['Daily Note Created', 'open-daily-note-from-tray'],
+    ['Auto-Tagging Complete', undefined],
+    ['AI Brief Ready', 'notification-show-digest'],
+  ])
 })

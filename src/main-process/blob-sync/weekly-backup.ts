@@ -1,3 +1,4 @@
+import { hasPassed } from '#shared/paths/index.ts'
 import type { SyncResult } from '#shared/sync/service/index.ts'
 import type { SyncProjections } from '../sync-host/projections/index.ts'
 import { createWeeklyVaultBackup } from '../vault/backup/index.ts'
@@ -14,7 +15,7 @@ export function registerWeeklyBackup({ channels, index, getMainPage, getVaultPat
   const running = new Map<string, Promise<SyncResult>>()
 
   async function pack(vault: string): Promise<SyncResult> {
-    if (Date.now() - (failures.get(vault) ?? -Infinity) < RETRY_MS) return { ok: false, error: 'backup_failed' }
+    if (!hasPassed(RETRY_MS, failures.get(vault) ?? -Infinity)) return { ok: false, error: 'backup_failed' }
     const isDone = await createWeeklyVaultBackup(vault, {
       getPreference: index.getPreference,
       setPreference: index.storePreference,

@@ -79,7 +79,8 @@ export function createSubjects({
     createAutomationsSubject({
       ...context,
       generateWeeklyDigest: digest.generateWeeklyDigest,
-      sendNotification: notices.sendDesktopNotification,
+      sendNotification: (title, body, clicked) =>
+        notices.sendDesktopNotification(title, body, () => clicked && context.windows.sendWhenReady(clicked)),
     }),
   ]
   return { subjects, protection: vault.protection }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { DAY_MS } from '#shared/paths/index.ts'
+import { DAY_MS, hasPassed } from '#shared/paths/index.ts'
 import { fetchService } from '../fetch-service.ts'
 import type { GetSetting } from '../settings/index.ts'
 
@@ -105,7 +105,7 @@ export function createUsagePingScheduler(ping: () => Promise<PingResult>) {
   let dailyTimer: NodeJS.Timeout | undefined
 
   async function attempt(forced: boolean): Promise<void> {
-    if (!running || inFlight || Date.now() - lastAttemptAt < SHORTEST_GAP) return
+    if (!running || inFlight || !hasPassed(SHORTEST_GAP, lastAttemptAt)) return
     if (!forced && lastSentDay === today()) return
     clearTimeout(retryTimer)
     inFlight = true

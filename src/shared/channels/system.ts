@@ -36,6 +36,7 @@ export const systemChannels = {
   onDeepLink: event<unknown>()('yorv-deep-link'),
   onOpenMarkdownFiles: event<string[]>()('open-markdown-files'),
   onNotificationNavigateToTask: event<{ taskId: string }>()('notification-navigate-to-task'),
+  onNotificationShowDigest: event()('notification-show-digest'),
   onTriggerGSDMode: event()('trigger-gsd-mode'),
   onOpenDailyNoteFromTray: event()('open-daily-note-from-tray'),
   onUpdateStateChanged: event<UpdateState>()('updater:state-changed'),

@@ -5,6 +5,15 @@ export const WEEKDAY_NAMES = ['sunday', 'monday', 'tuesday', 'wednesday', 'thurs
 /** A day of 24 hours, which not every calendar day has. */
 export const DAY_MS = 86_400_000
 
+/**
+ * Whether this many milliseconds have passed since `time`. A time in the future comes from a clock that was wrong then,
+ * and nobody should wait for it.
+ */
+export function hasPassed(milliseconds: number, time: number): boolean {
+  const age = Date.now() - time
+  return age >= milliseconds || age < 0
+}
+
 const two = (value: number) => String(value).padStart(2, '0')
 
 export function localDateKey(date: Date): string {

@@ -1,3 +1,4 @@
+import { hasPassed } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { classifyAIError, isEndedRequest } from './ai-error.ts'
 import type { AIConfig } from './types.ts'
@@ -36,7 +37,7 @@ export const breakerKey = ({ useManagedAI, provider }: AIConfig): string => (use
 export function assertBreakerAllows(key: string): void {
   const record = recordOf(key)
   if (record.state !== 'open') return
-  if (Date.now() - record.openedAt < COOL_DOWN)
+  if (!hasPassed(COOL_DOWN, record.openedAt))
     throw new Error('AI service temporarily unavailable, will retry automatically')
   record.state = 'half_open'
   console.warn(`${LOG} [${key}]: open -> half_open (cooldown elapsed, allowing probe request)`)

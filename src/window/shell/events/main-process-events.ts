@@ -6,6 +6,8 @@ import { uiController, uiStore } from '#core/workspace/index.ts'
 import { throttledReload } from '#core/lib/index.ts'
 import { openTaskSource, tasksController } from '#core/tasks/index.ts'
 import { closeActiveTab, newNote, openDailyNote } from '../actions.ts'
+import { runCommand } from '#core/registry/commands.ts'
+import { findAppBridge } from '#core/runtime/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
 
 type Subscription = () => (() => void) | undefined
@@ -51,6 +53,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => notesController.onOpenNoteRequest((path) => notesController.open(path, 'read')),
   tasksController.followTaskEvents,
   () => tasksController.onNotificationNavigateToTask((id) => void showTask(id)),
+  () => findAppBridge()?.onNotificationShowDigest?.(() => runCommand('view-digest', 'event')),
   followTasks,
 ]
 

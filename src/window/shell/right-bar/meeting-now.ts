@@ -3,7 +3,7 @@ import { useClock } from '#core/lib/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import type { CalendarEvent } from '#shared/channels/calendar.ts'
-import { todayDateString } from '#shared/paths/index.ts'
+import { hasPassed, todayDateString } from '#shared/paths/index.ts'
 
 type Meeting = Pick<CalendarEvent, 'title' | 'startAt' | 'endAt' | 'conferenceUrl'>
 
@@ -41,7 +41,7 @@ export function useMeetingNow(): Meeting | undefined {
         (error: unknown) => console.error('[rightBar] failed to load calendar events', error),
       )
     }
-    const lookAgain = () => !document.hidden && Date.now() - loadedAt >= TODAY_EVENTS_MIN_RELOAD_MS && load()
+    const lookAgain = () => !document.hidden && hasPassed(TODAY_EVENTS_MIN_RELOAD_MS, loadedAt) && load()
     load()
     const unsubscribe = onWindowEvent('calendar-changed', load)
     addEventListener('focus', lookAgain)

@@ -1,3 +1,4 @@
+import { hasPassed } from '#shared/paths/index.ts'
 import type { SyncRunTrigger } from '#shared/sync/service/index.ts'
 
 export type SchedulerState = 'idle' | 'debouncing' | 'syncing' | 'cooldown'
@@ -109,7 +110,7 @@ export function createSyncScheduler({
 
     trigger(source: SyncRunTrigger): void {
       if (!executor) return
-      if (source === 'window-focus' && !isDirty && Date.now() - lastEnd < windowFocusStaleMs) return
+      if (source === 'window-focus' && !isDirty && !hasPassed(windowFocusStaleMs, lastEnd)) return
       if (state === 'idle' || state === 'debouncing') return debounce(source)
       queued = source
       queueListeners.tell(source)

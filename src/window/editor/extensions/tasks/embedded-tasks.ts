@@ -11,7 +11,7 @@ import { uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { tasksController, type ActionItem } from '#core/tasks/index.ts'
 import { fenceWalker } from '#shared/markdown/index.ts'
-import { pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { hasPassed, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { getDocText } from '../../dialect/index.ts'
 
 export interface TaskEmbedOptions {
@@ -27,7 +27,7 @@ const CACHED_FOR_MS = 3000
 let cache: { tasks: ActionItem[]; fetchedAt: number } | null = null
 
 async function openTasks(): Promise<ActionItem[]> {
-  if (!cache || Date.now() - cache.fetchedAt > CACHED_FOR_MS) {
+  if (!cache || hasPassed(CACHED_FOR_MS, cache.fetchedAt)) {
     cache = { tasks: await tasksController.listOpen(), fetchedAt: Date.now() }
   }
   return cache.tasks

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { EMPTY_CALENDAR_STATE, plannerController, type PlannerCalendarState } from '#core/planner/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
+import { hasPassed } from '#shared/paths/index.ts'
 import { CALENDAR_REFRESH_MS } from '../planner-view.ts'
 import { useLatest } from './use-latest.ts'
 
@@ -49,7 +50,7 @@ export function usePlannerCalendar(
   useEffect(() => void loadCalendar(true), [loadCalendar, shown])
   useEffect(() => {
     const refresh = () => {
-      if (Date.now() - useCalendar.getState().answeredAt > CALENDAR_REFRESH_MS) void loadCalendar(false)
+      if (hasPassed(CALENDAR_REFRESH_MS, useCalendar.getState().answeredAt)) void loadCalendar(false)
     }
     const unsubscribe = onWindowEvent('calendar-changed', () => void loadCalendar(false))
     addEventListener('focus', refresh)

@@ -1,3 +1,4 @@
+import { hasPassed } from '#shared/paths/index.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 import { INTEGRITY_PAGE_LIMIT, type VaultRemote } from '../protocol/index.ts'
 
@@ -18,7 +19,7 @@ export interface IntegrityResult {
 /** Gives the service back what it has lost, as far as this device still holds it. */
 export class IntegrityChecker {
   readonly #options: IntegrityCheckerOptions
-  #nextCheck = 0
+  #checkedAt = 0
   #after = 0
   #unavailable = false
   #active: Promise<IntegrityResult> | null = null
@@ -37,7 +38,7 @@ export class IntegrityChecker {
   async #check(run: RunToken, force: boolean): Promise<IntegrityResult> {
     const { journal, transport } = this.#options
     await this.#fence(run)
-    if (!force && Date.now() < this.#nextCheck) return { repaired: 0, unavailable: this.#unavailable }
+    if (!force && !hasPassed(INTERVAL_MS, this.#checkedAt)) return { repaired: 0, unavailable: this.#unavailable }
     const page = await transport.integrity(this.#after, INTEGRITY_PAGE_LIMIT)
     await this.#fence(run)
     this.#unavailable = page.unresolved > 0
@@ -61,7 +62,7 @@ export class IntegrityChecker {
       await this.#fence(run)
       this.#unavailable = unresolved > 0
     }
-    this.#nextCheck = Date.now() + INTERVAL_MS
+    this.#checkedAt = Date.now()
     return { repaired, unavailable: this.#unavailable }
   }
 
