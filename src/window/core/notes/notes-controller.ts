@@ -1,6 +1,7 @@
 import type { AppBridge } from '#shared/channels/index.ts'
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import { DISK_SILENT, type NoteEdit, type NoteWriteAnswer } from '#shared/notes/index.ts'
+import { isKanbanBoardPath } from '#shared/markdown/index.ts'
 import { isAtOrBelow } from '#shared/paths/index.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
@@ -267,8 +268,12 @@ function createNotesController(options: NotesControllerOptions) {
       reportOpen(path, source)
       openFor(purpose, path, () => state().openNoteInPane(path, pane, tabOptions()), pane)
     },
-    /** Opens a note in the second pane, which appears if there is only one. The tabs of both panes stay. */
+    /**
+     * Opens a note in the second pane, which appears if there is only one. The tabs of both panes stay. A board needs the
+     * whole page.
+     */
     openInSplit(path: string, purpose: Purpose, orientation: SplitViewState['orientation'], source?: string): void {
+      if (isKanbanBoardPath(path)) return controller.open(path, purpose, false, source)
       const { splitView, toggleSplitView } = state()
       if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
       controller.openInPane(path, purpose, 'secondary', source)

@@ -220,7 +220,11 @@ export const createAppStore = () =>
       setAskBrainCurrentChatId: (askBrainCurrentChatId) => set({ askBrainCurrentChatId }),
       setActiveKanbanBoard: (activeKanbanBoardPath) => set({ activeKanbanBoardPath }),
       setPendingNewProject: (pendingNewProject) => set({ pendingNewProject }),
-      openKanbanBoard: (path) => apply((state) => showKanbanBoard(state, path)),
+      openKanbanBoard: (path) =>
+        apply((state) => {
+          const kept = panes.keepBoardOutOfPanes(state, path)
+          return { ...kept, ...showKanbanBoard(kept, path) }
+        }),
 
       setUnlockedProtectedRoots: (paths) => set({ unlockedProtectedRoots: uniquePaths(paths) }),
       unlockProtectedRoot: (path) =>

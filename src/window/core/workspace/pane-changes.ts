@@ -104,6 +104,23 @@ export function openNoteInPane(
   return { ...shown, tabs: active.path === path ? before.tabs : replaceTab(before.tabs, retargetTab(active, path)) }
 }
 
+/** A board needs the whole page, so a pane in which it opens goes back to the note that it showed before. */
+export function keepBoardOutOfPanes(state: WorkspaceState, path: string): WorkspaceState {
+  let next = state
+  for (const pane of ['primary', 'secondary'] as const) {
+    const tab = next.splitView.enabled && findTab(next, activeTabIdOf(next, pane))
+    if (!tab || tab.path !== path) continue
+    const before = tab.history[tab.historyIndex - 1]
+    const other = tabsOfPane(next.tabs, pane).find(({ id }) => id !== tab.id)
+    if (before && !tab.pinned) {
+      const history = tab.history.slice(0, tab.historyIndex)
+      const tabs = replaceTab(next.tabs, { ...tab, path: before, history, historyIndex: history.length - 1 })
+      next = { ...next, tabs }
+    } else next = { ...next, ...(other ? activateInPane(next, pane, other.id) : closePane(next, pane)) }
+  }
+  return next
+}
+
 export function moveTabToPane(
   state: WorkspaceState,
   id: string,

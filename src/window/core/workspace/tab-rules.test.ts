@@ -127,6 +127,17 @@ test.each<[string, (state: AppState) => void, string]>([
   ['[a] | >![b]', (state) => state.openNoteInPane('x', 'secondary'), '[a] | >![x]'],
   ['[a] | >[b]', (state) => state.openNoteInPane('a', 'primary'), '[a] | [b]'],
   ['a [b] c', (state) => state.moveTabToPane('b', 'secondary'), 'a [c] | >[b]'],
+  // A board has the page for itself, and the panes stay as they were.
+  [
+    '[a] | >[b]',
+    (state) => {
+      state.openNote('board')
+      state.openKanbanBoard('board')
+    },
+    '[a] | >[b]',
+  ],
+  ['[a] | b >[board]', (state) => state.openKanbanBoard('board'), '[a] | >[b] board'],
+  ['[a] | >[board]', (state) => state.openKanbanBoard('board'), 'a'],
   ['[a] | !b [c]', (state) => state.moveTabToPane('a', 'secondary', { targetIndex: 0 }), '!b [a] c'],
   ['!a [b] | [c]', (state) => state.moveTabToPane('c', 'primary'), '!a b [c]'],
   ['!a b [c]', (state) => state.moveTabToPane('c', 'primary', { targetIndex: 0 }), '![c] !a b'],

@@ -34,7 +34,7 @@ export function returnToPreviousView(state: WorkspaceState): WorkspaceChange {
   const previous = { previousView: null, previousActiveTabId: null }
   if (!state.previousView) return { ...previous, currentView: 'files', activeTabId: null }
   // The tab may have been closed meanwhile.
-  const { previousActiveTabId } = state
+  const previousActiveTabId = state.previousActiveTabId ?? (state.splitView.enabled ? state.activeTabId : null)
   const activeTabId = previousActiveTabId && pickActiveTabId(tabsOfPane(state.tabs, 'primary'), previousActiveTabId, 0)
   return { ...previous, currentView: state.previousView, activeTabId }
 }
@@ -46,6 +46,7 @@ export function showKanbanBoard(state: WorkspaceState, path: string): WorkspaceC
     ...(!comesFromBoards && { previousView: state.currentView, previousActiveTabId: state.activeTabId }),
     currentView: 'kanban-board',
     activeKanbanBoardPath: path,
-    activeTabId: null,
+    // Beside another pane, an empty one would stay.
+    activeTabId: state.splitView.enabled ? state.activeTabId : null,
   }
 }

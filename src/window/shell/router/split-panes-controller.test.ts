@@ -32,7 +32,11 @@ test('without a note nothing is split, and one pane takes no commands for two', 
   panes.swap('shortcut')
   panes.resetDivider('divider')
   panes.nudgeDivider(10)
-  expect(said).toEqual(['Open a note first, then split the editor'])
+  // A board needs the whole page.
+  open('/v/a.md', '/v/_kanban/Refit.md')
+  panes.split('horizontal', 'tab_context')
+  panes.moveTab(store.getState().activeTabId!, 'secondary', 'drag')
+  expect(said).toEqual(Array(3).fill('Open a note first, then split the editor'))
   expect(store.getState().splitView).toMatchObject({ enabled: false, dividerPosition: 50 })
 })
 

@@ -9,7 +9,9 @@ import {
   type PaneId,
   type SplitViewState,
   uiController,
+  type WorkspaceTab,
 } from '#core/workspace/index.ts'
+import { isKanbanBoardPath } from '#shared/markdown/index.ts'
 import { writeIn } from '#core/notes/index.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 
@@ -23,6 +25,11 @@ export interface SplitPanesControllerOptions {
   /** Puts the cursor into the note of the chosen pane. */
   focusEditor?(path: string, tabId: string): void
 }
+
+const NOTHING_TO_SPLIT = 'Open a note first, then split the editor'
+
+/** A board needs the whole page. */
+const canStandInPane = (tab: WorkspaceTab | undefined) => Boolean(tab?.path) && !isKanbanBoardPath(tab!.path!)
 
 /** All code splits the window and changes its panes through this controller. */
 export function createSplitPanesController(options: SplitPanesControllerOptions = {}) {
@@ -46,7 +53,7 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
     split(orientation: SplitViewState['orientation'], source: SplitSource): void {
       const { enabled, focusedPane } = split()
       if (!enabled) {
-        if (!activeTab('primary')?.path) return toast('Open a note first, then split the editor')
+        if (!canStandInPane(activeTab('primary'))) return toast(NOTHING_TO_SPLIT)
         state().toggleSplitView(orientation)
         track('split_view_opened', { orientation, source })
         return write()
@@ -94,6 +101,7 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
     moveTab(tabId: string, pane: PaneId, source: SplitSource, place: MoveTabOptions = {}): void {
       const tab = findTab(state(), tabId)
       if (!tab) return
+      if (tab.pane !== pane && !split().enabled && !canStandInPane(tab)) return toast(NOTHING_TO_SPLIT)
       state().moveTabToPane(tabId, pane, place)
       if (tab.pane !== pane) {
         track('split_tab_moved', { to_pane: pane, source })
