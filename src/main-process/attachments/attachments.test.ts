@@ -6,6 +6,8 @@ import type { RequestName } from '#shared/channels'
 import { createMainTranslator } from '../settings/index.ts'
 import { changeVaultTables, openIndexDatabase, type IndexDatabase } from '../database/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
+import { createLockedFileApi } from '../vault/files/index.ts'
+import { createProtectionSessions, type ProtectionSessions } from '../vault/protection/index.ts'
 import { postPatiently } from '../ai/providers/ollama-request.ts'
 import type { Context } from './context.ts'
 import { registerAttachmentHandlers } from './index.ts'
@@ -17,6 +19,7 @@ let root: string
 let vault: string
 let index: IndexDatabase
 let settings: Record<string, unknown>
+let protection: ProtectionSessions
 let shown = 0
 let desktop: ReturnType<typeof fakeDesktop>
 let handlers: Map<string, (...args: unknown[]) => unknown>
@@ -33,12 +36,14 @@ beforeEach(() => {
   settings = {}
   desktop = fakeDesktop()
   handlers = new Map()
+  protection = createProtectionSessions(createLockedFileApi(), () => vault)
   ;({ unfinishedRecordings } = registerAttachmentHandlers({
     channels: { handle: (name: string, handler: never) => void handlers.set(name, handler), listen() {} },
     desktop,
     windows: { showMainWindow: () => void shown++ },
     translate: createMainTranslator().translate,
     index,
+    protection,
     indexing: { indexNoteContent() {} },
     getVaultPath: () => vault,
     dataFolder: root,
@@ -101,6 +106,24 @@ test('pictures dropped together do not overwrite each other', async () => {
     'three',
     'two',
   ])
+})
+
+test('a picture for a protected note is never readable on the disk, and takes the name of no other', async () => {
+  settings = { 'files.attachmentFolder': 'same' }
+  const folder = `${vault}/Notes`
+  writeFileSync(`${folder}/folder.yorv-keys`, '')
+  writeFileSync(`${root}/a.png`, 'two')
+  const note = `${folder}/a.md.yorv-lock`
+  const error = 'Unlock the protected folder before importing files into it.'
+  expect(await ask('save-image', text('one'), 'a.png', note)).toMatchObject({ success: false, error })
+  protection.rememberProtectedRootKey(folder, new Uint8Array(32).fill(7))
+  const saved = [
+    await ask('save-image', text('one'), 'a.png', note),
+    await ask('save-image-file', `${root}/a.png`, note),
+  ]
+  expect(saved.map(({ relativePath }) => relativePath)).toEqual(['Notes/a.png', 'Notes/a-1.png'])
+  expect(readdirSync(folder)).toEqual(['a-1.png.yorv-lock', 'a.png.yorv-lock', 'folder.yorv-keys'])
+  expect(await protection.readProtectedFile(`${folder}/a-1.png.yorv-lock`)).toMatchObject({ content: 'two' })
 })
 
 test('covers have a folder of their own, and a cancelled choice is no error', async () => {

@@ -5,8 +5,9 @@ import type { Indexing } from '../indexing/index.ts'
 import type { GetSetting } from '../settings/index.ts'
 import type { Translate } from '../shell/tray.ts'
 import type { Windows } from '../shell/windows.ts'
+import type { VaultServices } from '../vault/index.ts'
 
-export interface Context {
+export interface Context extends Pick<VaultServices, 'protection'> {
   channels: ChannelRegistry
   desktop: Desktop
   windows: Pick<Windows, 'showMainWindow'>

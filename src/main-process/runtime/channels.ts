@@ -3,7 +3,7 @@ import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { replaceNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
-import { withProtectedTexts } from '../vault/protection/index.ts'
+import { keepProtection, withProtectedTexts } from '../vault/protection/index.ts'
 import { giveMemoryBack, writeFileAnewIfWanted } from '../database/index.ts'
 import type { Context } from './context.ts'
 import { assertPageScript, assertPageStatement } from './page-statements.ts'
@@ -123,13 +123,13 @@ function registerFileChannels(context: Context) {
   })
   channels.handle('runtime:fs:delete-file', async (_page, path) => {
     assertInsideVault(path)
-    await files.deleteFile(path)
+    await keepProtection([path], () => files.deleteFile(path))
     protection.forgetProtectedKeysUnder(path)
   })
   channels.handle('runtime:fs:rename', async (_page, oldPath, newPath) => {
     assertInsideVault(oldPath)
     assertInsideVault(newPath)
-    const renamed = await renameInVault(context, plain, oldPath, newPath)
+    const renamed = await keepProtection([oldPath, newPath], () => renameInVault(context, plain, oldPath, newPath))
     // The page that asked gets its response first.
     setImmediate(() => pages.broadcast('file-renamed', renamed))
   })

@@ -42,7 +42,7 @@ export function createSubjects({
   })
   const vault = createVaultSubject(context)
   const runtime = registerRuntimeBridge({ ...context, ...projections, ...vault, settings })
-  const attachments = registerAttachmentHandlers(context)
+  const attachments = registerAttachmentHandlers({ ...context, ...vault })
   vaultChoice.registerChannels({
     ...context,
     ...runtime,

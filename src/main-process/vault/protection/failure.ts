@@ -1,6 +1,8 @@
 import { whyUnsaved } from '#shared/files/index.ts'
 import { errorCode, errorText } from '#shared/result.ts'
 
+export const UNLOCK_TO_IMPORT = 'Unlock the protected folder before importing files into it.'
+
 /** A failure whose text is for the user. */
 export class ProtectionFailure extends Error {}
 

@@ -23,7 +23,7 @@ vi.mock(import('node:fs'), async (original) => {
 })
 
 /** No note is protected. */
-const open = { protectionSessionFor: async () => null, knownKeyOf: () => null }
+const open = { withKeyOf: () => Promise.reject(new Error('locked')) }
 
 test('what a crash left unsaved is sealed and opened together with its note', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
