@@ -98,8 +98,8 @@ export function createAskBrainController({ db, fs, platform }: AskBrainControlle
       askBrainChatRepository.createChat(database(), title, folderScope),
     addMessage: (chatId: string, message: AskBrainMessage) =>
       askBrainChatRepository.addMessage(database(), chatId, message),
-    promoteChat: (chatId: string, folder: string) => promoteAskBrainChat(database(), files(), chatId, folder),
-    promoteMessage: (answer: string, folder: string) => promoteAskBrainMessage(files(), answer, folder),
+    promoteChat: (chatId: string, vaultPath: string) => promoteAskBrainChat(database(), files(), chatId, vaultPath),
+    promoteMessage: (answer: string, vaultPath: string) => promoteAskBrainMessage(files(), answer, vaultPath),
 
     /**
      * `onChunk` gets the pieces of this answer only, and none after the promise has resolved. A request that is ended

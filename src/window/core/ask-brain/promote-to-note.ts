@@ -27,9 +27,12 @@ function noteNameOf(text: string, fallback: string): string {
   return name || fallback
 }
 
-async function writeNote(fs: FsDriver, folder: string, name: string, text: string): Promise<FileOperationResult> {
-  const free = await createUnderFreeName(fs, { folder, name, suffix: '.md', text }, (count) => `${name} ${count}`)
-  return { success: true, path: `${forwardSlashPath(folder)}/${free}.md` }
+/** Writes the note at the top of the vault. */
+async function writeNote(fs: FsDriver, vaultPath: string, name: string, text: string): Promise<FileOperationResult> {
+  const folder = forwardSlashPath(vaultPath)
+  const file = { vaultPath, folder, name, isNameFromText: true, suffix: '.md', text }
+  const { path } = await createUnderFreeName(fs, file, (base, count) => `${base} ${count}`)
+  return { success: true, path }
 }
 
 async function linesOf(message: AskBrainMessage): Promise<string[]> {
@@ -48,7 +51,7 @@ export async function promoteAskBrainChat(
   db: RuntimeDatabase,
   fs: FsDriver,
   chatId: string,
-  folder: string,
+  vaultPath: string,
 ): Promise<FileOperationResult> {
   try {
     const chat = await askBrainChatRepository.findChat(db, chatId)
@@ -65,7 +68,7 @@ export async function promoteAskBrainChat(
       '',
       ...lines.flat(),
     ]
-    return await writeNote(fs, folder, noteNameOf(chat.title, 'Ask Brain Chat'), text.join('\n'))
+    return await writeNote(fs, vaultPath, noteNameOf(chat.title, 'Ask Brain Chat'), text.join('\n'))
   } catch (error) {
     console.error('[PromoteAskBrainChatService] failed:', error)
     return { success: false, error: errorText(error) }
@@ -76,14 +79,14 @@ export async function promoteAskBrainChat(
 export async function promoteAskBrainMessage(
   fs: FsDriver,
   answer: string,
-  folder: string,
+  vaultPath: string,
 ): Promise<FileOperationResult> {
   try {
     // No link could name a note with the brackets of a source.
     const firstLine = withoutCitations(answer.split('\n', 1)[0]!.replace(/^#+\s*/, ''))
     const name = noteNameOf(firstLine, 'Ask Brain Response')
     const text = `# ${name}\n\n*From Ask Brain - ${dateOf(Date.now())}*\n\n---\n\n${await linkForeignEmbeds(answer)}`
-    return await writeNote(fs, folder, name, text)
+    return await writeNote(fs, vaultPath, name, text)
   } catch (error) {
     console.error('[PromoteAskBrainMessageService] failed:', error)
     return { success: false, error: errorText(error) }

@@ -16,7 +16,6 @@ import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
-import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { rewriteNote } from '../note-files/rewrite-note.ts'
 import type { FsDriver } from '../runtime/files.ts'
 
@@ -104,13 +103,11 @@ async function createFile(
 ): Promise<BoardCreation> {
   const folder = boardFolder(vault)
   await fs.mkdir(folder)
-  // The main process encrypts what is written under the longer suffix.
-  const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vault), folder)
-  const suffix = isProtected ? SUFFIX + LOCKED_FILE_SUFFIX : SUFFIX
   const text = brainstormBoardFile.serialize(brainstormBoardFile.createEmpty(cards, vault), vault)
   try {
-    const free = await createUnderFreeName(fs, { folder, name, suffix, text }, (count) => `${name}-${count}`)
-    return { success: true, path: `${folder}/${free}${suffix}`, created: true }
+    const file = { vaultPath: vault, folder, name, suffix: SUFFIX, text }
+    const { path } = await createUnderFreeName(fs, file, (base, count) => `${base}-${count}`)
+    return { success: true, path, created: true }
   } catch (error) {
     console.error('[Brainstorm] Error writing board:', error)
     return { success: false, error: NOT_WRITTEN }

@@ -1,14 +1,13 @@
 import {
   attachmentFolderFor,
   forwardSlashPath,
-  LOCKED_FILE_SUFFIX,
   pathBelow,
+  stripLockedSuffix,
   withoutClosingSlashes,
 } from '#shared/paths/index.ts'
 import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
-import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { excalidrawDrawingFile } from './drawing-file.ts'
 
@@ -33,10 +32,6 @@ export type DrawingFileResult =
 
 const sanitizeDrawingName = (name: string): string => withFileNameCharacters(name).trim() || 'drawing'
 
-function joinVaultPath(folder: string, name: string): string {
-  return withoutClosingSlashes(folder) + (folder.includes('\\') ? '\\' : '/') + name
-}
-
 function vaultRelativePath(vaultPath: string, path: string): string {
   const vault = withoutClosingSlashes(forwardSlashPath(vaultPath))
   const file = forwardSlashPath(path)
@@ -48,19 +43,9 @@ async function create(fs: FsDriver, vaultPath: string, request: CreateDrawingReq
   const folder = attachmentFolderFor(vaultPath, attachmentFolder, notePath, attachmentSubfolder)
   await fs.mkdir(folder)
   const name = sanitizeDrawingName(request.fileName || `drawing-${now()}`)
-  const suffix = '.excalidraw.md'
-  // The main process encrypts what is written under the longer suffix.
-  const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vaultPath), forwardSlashPath(folder))
-  const fileSuffix = isProtected ? suffix + LOCKED_FILE_SUFFIX : suffix
-  const text = await excalidrawDrawingFile.createContent()
-  const file = { folder, name, suffix: fileSuffix, text }
-  const free = await createUnderFreeName(fs, file, (count) => `${name}-${count}`)
-  const filePath = joinVaultPath(folder, free + suffix)
-  return {
-    success: true,
-    filePath: isProtected ? filePath + LOCKED_FILE_SUFFIX : filePath,
-    relativePath: vaultRelativePath(vaultPath, filePath),
-  }
+  const file = { vaultPath, folder, name, suffix: '.excalidraw.md', text: await excalidrawDrawingFile.createContent() }
+  const { path } = await createUnderFreeName(fs, file, (base, count) => `${base}-${count}`)
+  return { success: true, filePath: path, relativePath: vaultRelativePath(vaultPath, stripLockedSuffix(path)) }
 }
 
 export const CreateExcalidrawFileService = {

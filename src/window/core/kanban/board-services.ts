@@ -1,8 +1,6 @@
-import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
-import { isInsideProtectedFolder } from '../note-files/note-paths.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -60,13 +58,10 @@ export const CreateKanbanBoardService = {
     if (!name) return { success: false, error: 'Board name is required' }
     return answered('CreateKanbanBoardService', async () => {
       if (!(await fs.exists(folder))) await fs.mkdir(folder)
-      // The main process encrypts what is written under the longer suffix.
-      const suffix = (await isInsideProtectedFolder(fs, vaultPath, folder)) ? `.md${LOCKED_FILE_SUFFIX}` : '.md'
       const board = createDefaultBoardData(name, color)
       const text = serializeBoardToMarkdown(board)
-      const base = boardFileBaseName(name)
-      const free = await createUnderFreeName(fs, { folder, name: base, suffix, text }, (count) => `${base}-${count}`)
-      const filePath = `${folder}/${free}${suffix}`
+      const file = { vaultPath, folder, name: boardFileBaseName(name), suffix: '.md', text }
+      const { path: filePath } = await createUnderFreeName(fs, file, (base, count) => `${base}-${count}`)
       notesController.addNote(noteRecords.fromPath(filePath, text))
       await indexBoard(db, fs, filePath, board)
       return { filePath }

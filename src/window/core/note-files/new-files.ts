@@ -1,9 +1,20 @@
 import type { SqlValue } from '#shared/channels/index.ts'
 import { NoteModel, type NoteInput } from '#shared/database/index.ts'
-import { forwardSlashPath, isAtOrBelow, isLockedFilePath, isNameTaken, takeFreeName } from '#shared/paths/index.ts'
+import { NOTE_LOCKED } from '#shared/notes/index.ts'
+import {
+  forwardSlashPath,
+  isAtOrBelow,
+  isLockedFilePath,
+  isNameTaken,
+  localDateKey,
+  LOCKED_FILE_SUFFIX,
+  takeFreeName,
+} from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
+import { isInsideProtectedFolder } from './note-paths.ts'
 
 /**
  * Creates a note's file. Returns false, and changes nothing, if something has that path already, even if another
@@ -62,24 +73,47 @@ export const isComing = (path: string): boolean => coming.has(path)
 export const pathOnDisk = async (path: string): Promise<string> => (await coming.get(path)) ?? path
 
 export interface NewNoteFile {
+  vaultPath: string
   folder: string
   name: string
+  /** The name was taken from the text. In a protected folder, where anybody can read the names, the file gets another. */
+  isNameFromText?: boolean
+  /** Without that of encrypted files. */
   suffix: string
   text: string
 }
 
-/** Creates a note with the first free name of "name", "name (1)", "name (2)" …, and returns this name. */
-export const createUnderFreeName = (
+type Numbered = (name: string, count: number) => string
+
+/**
+ * Creates a file with the first free name of "name", "name (1)", "name (2)" …, and returns this name and the path. The
+ * main process encrypts what is written in a protected folder.
+ */
+export async function createUnderFreeName(
   fs: Pick<FsDriver, 'exists'>,
-  { folder, name, suffix, text }: NewNoteFile,
-  numbered = (count: number) => `${name} (${count})`,
-): Promise<string> =>
-  takeFreeName(name, numbered, async (free) => {
-    const path = `${folder}/${free}${suffix}`
-    const isForAnother = free !== name && coming.has(path)
+  file: NewNoteFile,
+  numbered: Numbered = (name, count) => `${name} (${count})`,
+): Promise<{ name: string; path: string }> {
+  const { vaultPath, folder, text } = file
+  const isProtected = await isInsideProtectedFolder(fs, forwardSlashPath(vaultPath), folder)
+  const suffix = isProtected ? file.suffix + LOCKED_FILE_SUFFIX : file.suffix
+  const wanted = isProtected && file.isNameFromText ? `Note ${localDateKey(new Date())}` : file.name
+  const create = async (name: string) => {
+    const path = `${folder}/${name}${suffix}`
+    const isForAnother = name !== wanted && coming.has(path)
     if (isForAnother || leftPaths.has(path) || (await isNameTaken(fs, path))) return null
-    return (await createNoteFile(fs, path, text)) ? free : null
-  })
+    return (await createNoteFile(fs, path, text)) ? { name, path } : null
+  }
+  try {
+    return await takeFreeName(wanted, (count) => numbered(wanted, count), create)
+  } catch (error) {
+    // The folder may have lost its password since it was looked at.
+    const isOpenNow =
+      isProtected && errorCode(error) === NOTE_LOCKED && !(await isInsideProtectedFolder(fs, vaultPath, folder))
+    if (isOpenNow) return createUnderFreeName(fs, file, numbered)
+    throw error
+  }
+}
 
 /** Adds a note's words to the search in one batch. Otherwise two saves of the same note could leave two rows. */
 export async function indexWords(db: RuntimeDatabase, path: string, title: string, text: string): Promise<void> {

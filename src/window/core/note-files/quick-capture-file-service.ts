@@ -1,6 +1,6 @@
 import { readableError } from '#shared/files/index.ts'
 import { withLinesAdded } from '#shared/notes/index.ts'
-import { forwardSlashPath } from '#shared/paths/index.ts'
+import { forwardSlashPath, pathBaseName } from '#shared/paths/index.ts'
 import { sanitizeNoteTitle } from './note-paths.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
@@ -24,12 +24,13 @@ export const QuickCaptureFileService = {
     if (!vaultPath) return { success: false, error: 'No vault path set' }
     try {
       const wanted = sanitizeNoteTitle(title)
-      const folder = await captureFolder(fs, forwardSlashPath(vaultPath))
+      const vault = forwardSlashPath(vaultPath)
+      const folder = await captureFolder(fs, vault)
       const body = content.startsWith('#') ? content : `# ${wanted}\n\n${content}`
-      const name = await createUnderFreeName(fs, { folder, name: wanted, suffix: '.md', text: body })
-      const path = `${folder}/${name}.md`
+      const file = { vaultPath: vault, folder, name: wanted, isNameFromText: true, suffix: '.md', text: body }
+      const { name, path } = await createUnderFreeName(fs, file)
       await indexNewNote(db, fs, { path, title: name, quick_capture: 1, lifecycle_override: 'inbox' }, body)
-      return { success: true, path, fileName: `${name}.md` }
+      return { success: true, path, fileName: pathBaseName(path) }
     } catch (error) {
       return failed('create', error)
     }

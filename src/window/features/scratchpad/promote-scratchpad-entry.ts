@@ -2,8 +2,9 @@ import type { RuntimeDatabase } from '#core/runtime/database.ts'
 import type { FsDriver } from '#core/runtime/files.ts'
 import type { FileOperationResult } from '#core/note-files/index.ts'
 import { captureFolder, createUnderFreeName } from '#core/note-files/new-files.ts'
+import { readableError } from '#shared/files/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
-import { errorText } from '#shared/result.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 
 function noteNameOf({ content, created_at }: ScratchpadEntry): string {
@@ -27,11 +28,12 @@ export async function promoteScratchpadEntry(
     const entry = await scratchpadRepository.find(db, id)
     if (!entry) return { success: false, error: 'Entry not found' }
     const folder = location === 'root' || location === 'inbox' ? await captureFolder(fs, vaultPath) : vaultPath
-    const file = { folder, name: noteNameOf(entry), suffix: '.md', text: entry.content }
-    const path = `${folder}/${await createUnderFreeName(fs, file)}.md`
-    await scratchpadRepository.markPromoted(db, id, path)
+    const file = { vaultPath, folder, name: noteNameOf(entry), isNameFromText: true, suffix: '.md', text: entry.content }
+    const { path } = await createUnderFreeName(fs, file)
+    // The words of a protected note may stand nowhere else.
+    await (isLockedFilePath(path) ? scratchpadRepository.erase(db, id) : scratchpadRepository.markPromoted(db, id, path))
     return { success: true, path }
   } catch (error) {
-    return { success: false, error: errorText(error) }
+    return { success: false, error: readableError(error) }
   }
 }

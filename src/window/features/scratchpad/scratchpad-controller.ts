@@ -7,6 +7,7 @@ import { getRuntime } from '#core/context/index.ts'
 import { getRuntimeVaultDir } from '#core/runtime/vault-dir.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
 import { uiController } from '#core/workspace/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { promoteScratchpadEntry } from './promote-scratchpad-entry.ts'
 import { scratchpadRepository, type ScratchpadEntry } from './scratchpad-repository.ts'
 import { scratchpadStore, type ScratchpadMode, type ScratchpadStore } from './scratchpad-store.ts'
@@ -140,9 +141,13 @@ export function createScratchpadController(options: ScratchpadControllerOptions 
       const vaultPath = getVaultPath()
       if (!vaultPath) return null
       try {
-        const { success, path } = await promoteScratchpadEntry(db(), fs(), id, vaultPath)
-        if (!success || !path) return null
-        store().markPromoted(id, path)
+        const { path, error } = await promoteScratchpadEntry(db(), fs(), id, vaultPath)
+        if (!path) {
+          uiController.showToast(`The entry could not become a note: ${error}`, 'error')
+          return null
+        }
+        if (isLockedFilePath(path)) store().removeEntry(id)
+        else store().markPromoted(id, path)
         track('scratchpad_entry_promoted')
         void broadcast()
         return path

@@ -94,6 +94,17 @@ test('an entry becomes a note under a free name, with its text unchanged', async
   expect(await openScratchpad({}, null).controller.promote(1)).toBeNull()
 })
 
+test('an entry that becomes an encrypted note leaves its words nowhere', async () => {
+  const { controller, files, scratchpad } = openScratchpad({ 'Inbox/folder.yorv-keys': '' })
+  const entry = await controller.create('My PIN is 4711')
+  const path = await controller.promote(entry!.id)
+  expect(path).toMatch(/^\/v\/Inbox\/Note \d{4}-\d\d-\d\d\.md\.yorv-lock$/)
+  expect([files.get(path!), scratchpad().entries]).toEqual(['My PIN is 4711', []])
+  expect(JSON.stringify(index.getDb().prepare('SELECT * FROM audit_log').all())).not.toContain('4711')
+  const left = index.getDb().prepare('SELECT count(*) FROM scratchpad_entries').pluck().get()
+  expect(left).toBe(0)
+})
+
 test('what is not stored yet goes along to another vault, and stays in none that was left', async () => {
   const kept = new Map<string, string>()
   const bridge = {
