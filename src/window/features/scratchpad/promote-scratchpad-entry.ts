@@ -28,10 +28,19 @@ export async function promoteScratchpadEntry(
     const entry = await scratchpadRepository.find(db, id)
     if (!entry) return { success: false, error: 'Entry not found' }
     const folder = location === 'root' || location === 'inbox' ? await captureFolder(fs, vaultPath) : vaultPath
-    const file = { vaultPath, folder, name: noteNameOf(entry), isNameFromText: true, suffix: '.md', text: entry.content }
+    const file = {
+      vaultPath,
+      folder,
+      name: noteNameOf(entry),
+      isNameFromText: true,
+      suffix: '.md',
+      text: entry.content,
+    }
     const { path } = await createUnderFreeName(fs, file)
     // The words of a protected note may stand nowhere else.
-    await (isLockedFilePath(path) ? scratchpadRepository.erase(db, id) : scratchpadRepository.markPromoted(db, id, path))
+    await (isLockedFilePath(path)
+      ? scratchpadRepository.erase(db, id)
+      : scratchpadRepository.markPromoted(db, id, path))
     return { success: true, path }
   } catch (error) {
     return { success: false, error: readableError(error) }
