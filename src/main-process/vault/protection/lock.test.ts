@@ -130,3 +130,13 @@ test('a file that is still on its way when its folder is renamed and locked is e
   await locking
   expect(readdirSync(renamed, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.md'))).toEqual([])
 })
+
+test('what waits while a note is encrypted finds it under its new name', async () => {
+  const note = join(folder, 'A.md')
+  let waiting: Promise<string> | undefined
+  await changeProtection(folder, async () => {
+    waiting = keepProtection([note], async (path) => path!)
+    renameSync(note, `${note}.yorv-lock`)
+  })
+  expect(await waiting).toBe(`${note}.yorv-lock`)
+})

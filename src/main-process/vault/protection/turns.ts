@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs'
+import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { PathLockCoordinator } from '../files/index.ts'
-import { absolute } from './locate.ts'
+import { absolute, isProtectedPath, plaintextPathFor } from './locate.ts'
 
 // The files' own locks last for one file. These last for all that is done with an item, and nothing that has one of them
 // may ask for another.
@@ -10,6 +12,18 @@ const turns = new PathLockCoordinator()
 export const changeProtection = <Result>(path: string, work: () => Promise<Result>): Promise<Result> =>
   turns.run([absolute(path)], work)
 
-/** Adds, moves or deletes files. Any number of callers do so at once, while the protection of these paths stays as it is. */
-export const keepProtection = <Result>(paths: readonly string[], work: () => Promise<Result>): Promise<Result> =>
-  turns.run(paths.map(absolute), work, false)
+/** Where a file is that may have been encrypted or decrypted since. */
+function pathNow(path: string): string {
+  const other = isProtectedPath(path) ? plaintextPathFor(path) : path + LOCKED_FILE_SUFFIX
+  return !existsSync(path) && existsSync(other) ? other : path
+}
+
+/**
+ * Adds, moves or deletes files. Any number of callers do so at once, while the protection of these paths stays as it is.
+ * The work gets the paths that the files have once it is their turn.
+ */
+export const keepProtection = <Result>(
+  paths: readonly string[],
+  work: (...paths: string[]) => Promise<Result>,
+): Promise<Result> =>
+  turns.run(paths.map(absolute), ({ hasWaited }) => work(...(hasWaited ? paths.map(pathNow) : paths)), false)
