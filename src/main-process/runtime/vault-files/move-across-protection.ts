@@ -1,4 +1,4 @@
-import { basename, dirname } from 'node:path'
+import { basename } from 'node:path'
 import { whyUnsaved } from '#shared/files/index.ts'
 import {
   forwardSlashPath,
@@ -9,14 +9,13 @@ import {
 } from '#shared/paths/index.ts'
 import { errorCode, type IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../../vault/files/index.ts'
-import { type ChangingFiles, findProtectedRoot, type ProtectionSessions } from '../../vault/protection/index.ts'
+import type { ChangingFiles, ProtectionSessions } from '../../vault/protection/index.ts'
 
 export type MoveResult = IpcResult<{ newPath: string }>
 
 export interface MoveDependencies {
   files: FileApi & ChangingFiles
   sessions: ProtectionSessions
-  getVaultPath(): string | null
   /** The plain move within one side of the boundary. */
   move(source: string, targetFolder: string): Promise<MoveResult>
 }
@@ -26,14 +25,13 @@ const refuse = (error: string): MoveResult => ({ success: false, error })
 
 /** Moves a file, decrypting or encrypting it when it leaves or enters a protected folder. */
 export async function moveAcrossProtection(
-  { files, sessions, getVaultPath, move }: MoveDependencies,
+  { files, sessions, move }: MoveDependencies,
   source: string,
   targetFolder: string,
 ): Promise<MoveResult> {
   const from = forwardSlashPath(source)
-  const boundary = getVaultPath() || dirname(from)
-  const sourceRoot = await findProtectedRoot(files, from, boundary)
-  const targetRoot = await findProtectedRoot(files, targetFolder, boundary)
+  const sourceRoot = await sessions.findProtectedRootOf(from)
+  const targetRoot = await sessions.findProtectedRootOf(targetFolder)
 
   if (sourceRoot?.rootPath === from) {
     return targetRoot

@@ -57,8 +57,12 @@ export function createProtectionSessions(files: ProtectionFiles, getVaultPath: (
 
   /** The hooks over other access to the files: a caller that holds a lock on them must not wait for it again. */
   function hooksOver(files: ProtectionFiles) {
-    const findProtectedRootOf = (path: string): Promise<ProtectedRoot | null> =>
-      findProtectedRoot(files, path, getVaultPath() || absolute(`${path}/..`))
+    function findProtectedRootOf(path: string): Promise<ProtectedRoot | null> {
+      const vault = getVaultPath()
+      // What was begun in another vault ends there, after this one was opened.
+      const isElsewhere = vault && !isAtOrBelow(absolute(path), absolute(vault))
+      return findProtectedRoot(files, path, isElsewhere ? '/' : vault || absolute(`${path}/..`))
+    }
 
     /** Sync and other programs may have moved the item, perhaps file by file: its key is the one that opens the file. */
     async function takeKeyOfMoved(root: string, path: string): Promise<Uint8Array | null> {
