@@ -3,7 +3,7 @@ import { isNoteLikePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { replaceNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
-import { keepProtection, withProtectedTexts } from '../vault/protection/index.ts'
+import { endTurns, keepProtection, withProtectedTexts } from '../vault/protection/index.ts'
 import { giveMemoryBack, writeFileAnewIfWanted } from '../database/index.ts'
 import type { Context } from './context.ts'
 import { assertPageScript, assertPageStatement } from './page-statements.ts'
@@ -42,7 +42,7 @@ export function registerRuntimeBridge(context: Context) {
   channels.handle('runtime:broadcast-inbox-captures-changed', (page) =>
     pages.broadcastExcept(page, 'inbox-captures-changed'),
   )
-  return { sealBeforeLeaving, stop: { 'unlocked folders': sealBeforeLeaving } }
+  return { sealBeforeLeaving, stop: { 'unlocked folders': () => sealBeforeLeaving().then(endTurns) } }
 }
 
 const SEARCH = /^\s*SELECT\b.*\bnotes_fts\s+MATCH\b/is

@@ -20,7 +20,7 @@ import { createLock } from './lock.ts'
 import { removeProtection, unlock } from './open.ts'
 import { protectPath } from './protect.ts'
 import { createProtectionSessions } from './sessions.ts'
-import { changeProtection, keepProtection } from './turns.ts'
+import { changeProtection, endTurns, keepProtection } from './turns.ts'
 import type { ChangingFiles, PathMove } from './types.ts'
 
 const password = 'correct horse'
@@ -139,4 +139,19 @@ test('what waits while a note is encrypted finds it under its new name', async (
     renameSync(note, `${note}.yorv-lock`)
   })
   expect(await waiting).toBe(`${note}.yorv-lock`)
+})
+
+// The last test: nothing begins after it.
+test('the program ends once a file has arrived that is on its way, and begins with no other', async () => {
+  const steps: string[] = []
+  let ending: Promise<void> | undefined
+  await keepProtection([folder], async () => {
+    ending = endTurns().then(() => void steps.push('the end'))
+    void keepProtection([folder], async () => steps.push('another file'))
+    await new Promise(setImmediate)
+    steps.push('the file')
+  })
+  await ending
+  await new Promise(setImmediate)
+  expect(steps).toEqual(['the file', 'the end'])
 })

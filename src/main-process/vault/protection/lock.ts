@@ -5,11 +5,8 @@ import { failureText } from './failure.ts'
 import { hasProtectedFolderManifest } from './format.ts'
 import { finishProtection } from './seal.ts'
 import type { ProtectionSession, ProtectionSessions } from './sessions.ts'
-import { changeProtection } from './turns.ts'
+import { changeProtection, LONGEST_LEAVE } from './turns.ts'
 import type { ChangingFiles, PathMove } from './types.ts'
-
-/** In milliseconds. */
-const LONGEST_LEAVE = 5000
 
 interface LockDependencies {
   files: ChangingFiles

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { PathLockCoordinator } from '../files/index.ts'
 import { absolute, isProtectedPath, plaintextPathFor } from './locate.ts'
@@ -6,11 +7,19 @@ import { absolute, isProtectedPath, plaintextPathFor } from './locate.ts'
 // The files' own locks last for one file. These last for all that is done with an item, and nothing that has one of them
 // may ask for another.
 
+/** In milliseconds. */
+export const LONGEST_LEAVE = 5000
+
 const turns = new PathLockCoordinator()
 
 /** Protects, locks, unlocks or opens an item for good. It waits for files that are on their way into, out of or within it. */
 export const changeProtection = <Result>(path: string, work: () => Promise<Result>): Promise<Result> =>
   turns.run([absolute(path)], work)
+
+/** Called before the program ends. It waits for the files that are on their way now, and lets no other one begin. */
+export async function endTurns(): Promise<void> {
+  await Promise.race([turns.acquire(['/']), delay(LONGEST_LEAVE, undefined, { ref: false })])
+}
 
 /** Where a file is that may have been encrypted or decrypted since. */
 function pathNow(path: string): string {
