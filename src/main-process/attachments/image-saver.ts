@@ -47,10 +47,12 @@ export function createImageSaver({ files, protection, attachmentDir }: ImageSave
     }
   }
 
-  async function save({ vaultPath, notePath }: Image, { name, place, read }: Picture): Promise<Saved> {
+  async function save({ vaultPath, notePath }: Image, picture: Picture): Promise<Saved> {
     if (!vaultPath) return { success: false, error: 'No vault configured' }
+    const { place, read } = picture
     const folder = attachmentDir(notePath)
-    return keepProtection([folder], async () => {
+    const name = sanitizeImageFilename(picture.name)
+    return keepProtection([`${folder}/${name}`], async () => {
       const root = await protection.findProtectedRootOf(folder)
       await files.mkdir(folder)
       // Once it is encrypted, a picture still answers to its old name.
@@ -62,7 +64,7 @@ export function createImageSaver({ files, protection, attachmentDir }: ImageSave
         if (!(await protection.addEncrypted(root!.rootPath, path + LOCKED_FILE_SUFFIX, read)))
           throw new Error(UNLOCK_TO_IMPORT)
       }
-      const path = await placeUnderFreeName(folder, sanitizeImageFilename(name), isTaken, root ? placeEncrypted : place)
+      const path = await placeUnderFreeName(folder, name, isTaken, root ? placeEncrypted : place)
       return { success: true, relativePath: forwardSlashPath(relative(vaultPath, path)) }
     })
   }

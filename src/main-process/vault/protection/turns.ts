@@ -28,8 +28,8 @@ function pathNow(path: string): string {
 }
 
 /**
- * Adds, moves or deletes files. Any number of callers do so at once, while the protection of these paths stays as it is.
- * The work gets the paths that the files have once it is their turn.
+ * Adds, moves or deletes the files or folders at these paths. Any number of callers do so at once, while the protection of
+ * these paths stays as it is. The work gets the paths that the files have once it is their turn.
  */
 export const keepProtection = <Result>(
   paths: readonly string[],
