@@ -134,11 +134,15 @@ export class FolderMoves {
   }
 
   async #moveAll(paths: readonly string[], from: string, to: string): Promise<void> {
+    const { withFiles, rename } = this.#options
     for (const path of paths) {
-      await this.#options.rename(path, pathAfterMove(path, from, to)).catch((error: unknown) => {
+      try {
+        // The folders within may have another letter case there, and must not come into being twice.
+        await rename(path, await withFiles((files) => files.localSpelling(pathAfterMove(path, from, to))))
+      } catch (error) {
         // It stays, for example because there is another file with its name.
         console.warn('[foundation] A new file did not follow its renamed folder:', error)
-      })
+      }
     }
   }
 
