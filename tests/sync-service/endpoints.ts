@@ -5,8 +5,8 @@ import type { BlobStore } from './blobs.ts'
 import type { accountDeletions } from './deletions.ts'
 import type { FirstConnections } from './first-connections.ts'
 import type { vaultHistory } from './history.ts'
+import type { LyingPublications } from './lies.ts'
 import { decimal, digest, uuid } from './messages.ts'
-import type { publications } from './publications.ts'
 import { check, parseJson, Refusal } from './refusal.ts'
 import type { StateStore } from './states.ts'
 import type { StoredVault } from './storage.ts'
@@ -37,7 +37,7 @@ interface Parts {
   deletions: ReturnType<typeof accountDeletions>
   vaults: VaultCatalogue
   history: ReturnType<typeof vaultHistory>
-  publishing: ReturnType<typeof publications>
+  publishing: LyingPublications
   blobs: BlobStore
   connections: FirstConnections
   states: StateStore

@@ -13,6 +13,7 @@ import { type Endpoint, type EndpointName, endpointsOf } from './endpoints.ts'
 import { type Fault, faultPlan } from './faults.ts'
 import { firstConnections } from './first-connections.ts'
 import { vaultHistory } from './history.ts'
+import { serviceLies } from './lies.ts'
 import { MAX_CIPHERTEXT_BYTES } from './messages.ts'
 import { publications } from './publications.ts'
 import { realtime } from './realtime.ts'
@@ -114,10 +115,11 @@ export async function startSyncService(folder: string) {
   const vaults = vaultCatalogue(storage, blobs)
   const deletions = accountDeletions(storage, accounts, vaults)
   const history = vaultHistory(storage, vaults.headRevision)
-  const publishing = publications(storage, (account) => {
+  const honest = publications(storage, (account) => {
     const limit = accounts.storageLimit(account)
     return limit === null ? Infinity : limit - vaults.bytesUsed(account)
   })
+  const { publishing, lies } = serviceLies(storage, honest)
   const endpoints = Object.entries(
     endpointsOf({ accounts, deletions, vaults, history, publishing, blobs, connections, states }),
   ) as [EndpointName, Endpoint][]
@@ -233,6 +235,7 @@ export async function startSyncService(folder: string) {
             .map((line) => JSON.parse(line) as LoggedRequest)
         : [],
 
+    lies,
     play: faults.play,
     stopFaults: faults.stop,
     faultsLeft: faults.left,

@@ -97,6 +97,13 @@ export class FileApply {
     }
   }
 
+  /** Captures what the file holds now. Returns its item, or null if this device has none. */
+  async capture(run: RunToken, itemId: string): Promise<ItemState | null> {
+    const item = await this.#journal.item(run, itemId)
+    const path = await this.#sourcePath(run, item)
+    return path === null ? item : this.#recordLocalChange(run, itemId, item, path)
+  }
+
   /**
    * Whether the folder of a new file has got another letter case meanwhile, for example because the user renamed it.
    */

@@ -1,6 +1,6 @@
 import type { Scope } from '#shared/database/index.ts'
 import { isIntegerIn, parseChangesPage, type SyncChange } from '../protocol/index.ts'
-import { advanceApplied, control, inRun } from './control.ts'
+import { advanceApplied, control, inRun, queryInRun } from './control.ts'
 import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { skipOutdated } from './outdated-changes.ts'
@@ -70,6 +70,18 @@ async function checkAncestry(tx: Scope, changes: readonly SyncChange[]): Promise
   }
 }
 
+/** Fails if a number is another change's now that the service had given to a version of this device, and has lost since. */
+async function checkReceipts(tx: Scope, changes: readonly NewChange[]): Promise<void> {
+  const [first, last] = [changes[0]!, changes.at(-1)!]
+  const own = await tx.query<{ revision: number }>(
+    'SELECT base_revision AS revision FROM sf_items WHERE base_generation IS NOT NULL AND base_revision BETWEEN ? AND ?',
+    [first.change.revision, last.change.revision],
+  )
+  const published = new Set(own.map(({ revision }) => revision))
+  const isKept = changes.every(({ change, isApplied }) => isApplied || !published.has(change.revision))
+  assertJournal(isKept, 'contradictory-page')
+}
+
 async function checkReplay(tx: Scope, changes: readonly SyncChange[]): Promise<void> {
   const [first] = changes
   if (!first) return
@@ -101,7 +113,9 @@ export async function receive(
       await checkReplay(tx, changes)
     } else if (changes.length > 0) {
       await checkAncestry(tx, changes)
-      await insertChanges(tx, await withOwnOperations(journal, tx, changes))
+      const received = await withOwnOperations(journal, tx, changes)
+      await checkReceipts(tx, received)
+      await insertChanges(tx, received)
       await skipOutdated(
         tx,
         changes.map(({ itemId }) => itemId),
@@ -113,6 +127,16 @@ export async function receive(
     )
     await advanceApplied(tx)
   })
+}
+
+/** Takes the last received change once more. Fails if its number is another one's now. */
+export async function checkLastReceived(journal: JournalContext, token: RunToken, answer: unknown): Promise<void> {
+  const { received_cursor } = await control(journal.db)
+  const expected = { scope: journal.binding.scope, afterCursor: received_cursor - 1, limit: 1 }
+  const [last] = parseChangesPage(answer, expected, journal.limits).changes
+  const sql = 'SELECT operation_id FROM sf_inbox WHERE revision=?'
+  const [known] = await queryInRun<Pick<InboxRow, 'operation_id'>>(journal, token, sql, [received_cursor])
+  assertJournal(!known || known.operation_id === last?.operationId, 'contradictory-page')
 }
 
 export async function observeHead(journal: JournalContext, token: RunToken, head: number): Promise<void> {

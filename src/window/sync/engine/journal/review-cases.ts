@@ -8,6 +8,7 @@ import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { hasPendingOperation } from './local-changes.ts'
 import { skipOutdated } from './outdated-changes.ts'
+import { REPLAYED } from './received-versions.ts'
 import { headOf, INTENT_CAPTURES, type MetadataCapture, metadataCapture, PLAN_CAPTURES } from './review-captures.ts'
 import type { ApplyIntentRow, ApplyObservationRow, ItemRow, ResolutionRow, VersionRow } from './rows.ts'
 
@@ -69,7 +70,7 @@ export interface CaseRows {
   intent: CaseIntent
   pending: boolean
   /** What was received of the item and not applied, the oldest first. */
-  received: { revision: number; change: string; staged: string | null }[]
+  received: { revision: number; change: string; staged: string | null; isReplay: 0 | 1 }[]
   token: string
 }
 
@@ -116,7 +117,7 @@ export async function readCase(journal: JournalContext, tx: Scope, caseId: strin
     [intent.item_id],
   )
   const received = await tx.query<CaseRows['received'][number]>(
-    `SELECT c.revision, c.change_json AS change, r.fingerprint AS staged
+    `SELECT c.revision, c.change_json AS change, r.fingerprint AS staged, ${REPLAYED} IS NOT NULL AS isReplay
     FROM sf_inbox c LEFT JOIN sf_incoming r USING (revision) WHERE c.item_id=? AND c.applied=0 ORDER BY c.revision`,
     [intent.item_id],
   )
@@ -194,10 +195,11 @@ export const reviewMetadata = (journal: JournalContext, run: RunToken, caseId: s
     return {
       journalToken: token,
       item: await itemMetadata(tx, itemId),
-      remotes: received.map(({ revision, change }) => ({
-        change: JSON.parse(change) as SyncChange,
-        capture: staged.get(revision) ?? null,
-      })),
+      remotes: received.map(({ change }, index) => {
+        // An old version that comes again takes the place of none.
+        const { revision } = received.slice(0, index + 1).findLast(({ isReplay }) => !isReplay) ?? received[index]!
+        return { change: JSON.parse(change) as SyncChange, capture: staged.get(revision) ?? null }
+      }),
       intent: {
         itemId,
         reason: reason as ReviewReason | null,

@@ -10,7 +10,7 @@ import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
 import type { AttachmentCodec, FileCodec, ItemCapture } from '../codecs/index.ts'
 import { sameCapture, type FileHead, type RunToken, type SyncJournal } from '../journal/index.ts'
 import type { AttachmentPort } from '../platform/index.ts'
-import type { SyncChange, VaultRemote } from '../protocol/index.ts'
+import { FoundationHttpError, type PutChange, type SyncChange, type VaultRemote } from '../protocol/index.ts'
 import type { ApplyOutcome } from './sync-runner.ts'
 
 const MOST_LINKS = 10_000
@@ -150,12 +150,17 @@ export class AttachmentItems {
     return { pending, projected }
   }
 
+  /** Whether the change is one of these items. */
+  recognizes({ metadataCiphertext }: PutChange): boolean {
+    return this.#options.codec.recognizes(metadataCiphertext)
+  }
+
   async applyNext(run: RunToken): Promise<ApplyOutcome> {
-    const { journal, codec } = this.#options
+    const { journal } = this.#options
     const ready = await journal.readyIncoming(run)
     for (const change of ready) {
       if (change.itemType !== 'state') continue
-      if (change.kind === 'put' && !codec.recognizes(change.metadataCiphertext)) continue
+      if (change.kind === 'put' && !this.recognizes(change)) continue
       if ((await journal.item(run, change.itemId))?.pending) continue
       const received = await this.#received(run, change)
       if (await this.#options.withFiles((files) => this.#apply(run, files, change, received))) {
@@ -172,7 +177,11 @@ export class AttachmentItems {
     let capture: ItemCapture = { kind: 'delete' }
     if (change.kind === 'put') {
       const ciphertext = await transport.download(change)
-      ;({ capture } = codec.open(this.#identity(change.itemId), change, ciphertext))
+      try {
+        ;({ capture } = codec.open(this.#identity(change.itemId), change, ciphertext))
+      } catch {
+        throw FoundationHttpError.damaged(change.itemId)
+      }
     }
     await journal.stageIncoming(run, [{ revision: change.revision, capture }])
     return capture

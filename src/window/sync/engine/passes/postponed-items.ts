@@ -22,6 +22,8 @@ const GENERAL_CODES = new Set([
 /** Errors of a single file about which the user can do something. */
 const TELLING_CODES = new Set(['candidate_unavailable', 'object_unavailable', 'referenced_object_missing'])
 
+export const FILE_WAITS = 'file-waits'
+
 export interface WaitingFile {
   /** Why it waits; a code. */
   code: string
@@ -52,7 +54,7 @@ export class PostponedItems {
     }
     const failures = (this.#failed.get(itemId)?.failures ?? 0) + 1
     const wait = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (failures - 1))
-    const shown = TELLING_CODES.has(code) ? code : 'file-waits'
+    const shown = TELLING_CODES.has(code) ? code : FILE_WAITS
     this.#failed.set(itemId, { code: shown, path, failures, until: Date.now() + wait })
   }
 

@@ -16,7 +16,7 @@ import {
 } from '../codecs/index.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 import type { RecordPort } from '../platform/index.ts'
-import type { PutChange, VaultRemote } from '../protocol/index.ts'
+import { FoundationHttpError, type PutChange, type VaultRemote } from '../protocol/index.ts'
 import type { ApplyOutcome } from './sync-runner.ts'
 
 const MOST_CHANGES = 10_000
@@ -107,11 +107,15 @@ export class RecordItems {
     return false
   }
 
+  /** Whether the change is one of these items. */
+  recognizes({ metadataCiphertext }: PutChange): boolean {
+    return this.#options.codec.recognizes(metadataCiphertext)
+  }
+
   async applyNext(run: RunToken): Promise<ApplyOutcome> {
-    const { journal, codec } = this.#options
-    const ready = await journal.readyIncoming(run)
+    const ready = await this.#options.journal.readyIncoming(run)
     for (const change of ready) {
-      if (change.itemType !== 'state' || change.kind !== 'put' || !codec.recognizes(change.metadataCiphertext)) continue
+      if (change.itemType !== 'state' || change.kind !== 'put' || !this.recognizes(change)) continue
       if (await this.#apply(run, change)) return { outcome: 'applied' }
     }
     return { outcome: ready.length > 0 ? 'waiting' : 'idle' }
@@ -155,7 +159,13 @@ export class RecordItems {
     const { journal, codec, transport } = this.#options
     const staged = await journal.incoming(run, change.revision)
     if (staged) return staged
-    const { capture } = codec.open(this.#identity(change.itemId), change, await transport.download(change))
+    const ciphertext = await transport.download(change)
+    let capture: ItemCapture
+    try {
+      ;({ capture } = codec.open(this.#identity(change.itemId), change, ciphertext))
+    } catch {
+      throw FoundationHttpError.damaged(change.itemId)
+    }
     await journal.stageIncoming(run, [{ revision: change.revision, capture }])
     return capture
   }

@@ -5,13 +5,16 @@ import { FoundationHttpError } from '../protocol/index.ts'
 import { Delivery } from './delivery.ts'
 import type { FolderKeys } from './folder-keys.ts'
 import { type PatientRemote, TRANSFER_UNDERWAY } from './patient-remote.ts'
-import { PostponedItems } from './postponed-items.ts'
+import { FILE_WAITS, PostponedItems, type WaitingFile } from './postponed-items.ts'
 import type { ObservationResult, SyncPassResult } from './results.ts'
 
 const SYNC_CYCLE_LIMITS = { receivePages: 10, publications: 100, applications: 100 } as const
 
 /** While many passes receive files, the folder is scanned only once in this time. */
 const OBSERVATION_PAUSE_MS = 5000
+
+/** Files that the service refuses are tried again after this time, even if nothing has changed there. */
+const REFUSED_PAUSE_MS = 60_000
 
 /** The journal stores this many operations in one transaction, and later settles them in one. */
 const SENT_TOGETHER = 50
@@ -60,8 +63,8 @@ export class SyncRunner {
   readonly #postponed = new PostponedItems()
   #active: Promise<SyncPassResult> | null = null
   #observedAt = -Infinity
-  /** The last received revision at the time when occupied paths were last tried again. */
-  #retriedAt = -1
+  /** When refused files were last tried again, and the last received revision at that time. */
+  #retried = { revision: -1, time: -Infinity }
 
   constructor(options: SyncRunnerOptions) {
     this.#options = options
@@ -74,7 +77,7 @@ export class SyncRunner {
   run(onActivity?: () => void, force = false): Promise<SyncPassResult> {
     if (force) {
       this.#postponed.retryAll()
-      this.#retriedAt = -1
+      this.#retried.revision = -1
     }
     this.#active ??= this.#run(onActivity).finally(() => {
       this.#active = null
@@ -86,22 +89,32 @@ export class SyncRunner {
     await this.#options.assertCurrent()
     const run = await this.#options.journal.beginRun()
     this.#postponed.release(!this.#options.transport.underway)
-    await this.#retryOccupiedPaths(run)
+    const refused = await this.#retryRefused(run)
     const observe = (token: RunToken) => {
       this.#observedAt = performance.now()
       return this.#options.observe(token)
     }
     const isObserved = performance.now() - this.#observedAt < OBSERVATION_PAUSE_MS
-    return new SyncPass({ ...this.#options, observe }, run, this.#postponed, isObserved, onActivity).run()
+    const result = await new SyncPass({ ...this.#options, observe }, run, this.#postponed, isObserved, onActivity).run()
+    return { ...result, waitingFile: result.waitingFile ?? refused }
   }
 
-  /** Tries occupied paths again after the cloud vault has changed, since they may be free now. */
-  async #retryOccupiedPaths(run: RunToken): Promise<void> {
-    const { journal } = this.#options
+  /**
+   * Tries refused files again after the cloud vault has changed, since their paths may be free now. Without a change, the
+   * user has to know of a refused file, and it is tried from time to time.
+   */
+  async #retryRefused(run: RunToken): Promise<WaitingFile | undefined> {
+    const { journal, pathOf } = this.#options
     const { attention, conflicts, received } = await journal.status()
-    if (attention === conflicts || received === this.#retriedAt) return
-    this.#retriedAt = received
+    if (attention === conflicts) return undefined
+    const { revision, time } = this.#retried
+    if (received === revision && performance.now() - time < REFUSED_PAUSE_MS) {
+      const itemId = await journal.refusedItem(run)
+      return itemId === null ? undefined : { code: FILE_WAITS, path: await pathOf(run, itemId) }
+    }
+    this.#retried = { revision: received, time: performance.now() }
     await journal.retryOccupiedPaths(run)
+    return undefined
   }
 }
 

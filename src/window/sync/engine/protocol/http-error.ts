@@ -14,4 +14,9 @@ export class FoundationHttpError extends codedError('FoundationHttpError', 'Sync
     this.status = status
     this.retryAfterMs = retryAfterMs
   }
+
+  /** For a received version that can't be opened. Only its own item waits then. */
+  static damaged(itemId: string): FoundationHttpError {
+    return Object.assign(new FoundationHttpError('ciphertext_mismatch'), { itemId })
+  }
 }

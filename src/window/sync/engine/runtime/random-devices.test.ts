@@ -339,6 +339,7 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
   }
   /** Syncs until nothing happens any more. Returns whether one of the wanted states was reached. */
   async function becomeQuiet(wanted: string[]): Promise<boolean> {
+    const last = new Map<Device, string>()
     const end = Date.now() + 180_000
     for (let round = 0; Date.now() < end; round++) {
       let isQuiet = true
@@ -349,7 +350,10 @@ test.each(SEEDS)('after %i all devices hold the same, and no word is lost', { ti
         // Files that were written just now have to settle first.
         if (!(result instanceof Error) && result.observation?.settling) await setTimeout(500)
         history.push(`${round} ${device.name} ${state} ${settled}`)
-        if (!wanted.includes(state) || (!(result instanceof Error) && result.sent + result.applied > 0)) isQuiet = false
+        // What the service refuses is sent again and again.
+        const known = result instanceof Error ? state : JSON.stringify(result.journal)
+        if (!wanted.includes(state) || known !== last.get(device)) isQuiet = false
+        last.set(device, known)
         if (typeof settled === 'number' ? settled > 0 : wanted.length === 1) isQuiet = false
       }
       if (isQuiet) return true
