@@ -33,7 +33,7 @@ beforeAll(async () => {
 })
 afterAll(() => service.stop())
 
-const SEEDS = (process.env.SYNC_SEEDS ?? '1').split(',').map(Number)
+const SEEDS = (process.env.SYNC_SEEDS ?? '1,4').split(',').map(Number)
 const STEPS = Number(process.env.SYNC_STEPS ?? 60)
 
 function randomOf(seed: number) {
