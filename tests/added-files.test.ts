@@ -31,6 +31,19 @@ const hand = (type: 'dragover' | 'drop' | 'paste', names: string[]) =>
     [type, names] as const,
   )
 
+/** Stops the browser from reading files, and returns a function that lets it continue. */
+const holdFiles = () =>
+  yorv.page.evaluateHandle(() => {
+    const { arrayBuffer } = Blob.prototype
+    let release = () => {}
+    const held = new Promise<void>((resolve) => (release = resolve))
+    Blob.prototype.arrayBuffer = async function () {
+      await held
+      return arrayBuffer.call(this)
+    }
+    return release
+  })
+
 test('files that are dropped or pasted into a note are shown in it or attached to it, under their names', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
@@ -59,18 +72,6 @@ test('files that are dropped or pasted into a note are shown in it or attached t
 test('files that are still being copied find their note under its new name', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n', 'Other.md': 'other\n' } })
   await yorv.openNote('Plan', 'old')
-  /** Stops the browser from reading files, and returns a function that lets it continue. */
-  const holdFiles = () =>
-    yorv.page.evaluateHandle(() => {
-      const { arrayBuffer } = Blob.prototype
-      let release = () => {}
-      const held = new Promise<void>((resolve) => (release = resolve))
-      Blob.prototype.arrayBuffer = async function () {
-        await held
-        return arrayBuffer.call(this)
-      }
-      return release
-    })
   const dropAndRename = async (name: string, from: string, to: string) => {
     const release = await holdFiles()
     await hand('drop', [name])
@@ -98,6 +99,20 @@ test('files that are still being copied find their note under its new name', asy
     const [row] = await yorv.query('SELECT note_path FROM note_attachments')
     return row?.note_path === `${yorv.vault}/Trip.md`
   })
+})
+
+test('the window stays until added files are in their note, and says so', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'old')
+  await goToEnd()
+  const release = await holdFiles()
+  await hand('paste', ['boat.png', 'heron.png'])
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click()
+  await page.getByRole('alertdialog', { name: 'Yorv is still saving' }).getByText('a file in "Plan"').waitFor()
+  await release.evaluate((run) => run())
+  await yorv.ended()
+  expect(await yorv.read('Plan.md')).toBe('old\n![](attachments/boat.png)\n![](attachments/heron.png)\n')
 })
 
 test('a picture that is chosen comes into its note, though the user has gone on to another', async () => {

@@ -79,10 +79,18 @@ export function followMenus(connection: Connection, ask: Ask, word: PointedWord,
     const loadSubmenu = ({ id }: BridgeMenuItem) => ask('bridge:submenu', id)
     dispatchEvent(new CustomEvent<MenuRequest>(MENU_EVENT, { detail: { items, ...pointer, choose, loadSubmenu } }))
   })
+  const questions = new Map<number, AbortController>()
   on('bridge:question', ({ id, ...question }) => {
-    const answer = (button: number) => void ask('bridge:question-answer', id, button)
-    dispatchEvent(new CustomEvent<QuestionRequest>(QUESTION_EVENT, { detail: { ...question, answer } }))
+    const closing = new AbortController()
+    questions.set(id, closing)
+    const answer = (button: number) => {
+      questions.delete(id)
+      void ask('bridge:question-answer', id, button)
+    }
+    const detail = { ...question, signal: closing.signal, answer }
+    dispatchEvent(new CustomEvent<QuestionRequest>(QUESTION_EVENT, { detail }))
   })
+  on('bridge:question-over', (id) => questions.get(id)?.abort())
   on('bridge:path-question', ({ id, ...question }) => {
     const list = (folder: string) => ask('bridge:list-folder', folder)
     const answer = (path: string | null) => void ask('bridge:path-answer', id, path)

@@ -4,12 +4,26 @@ import type { Connection } from './connection.ts'
 type Ask = <Name extends keyof BridgeRequests>(name: Name, ...args: Parameters<BridgeRequests[Name]>) => unknown
 
 const LONGEST_WAIT = 5000
+const SLOW_AFTER = 3000
 
-/** Has everything saved that only the page knows. Rejects if something could not be saved. */
-async function saveAll(path?: string): Promise<void> {
+/**
+ * Has everything saved that only the page knows. Rejects if something could not be saved. `tellSlow` gets the names of
+ * what is unsaved after some seconds.
+ */
+async function saveAll(path?: string, tellSlow?: (changes: string[]) => void): Promise<void> {
   const work: Promise<unknown>[] = []
-  dispatchEvent(new CustomEvent<SaveRequest>(SAVE_EVENT, { detail: { path, wait: (one) => void work.push(one) } }))
-  await Promise.all(work)
+  const unsaved: (() => string[])[] = []
+  const wait: SaveRequest['wait'] = (one, changes) => {
+    work.push(one)
+    if (changes) unsaved.push(changes)
+  }
+  dispatchEvent(new CustomEvent<SaveRequest>(SAVE_EVENT, { detail: { path, wait } }))
+  const timer = tellSlow && setTimeout(() => tellSlow(unsaved.flatMap((changes) => changes())), SLOW_AFTER)
+  try {
+    await Promise.all(work)
+  } finally {
+    clearTimeout(timer)
+  }
 }
 
 /** Returns false if something could not be saved. */
@@ -27,7 +41,8 @@ export const savePageInTime = (): Promise<unknown> =>
 export function followSaving(connection: Connection, ask: Ask) {
   connection.subscribe('bridge:save', (wanted) => {
     const { id, path } = wanted as BridgeEvents['bridge:save']
-    void saveAll(path).then(
+    const tellSlow = path === undefined ? (changes: string[]) => void ask('bridge:saving', changes) : undefined
+    void saveAll(path, tellSlow).then(
       () => ask('bridge:saved', id, true),
       (error: { reason?: string } | undefined) => ask('bridge:saved', id, false, error?.reason),
     )

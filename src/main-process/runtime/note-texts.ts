@@ -1,6 +1,6 @@
 import { LARGEST_INDEXED_NOTE } from '#shared/notes/index.ts'
 import { forwardSlashPath, isAtOrBelow, noteBaseName } from '#shared/paths/index.ts'
-import { countNoteWrite, saveNoteInPages } from '../shell/save-pages.ts'
+import { countWrite, saveNoteInPages } from '../shell/save-pages.ts'
 import { diskOf, keepVaultFolder, knowVault, onDiskSilent } from '../vault/files/index.ts'
 import { connectNoteTexts, readNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import type { Context } from './context.ts'
@@ -27,7 +27,7 @@ export function registerNoteTexts(context: Context) {
     protection,
     saveEditors,
     noteChanged(given, version, size) {
-      countNoteWrite()
+      countWrite()
       const path = forwardSlashPath(given)
       pages.broadcast('note-written', { path, version })
       if (size <= LARGEST_INDEXED_NOTE) indexing.indexNoteContent(path, noteBaseName(path))

@@ -2,7 +2,7 @@ import type { Spelling } from '#desktop/spelling/index.ts'
 import type { ClickedWord } from '#shared/channels/protocol.ts'
 import type { BridgeServices, Page } from '../channels/index.ts'
 import { answerQuestion, listFolderForPicker } from './questions.ts'
-import { pageSaved } from './save-pages.ts'
+import { pageSaved, pageSaving } from './save-pages.ts'
 import type { createMenuHost } from './menu-host.ts'
 import { menu, separator } from './menu-template.ts'
 import { spellingItems } from './spelling-items.ts'
@@ -52,6 +52,7 @@ export function createBridgeServices({
     'bridge:submenu': (page, id) => menus.loadSubmenu(page, id),
     'bridge:edit-command': (page, command) => windowOf(page)?.editCommand(command),
     'bridge:saved': pageSaved,
+    'bridge:saving': (_page, changes) => pageSaving(changes),
     'bridge:question-answer': answerQuestion,
     'bridge:path-answer': answerQuestion,
     'bridge:list-folder': (_page, folder) => listFolderForPicker(folder),

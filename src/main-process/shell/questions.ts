@@ -27,9 +27,15 @@ export function answerQuestion(page: Page, id: number, answer: unknown) {
   questions?.delete(id)
 }
 
-/** Asks in the page, in the look of the window. Closing the question, or the window, is the first button. */
-export async function askInPage(page: Page, question: Omit<Question, 'id'>): Promise<number> {
-  const button = await answerOf(page, (id) => page.tellBridge('bridge:question', { id, ...question }))
+/**
+ * Asks in the page, in the look of the window. Closing the question, or the window, is the first button, and so is the
+ * signal, which withdraws the question.
+ */
+export async function askInPage(page: Page, question: Omit<Question, 'id'>, signal?: AbortSignal): Promise<number> {
+  const button = await answerOf(page, (id) => {
+    page.tellBridge('bridge:question', { id, ...question })
+    signal?.addEventListener('abort', () => page.tellBridge('bridge:question-over', id), { once: true })
+  })
   return Number.isInteger(button) ? (button as number) : 0
 }
 

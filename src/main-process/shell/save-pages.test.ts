@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Page } from '../channels/index.ts'
-import { countNoteWrite, pageSaved, saveNoteInPages, savePages } from './save-pages.ts'
+import { countWrite, pageSaved, saveNoteInPages, savePages } from './save-pages.ts'
 
 /** Answers after a while, the first time much later if it works, or leaves, or does neither. */
 function page(then: 'saves' | 'works' | 'fails' | 'leaves' | 'hangs', log: string[] = [], mode = 'main'): Page {
@@ -23,17 +23,17 @@ function page(then: 'saves' | 'works' | 'fails' | 'leaves' | 'hangs', log: strin
 test('waits for every page, but not for one that hangs', async () => {
   const log: string[] = []
   const all = [page('saves', log), page('leaves', log), page('saves', log)]
-  expect(await savePages({ all: () => all }, 60_000)).toBe('saved')
+  expect(await savePages({ all: () => all }, { longestSilence: 60_000 })).toBe('saved')
   expect(log).toEqual(['saves all', 'saves all'])
-  expect(await savePages({ all: () => [page('hangs')] }, 20)).toBe('no answer')
-  expect(await savePages({ all: () => [page('saves'), page('fails')] }, 60_000)).toBe('not saved')
-  expect(await savePages({ all: () => [page('hangs'), page('fails')] }, 100)).toBe('not saved')
+  expect(await savePages({ all: () => [page('hangs')] }, { longestSilence: 20 })).toBe('no answer')
+  expect(await savePages({ all: () => [page('saves'), page('fails')] }, { longestSilence: 60_000 })).toBe('not saved')
+  expect(await savePages({ all: () => [page('hangs'), page('fails')] }, { longestSilence: 100 })).toBe('not saved')
 })
 
 test('waits as long as a page goes on changing notes, and then for what was typed meanwhile', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const changing = setInterval(countNoteWrite, 5000)
+  const changing = setInterval(countWrite, 5000)
   const log: string[] = []
   const saving = savePages({ all: () => [page('works', log)] })
   await vi.advanceTimersByTimeAsync(30_000)

@@ -7,7 +7,7 @@ import { choosePathInPage } from '../shell/questions.ts'
 import { type Core, createCore } from './core.ts'
 import type { FirstWindow } from './first-window.ts'
 import { createNamedFolder } from './named-folder.ts'
-import { mayLoseTexts, quitSteps, saveTexts } from './quit-steps.ts'
+import { mayLeaveUnfinished, mayLoseTexts, quitSteps, saveTexts, waitAgain } from './quit-steps.ts'
 import { createQuitting } from './quitting.ts'
 import { readySteps } from './ready-steps.ts'
 import { findOutSilence } from './silent-vault.ts'
@@ -29,8 +29,10 @@ export interface Program extends Core {
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
   const { desktop, server, hungWindow } = firstWindow
   const quitting = createQuitting({
-    saveTexts: () => saveTexts(program),
-    mayLoseTexts: () => mayLoseTexts(program),
+    saveTexts: (saving) => saveTexts(program, saving),
+    mayLoseTexts: (signal) => mayLoseTexts(program, signal),
+    mayLeaveUnfinished: (...question) => mayLeaveUnfinished(program, ...question),
+    stay: () => void waitAgain(program.context),
     async end() {
       await runSteps(quitSteps(program), LONGEST_QUIT_STEP)
       exitProcess()
@@ -93,7 +95,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
      * runs by itself.
      */
     handleLaunch(later: LaunchArguments): boolean {
-      if (quitting.isLeaving()) return false
+      if (!quitting.isStaying()) return false
       shell.windows.showMainWindow()
       createNamedFolder(later)
       shell.openArguments(later)

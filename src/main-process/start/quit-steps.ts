@@ -12,6 +12,7 @@ import {
 } from '../vault/files/index.ts'
 import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
+import type { Saving } from './quitting.ts'
 import type { Steps } from './subject.ts'
 
 /**
@@ -37,6 +38,9 @@ async function isMainWindowHung({ shell, hungWindow }: Program, longestWait = 30
 
 const MOST_WAITS = 10
 
+/** In milliseconds. Words are at stake, so a window that is only slow gets this long to answer. */
+const LONGEST_ANSWER = 20_000
+
 /** On a slow network disk, a single note may take longer than the pages are waited for. */
 async function isDiskSlow(program: Program): Promise<boolean> {
   const vault = program.context.getVaultPath()
@@ -44,39 +48,54 @@ async function isDiskSlow(program: Program): Promise<boolean> {
 }
 
 /** Runs first, while everything that a save needs still works. Returns false if words of the user would be lost. */
-export async function saveTexts(program: Program): Promise<boolean> {
-  // The pages are asked first, so that they know what is refused from now on to be lost.
-  const saving = savePages(program.context.pages)
-  waitForSilentDisks(false)
-  let outcome = await saving
-  for (let waits = 1; outcome === 'no answer'; waits++) {
-    if ((await isMainWindowHung(program)) || !(await isDiskSlow(program))) return true
-    if (waits === MOST_WAITS) return false
-    outcome = await savePages(program.context.pages)
+export async function saveTexts(program: Program, { signal, isForced, tellSlow }: Saving): Promise<boolean> {
+  let waits = 0
+  let longestAnswer: number | undefined
+  async function isGivenUp(): Promise<boolean> {
+    if (signal.aborted || (await isMainWindowHung(program, longestAnswer))) return true
+    // The user sees what is still being saved, and can end the program.
+    if (!isForced()) return false
+    return ++waits > MOST_WAITS || !(await isDiskSlow(program))
   }
-  return outcome === 'saved'
+  // The pages are asked first, so that they know what is refused from now on to be lost.
+  const saving = savePages(program.context.pages, {
+    isGivenUp,
+    tellSlow(changes) {
+      // The window works, if only slowly.
+      longestAnswer = LONGEST_ANSWER
+      tellSlow(changes)
+    },
+  })
+  waitForSilentDisks(false)
+  return (await saving) !== 'not saved'
 }
 
-export async function mayLoseTexts(program: Program): Promise<boolean> {
+const LEAVE_BUTTONS = { buttons: ['Keep Yorv open', 'Quit without saving'], isDangerous: true }
+
+async function mayLeave(program: Program, question: Parameters<typeof askInPage>[1], signal: AbortSignal) {
   const { context, shell } = program
   const page = context.pages.main()
-  // A window that hangs would never answer the question, and the program could not be ended any more. One that is only
-  // slow has to ask, since words are at stake.
-  if (!page || (await isMainWindowHung(program, 20_000))) return true
+  // A window that hangs would never answer the question, and the program could not be ended any more.
+  if (!page || (await isMainWindowHung(program, LONGEST_ANSWER))) return true
+  if (signal.aborted) return false
   shell.windows.showMainWindow()
-  const button = await askInPage(page, {
-    title: 'Your text could not be saved',
-    message: `${whyNotSaved()} If you quit now, what you typed last is lost.`.trim(),
-    buttons: ['Keep Yorv open', 'Quit without saving'],
-    isDangerous: true,
-  })
-  const mayLose = button === 1 || !page.alive
-  if (!mayLose) void waitAgain(context)
-  return mayLose
+  return (await askInPage(page, question, signal)) === 1 || !page.alive
+}
+
+export function mayLoseTexts(program: Program, signal: AbortSignal): Promise<boolean> {
+  const message = `${whyNotSaved()} If you quit now, what you typed last is lost.`.trim()
+  return mayLeave(program, { title: 'Your text could not be saved', message, ...LEAVE_BUTTONS }, signal)
+}
+
+export function mayLeaveUnfinished(program: Program, changes: string[], isForced: boolean, signal: AbortSignal) {
+  const unsaved = changes.length ? `Not saved yet: ${changes.join(', ')}. ` : ''
+  const message = `${unsaved}Yorv closes by itself as soon as everything is saved.`
+  const buttons = isForced ? { buttons: ['OK'] } : LEAVE_BUTTONS
+  return mayLeave(program, { title: 'Yorv is still saving', message, ...buttons }, signal)
 }
 
 /** The program stays open. Once the vault's disk answers, the pages ask again for what they were refused meanwhile. */
-async function waitAgain({ pages, getVaultPath }: Program['context']): Promise<void> {
+export async function waitAgain({ pages, getVaultPath }: Program['context']): Promise<void> {
   waitForSilentDisks(true)
   const vaultPath = getVaultPath()
   if (!vaultPath || !isSilent(vaultPath)) return

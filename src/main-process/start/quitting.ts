@@ -1,42 +1,78 @@
+export interface Saving {
+  /** Aborted once nobody waits for the texts any more. */
+  signal: AbortSignal
+  /** The system ends the program soon, whatever is still unsaved. */
+  isForced(): boolean
+  /** Called if saving takes seconds, with the names of what is still unsaved. */
+  tellSlow(changes: string[]): void
+}
+
 export interface Quitting {
   /** Returns false if words of the user would be lost. */
-  saveTexts(): Promise<boolean>
-  /** Asks the user, who may keep the program open. */
-  mayLoseTexts(): Promise<boolean>
+  saveTexts(saving: Saving): Promise<boolean>
+  /** Asks the user, who may keep the program open. The signal withdraws the question. */
+  mayLoseTexts(signal: AbortSignal): Promise<boolean>
+  /** The same while these changes are still being saved. If the program has to end, the user is only told so. */
+  mayLeaveUnfinished(changes: string[], isForced: boolean, signal: AbortSignal): Promise<boolean>
+  /** Called if the program stays open after all. */
+  stay(): void
   end(): Promise<void>
 }
 
 /**
- * Ends the program when the user or the system asks for it. Until all texts are saved its windows stay. Only the system
- * can't be told to wait.
+ * Ends the program when the user or the system asks for it. Until all texts are saved its windows stay, and say what
+ * they wait for. Only the system can't be told to wait.
  */
-export function createQuitting({ saveTexts, mayLoseTexts, end }: Quitting) {
-  let stage: 'running' | 'saving' | 'asking' | 'ending' = 'running'
+export function createQuitting({ saveTexts, mayLoseTexts, mayLeaveUnfinished, stay, end }: Quitting) {
+  let stage: 'running' | 'saving' | 'waiting' | 'asking' | 'ending' = 'running'
   let isForced = false
+  let attempt = new AbortController()
+
+  /** The first decision of an attempt counts. */
+  async function decide({ signal }: AbortController, mayEnd: boolean): Promise<void> {
+    if (signal.aborted) return
+    attempt.abort()
+    stage = mayEnd ? 'ending' : 'running'
+    if (mayEnd) await end()
+    else stay()
+  }
 
   async function quit(by: 'user' | 'system'): Promise<void> {
     isForced ||= by === 'system'
-    if (stage === 'saving' || stage === 'ending' || (stage === 'asking' && !isForced)) return
+    if (stage === 'saving' || stage === 'ending' || (stage !== 'running' && !isForced)) return
+    attempt.abort()
+    const own = (attempt = new AbortController())
     stage = 'saving'
-    if (!(await saveTexts()) && !isForced) {
-      stage = 'asking'
-      const mayLose = await mayLoseTexts()
-      // The system may have ended the program meanwhile.
-      if (isForced) return
-      if (!mayLose) {
-        stage = 'running'
-        return
-      }
-    }
-    stage = 'ending'
-    await end()
+    const isSaving = new AbortController()
+    const isSaved = await saveTexts({
+      signal: own.signal,
+      isForced: () => isForced,
+      async tellSlow(changes) {
+        if (stage !== 'saving' || own.signal.aborted) return
+        if (!isForced) stage = 'waiting'
+        const signal = AbortSignal.any([own.signal, isSaving.signal])
+        const mayEnd = await mayLeaveUnfinished(changes, isForced, signal)
+        if (!signal.aborted && !isForced) await decide(own, mayEnd)
+      },
+    })
+    isSaving.abort()
+    if (own.signal.aborted) return
+    if (isSaved || isForced) return decide(own, true)
+    stage = 'asking'
+    await decide(own, await mayLoseTexts(own.signal))
   }
 
   return {
     quit,
     /** The windows may close now. */
     isEnding: (): boolean => stage === 'ending',
-    /** A later start doesn't hand over its arguments. */
-    isLeaving: (): boolean => stage === 'saving' || stage === 'ending',
+    /**
+     * Called when the user starts the program again. Returns false if it is about to end, so that the later start runs by
+     * itself.
+     */
+    isStaying(): boolean {
+      if (stage === 'waiting') void decide(attempt, false)
+      return stage === 'running' || stage === 'asking'
+    },
   }
 }

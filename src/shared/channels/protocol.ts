@@ -46,6 +46,8 @@ export interface BridgeRequests {
   'bridge:edit-command': (command: EditCommand) => void
   /** The response to `bridge:save`. */
   'bridge:saved': (id: number, saved: boolean, reason?: string) => void
+  /** Sent before the response if this takes seconds, with the names of what is still unsaved. */
+  'bridge:saving': (changes: string[]) => void
 }
 
 /** Events that only the bridge script itself handles. */
@@ -54,6 +56,8 @@ export interface BridgeEvents {
   'bridge:application-menu': BridgeMenuItem[]
   'bridge:replace-word': string
   'bridge:question': Question
+  /** Closes the question with this id as if its first button was pressed. */
+  'bridge:question-over': number
   'bridge:path-question': PathQuestion & { id: number }
   /** The page is about to close, or the note at this path is about to be written. The response repeats the id. */
   'bridge:save': { id: number; path?: string }
@@ -123,15 +127,18 @@ export interface SaveRequest {
   path?: string
   /**
    * Delays the closing until the promise settles or a timeout passes. Reject it if something could not be saved,
-   * with an error whose `reason` tells the user why.
+   * with an error whose `reason` tells the user why. If it takes seconds, `unsaved` returns the names of what is still
+   * unsaved.
    */
-  wait(work: Promise<unknown>): void
+  wait(work: Promise<unknown>, unsaved?: () => string[]): void
 }
 
 /** Asks the window to show a question of the main process. Escape chooses the first button. */
 export const QUESTION_EVENT = 'yorv-question'
 
 export interface QuestionRequest extends Omit<Question, 'id'> {
+  /** Closes the question. */
+  signal: AbortSignal
   answer(button: number): void
 }
 

@@ -14,12 +14,13 @@ import {
   type Dirent,
   type Stats,
 } from 'node:fs'
-import { copyFile, rm, rmdir, unlink, writeFile } from 'node:fs/promises'
+import { rm, rmdir, unlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { errorCode } from '#shared/result.ts'
+import { copyToNew } from './copy-to-new.ts'
 import { wrapWithPathLocks } from './locked-access.ts'
 import { assertDiskThere, createFolder, createMissingFolders } from './missing-folders.ts'
 import { moveFile } from './move-file.ts'
@@ -187,9 +188,7 @@ export function createFileSystem({ followLinks }: { followLinks: boolean }) {
       // Copying from a named pipe would never end.
       if (!statSync(from).isFile()) throw new Error(`Not a regular file: ${from}`)
       assertDiskThere(to)
-      await placeFile(to, { followLinks, replace: true, isCopy: true }, (temporary) =>
-        copyFile(from, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
-      )
+      await placeFile(to, { followLinks, replace: true, isCopy: true }, (temporary) => copyToNew(from, temporary))
     },
     async scanDir(path, excludedNames = []) {
       const found: FileInfo[] = []

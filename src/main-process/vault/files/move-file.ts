@@ -1,7 +1,7 @@
-import { constants, lstatSync, rmSync, utimesSync } from 'node:fs'
-import { copyFile } from 'node:fs/promises'
+import { lstatSync, rmSync, utimesSync } from 'node:fs'
 import { renameNoReplace } from '#desktop/system/native.ts'
 import { errorCode } from '#shared/result.ts'
+import { copyToNew } from './copy-to-new.ts'
 import { placeFile } from './place-file.ts'
 
 const stateOf = (path: string): string => {
@@ -22,7 +22,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
   const { atime, mtime } = lstatSync(from)
   const state = stateOf(from)
   await placeFile(to, { followLinks: false, replace: false }, async (temporary) => {
-    await copyFile(from, temporary, constants.COPYFILE_EXCL)
+    await copyToNew(from, temporary)
     utimesSync(temporary, atime, mtime)
   })
   if (stateOf(from) !== state) {

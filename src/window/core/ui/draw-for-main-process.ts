@@ -60,14 +60,14 @@ export function drawForMainProcess(): () => void {
   listen<MenuRequest>(MENU_EVENT, ({ items, x, y, ...request }) => {
     void showMenu(entriesOf(items, request), { clientX: x, clientY: y })
   })
-  listen<QuestionRequest>(QUESTION_EVENT, ({ title, message, buttons, isDangerous, answer }) => {
+  listen<QuestionRequest>(QUESTION_EVENT, ({ title, message, buttons, isDangerous, signal, answer }) => {
     const last = isDangerous ? ('danger' as const) : ('main' as const)
     // The first button also cancels, so it stands where other dialogs have "Cancel".
     const shown = buttons.map((label, number) => ({
       label,
       kind: number === buttons.length - 1 ? last : ('plain' as const),
     }))
-    void askQuestion({ title, text: message, buttons: shown, escape: 0 }).then(answer)
+    void askQuestion({ title, text: message, buttons: shown, escape: 0, signal }).then(answer)
   })
   findAppBridge()?.markDrawingQuestions?.()
   return () => stop.abort()

@@ -1,4 +1,5 @@
 import type { DragEvent } from 'react'
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { shellController } from '#core/platform/index.ts'
 import { droppedFilePath, fileImportController, folderOfPath, isFileDrag, showInFolder } from '#core/notes/index.ts'
 import { appStore, FILE_DRAG_TYPE, uiController, type FileDrag } from '#core/workspace/index.ts'
@@ -69,7 +70,8 @@ async function importFiles(files: readonly File[], folder: string): Promise<void
   for (const file of files) {
     const source = droppedFilePath(file)
     if (!source) continue
-    const { success, path, isDirectory, error } = await fileImportController.create(source, folder)
+    const importing = fileImportController.create(source, folder)
+    const { success, path, isDirectory, error } = await finishBeforeLeaving(importing, `"${file.name}"`)
     if (!success) uiController.showToast(`Could not copy "${file.name}". ${error}`, 'error')
     else if (!isDirectory && !isVaultContentFile(path)) hidden.push(path)
   }

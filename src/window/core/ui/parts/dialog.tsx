@@ -84,6 +84,8 @@ interface OpenQuestion {
   /** The index of the button that Escape presses. */
   escape: number
   clickAway?: boolean
+  /** Closes the dialog, as Escape does. */
+  signal?: AbortSignal
   answer(button: number): void
 }
 
@@ -100,6 +102,7 @@ export const askQuestion = (question: Omit<OpenQuestion, 'answer'>): Promise<num
       },
     }
     useQuestions.setState(({ open }) => ({ open: [...open, entry] }))
+    question.signal?.addEventListener('abort', () => entry.answer(question.escape), { once: true })
   })
 
 /** Asks for confirmation before an action that can't be undone. */
