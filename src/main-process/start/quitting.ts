@@ -44,16 +44,17 @@ export function createQuitting({ saveTexts, mayLoseTexts, mayLeaveUnfinished, st
     const own = (attempt = new AbortController())
     stage = 'saving'
     const isSaving = new AbortController()
+    async function askMeanwhile(changes: string[]): Promise<void> {
+      if (stage !== 'saving' || own.signal.aborted) return
+      if (!isForced) stage = 'waiting'
+      const signal = AbortSignal.any([own.signal, isSaving.signal])
+      const mayEnd = await mayLeaveUnfinished(changes, isForced, signal)
+      if (!signal.aborted && !isForced) await decide(own, mayEnd)
+    }
     const isSaved = await saveTexts({
       signal: own.signal,
       isForced: () => isForced,
-      async tellSlow(changes) {
-        if (stage !== 'saving' || own.signal.aborted) return
-        if (!isForced) stage = 'waiting'
-        const signal = AbortSignal.any([own.signal, isSaving.signal])
-        const mayEnd = await mayLeaveUnfinished(changes, isForced, signal)
-        if (!signal.aborted && !isForced) await decide(own, mayEnd)
-      },
+      tellSlow: (changes) => void askMeanwhile(changes),
     })
     isSaving.abort()
     if (own.signal.aborted) return
