@@ -34,6 +34,9 @@ export function createIgnoreRules(vault: string, excludedNames: readonly string[
   return {
     isIgnored: (name: string, isDirectory: boolean): boolean =>
       isIgnoredName(name) || !(isDirectory || isVaultContentFile(name) || isProtectionManifestPath(name)),
+    /** Files of other kinds, which links and embeds may name. */
+    isUnlisted: (name: string): boolean =>
+      !isIgnoredName(name) && !isVaultContentFile(name) && !isProtectionManifestPath(name),
     isEligible(path: string): boolean {
       if (path === vault || !isPathInside(path, vault)) return false
       return !relative(vault, path).split(sep).some(isIgnoredName)

@@ -36,6 +36,7 @@ test('a folder that may not be read hides no other, and is heard of once it may'
   watcher = new TreeWatcher(vault, {
     depth: 9,
     isIgnored: () => false,
+    isUnlisted: () => false,
     settleMs: 10,
     hasRoom: () => true,
     onEvent: (path, hint) => events.push(`${hint} ${path.slice(vault.length + 1)}`),

@@ -25,7 +25,7 @@ export type VaultWatch = Awaited<ReturnType<typeof openWatch>>
 /** Resolves once all of the vault is watched. What is heard waits until `tell` is called. */
 async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, onRootLost, onError }: Options) {
   const vault = resolve(vaultPath)
-  const { isIgnored, isEligible } = createIgnoreRules(vault, excludedNames)
+  const { isIgnored, isUnlisted, isEligible } = createIgnoreRules(vault, excludedNames)
   const queue = await createVaultObservationQueue(vault, observe, onError)
   const fail = (error: unknown) => {
     queue.close()
@@ -35,6 +35,7 @@ async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, 
   const tree = new TreeWatcher(vault, {
     depth: WATCHED_DEPTH,
     isIgnored,
+    isUnlisted,
     settleMs,
     hasRoom: () => isTelling && queue.room > LEAST_ROOM,
     onEvent: (path, hint) => queue.enqueue(forwardSlashPath(path), hint),
@@ -50,6 +51,7 @@ async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, 
     /** For a file or folder that may have changed without an event. */
     look: (path: string) => tree.look(dirname(path), basename(path)),
     listFolders: tree.listFolders,
+    findUnlisted: (name: string) => tree.findUnlisted(name),
     isEligible,
     tell: () => void (isTelling = true),
     close() {

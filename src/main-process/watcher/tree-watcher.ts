@@ -1,5 +1,6 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
+import { foldPathText } from '#shared/paths/index.ts'
 import { isAccessDenied, isListedSo, keepTurnShort } from '../vault/files/index.ts'
 
 export type Hint = 'add' | 'change' | 'remove'
@@ -9,6 +10,8 @@ interface Options {
   depth: number
   /** Entries that are passed over, folders with all they hold. */
   isIgnored(name: string, isDirectory: boolean): boolean
+  /** Ignored files whose names are remembered all the same. */
+  isUnlisted(name: string): boolean
   /** What happens to a file, and what goes, is reported once nothing more has happened for so long. */
   settleMs: number
   /** False when more would be too much just now; the rest is reported later. */
@@ -25,6 +28,7 @@ interface Folder {
   watcher: FSWatcher
   files: Set<string>
   folders: Set<string>
+  unlisted?: Set<string>
 }
 
 const RETRY_MS = 100
@@ -82,6 +86,20 @@ export class TreeWatcher {
 
   listFolders = (): Iterable<string> => this.folders.keys()
 
+  /**
+   * The unlisted files with this name. If none is written exactly so, letter case and Unicode forms don't count, which
+   * takes some 20 ms for 100,000 files.
+   */
+  findUnlisted(name: string): string[] {
+    const found: string[] = []
+    for (const [path, { unlisted }] of this.folders) if (unlisted?.has(name)) found.push(join(path, name))
+    if (found.length) return found
+    const wanted = foldPathText(name)
+    for (const [path, { unlisted = [] }] of this.folders)
+      for (const other of unlisted) if (foldPathText(other) === wanted) found.push(join(path, other))
+    return found
+  }
+
   private async addFolder(path: string, depth: number, report: boolean): Promise<void> {
     await keepTurnShort()
     if (this.closed) return
@@ -118,9 +136,11 @@ export class TreeWatcher {
   }
 
   private meetFile(parent: string, name: string, report: boolean): void {
+    const folder = this.folders.get(parent)
+    if (folder && this.options.isUnlisted(name)) (folder.unlisted ??= new Set()).add(name)
     if (this.options.isIgnored(name, false)) return
     if (report) this.settle(join(parent, name))
-    else this.folders.get(parent)?.files.add(name)
+    else folder?.files.add(name)
   }
 
   /** What happens to the root itself comes under its own name, which an entry may have as well. */
@@ -146,6 +166,7 @@ export class TreeWatcher {
       }
       if (status?.isDirectory()) this.meetFolder(parent, name, true).catch(this.options.onError)
       else if (status) this.meetFile(parent, name, true)
+      else if (folder.unlisted?.delete(name)) return
       // The windows know a note that they have just made before it has settled.
       else if (folder.files.delete(name) || this.settling.has(path)) this.settle(path)
     } catch (error) {

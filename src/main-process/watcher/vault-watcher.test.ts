@@ -155,6 +155,33 @@ test('windows hear of what others do to the vault', async () => {
   expect(index.listNotePathsAndTitles().map(({ path }) => path)).toEqual([at('old.md')])
 })
 
+test('files that no list shows are found as notes are, wherever they have gone', async () => {
+  for (const name of ['Trip/talk.mp3', 'Work/Letters/talk.mp3', 'Work/Plan.docx', 'Work/.hidden.csv', 'top.csv']) {
+    mkdirSync(dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), '')
+  }
+  await watcher.scanVault(vault, () => {})
+  const find = async (written: string, note = 'Trip/Day.md') =>
+    (await watcher.findUnlisted(written, at(note)))?.slice(vault.length + 1)
+  // Before and after somebody listens.
+  for (const start of [() => {}, () => watcher.startWatching(vault)]) {
+    await start()
+    expect(await find('talk.mp3')).toBe('Trip/talk.mp3')
+    expect(await find('talk.mp3', 'Work/Letters/a.md')).toBe('Work/Letters/talk.mp3')
+    expect(await find('letters/Talk.mp3')).toBe('Work/Letters/talk.mp3')
+    expect(await find('../Work/plan.docx')).toBe('Work/Plan.docx')
+    expect(await find('Renamed/top.csv')).toBe('top.csv')
+    for (const other of ['Trip/Plan.docx', 'Renamed/talk.mp3', 'lan.docx', 'Node.js'])
+      expect(await find(other)).toBe(undefined)
+  }
+  renameSync(at('Work'), at('Job'))
+  rmSync(at('top.csv'))
+  await vi.waitFor(async () => {
+    expect([await find('Plan.docx'), await find('Work/Plan.docx')]).toEqual(['Job/Plan.docx', 'Job/Plan.docx'])
+    expect(await find('Renamed/top.csv')).toBe(undefined)
+  }, 3000)
+})
+
 test('a file that goes before it has settled is reported, too: windows may have made it', async () => {
   await watcher.startWatching(vault)
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { getVoicePort, isNativeMobile } from '#core/platform/index.ts'
 import { getRuntimeVaultDir } from '#core/runtime/index.ts'
-import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
+import { drawnAddress } from '#shared/asset-address.ts'
 import { getMimeType } from '#shared/paths/index.ts'
 import { element } from '../../extensions/element.ts'
 
@@ -43,7 +43,13 @@ function findDuration(player: HTMLMediaElement, found: () => void) {
   }
 }
 
-export function audioPlayer(target: string, label: string, view: EditorView, notFound: () => void): HTMLElement {
+export function audioPlayer(
+  file: string,
+  address: Promise<string>,
+  label: string,
+  view: EditorView,
+  notFound: () => void,
+): HTMLElement {
   const player = element('audio', 'cm-attachment-audio-element')
   player.controls = true
   player.preload = 'metadata'
@@ -56,13 +62,10 @@ export function audioPlayer(target: string, label: string, view: EditorView, not
     setTimeout(() => player.isConnected && load(), delay)
   }
   function load() {
-    if (!isNativeMobile()) {
-      player.src = drawnAddress(vaultAssetUrl(target))
-      return player.load()
-    }
-    phoneSource(target).then(
-      (source) => {
-        player.src = source
+    const source = isNativeMobile() ? phoneSource(file) : address.then(drawnAddress)
+    source.then(
+      (found) => {
+        player.src = found
         player.load()
       },
       (error) => {
@@ -82,7 +85,12 @@ export function audioPlayer(target: string, label: string, view: EditorView, not
   return player
 }
 
-export function videoPlayer(target: string, label: string, view: EditorView, notFound: () => void): HTMLElement {
+export function videoPlayer(
+  address: Promise<string>,
+  label: string,
+  view: EditorView,
+  notFound: () => void,
+): HTMLElement {
   const player = element('video', 'cm-attachment-video-element')
   player.controls = true
   player.playsInline = true
@@ -90,6 +98,6 @@ export function videoPlayer(target: string, label: string, view: EditorView, not
   player.ariaLabel = label
   player.addEventListener('error', notFound)
   player.addEventListener('loadedmetadata', () => view.requestMeasure())
-  player.src = drawnAddress(vaultAssetUrl(target))
+  address.then((found) => (player.src = drawnAddress(found)), notFound)
   return player
 }

@@ -1,7 +1,7 @@
 export { findAnchorLine, slugifyHeading } from './anchors.ts'
 export { behindLink } from './behind-link.ts'
 export { editorContextMenu } from './editor-context-menu.ts'
-export { linkResolver, type LinkPlace, type LinkResolver } from './link-resolver.ts'
+export { linkResolver, mayNameFile, type LinkPlace, type LinkResolver } from './link-resolver.ts'
 export { linkClickHandler, urlClickHandler } from './link-clicks.ts'
 export { linkKeys } from './link-keys.ts'
 export { modKeyHeldMarker } from './mod-key-held.ts'

@@ -22,9 +22,12 @@ export const linkResolver = Facet.define<LinkResolver, LinkResolver>({
   combine: ([resolve = cannotTell]) => resolve,
 })
 
+/** Whether a link without a note may mean a file of another kind, such as "Letter.docx". */
+export const mayNameFile = (target: string): boolean => /\.(?!\d+$)\w+$/.test(target)
+
 export function wikilinkClass(target: string, resolve: LinkResolver): string {
   const place = resolve(target)
-  if (place === undefined) return 'cm-wikilink'
+  if (place === undefined || (place === null && mayNameFile(target))) return 'cm-wikilink'
   return place ? 'cm-wikilink cm-wikilink-resolved' : 'cm-wikilink cm-wikilink-unresolved'
 }
 
