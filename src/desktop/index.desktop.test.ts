@@ -16,6 +16,13 @@ const picture = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
 )
+/** Its camera was held upright. */
+const photo = Buffer.from(
+  '/9j/4QAiRXhpZgAASUkqAAgAAAABABIBAwABAAAABgAAAAAAAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkz' +
+    'ODdASFxOQERXRTc4UG1RV19iZ2hnPk1xeXBkeFxlZ2P/wAALCAABAAIBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAAAf/EABQQAQAA' +
+    'AAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AH//Z',
+  'base64',
+)
 const firstWindow = { path: '/first', width: 900, height: 600 }
 let desktop: Desktop
 
@@ -89,4 +96,17 @@ test.each([
     asked: ['yorv-asset://vault/a.png'],
     pictures: true,
   })
+})
+
+test.each([
+  ['in a note', '<img src="/yorv-file:///v/a.jpg">'],
+  [
+    'behind a slide',
+    '<p style="height: 9em; background: url(&quot;yorv-asset://vault/a.jpg&quot;) 0 / cover no-repeat">',
+  ],
+])('a photo of an upright camera %s stays a photo in the PDF', async (_place, html) => {
+  const asset = async (): Promise<Asset> => ({ status: 200, contentType: 'image/jpeg', body: photo })
+  const pdf = Buffer.from(await desktop.pdf(html, { asset })).toString('latin1')
+  const count = (text: string) => pdf.split(text).length - 1
+  expect([count('/Subtype /Image'), count('/DCTDecode')]).toEqual([1, 1])
 })
