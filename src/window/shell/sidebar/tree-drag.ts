@@ -71,7 +71,10 @@ async function importFiles(files: readonly File[], folder: string): Promise<void
     const source = droppedFilePath(file)
     if (!source) continue
     const importing = fileImportController.create(source, folder)
-    const { success, path, isDirectory, error } = await finishBeforeLeaving(importing, `"${file.name}"`)
+    const { success, path, isDirectory, error } = await finishBeforeLeaving(
+      importing,
+      `a file in "${pathBaseName(folder)}"`,
+    )
     if (!success) uiController.showToast(`Could not copy "${file.name}". ${error}`, 'error')
     else if (!isDirectory && !isVaultContentFile(path)) hidden.push(path)
   }
