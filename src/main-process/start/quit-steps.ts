@@ -72,17 +72,18 @@ export async function saveTexts(program: Program, { signal, isForced, tellSlow }
 
 const LEAVE_BUTTONS = { buttons: ['Keep Yorv open', 'Quit without saving'], isDangerous: true }
 
-async function mayLeave(program: Program, question: Parameters<typeof askInPage>[1], signal: AbortSignal) {
-  const { context, shell } = program
+type Asked = Parameters<typeof askInPage>[1]
+
+async function mayLeave({ context, shell }: Program, question: Asked, signal: AbortSignal): Promise<boolean> {
   const page = context.pages.main()
-  // A window that hangs would never answer the question, and the program could not be ended any more.
-  if (!page || (await isMainWindowHung(program, LONGEST_ANSWER))) return true
-  if (signal.aborted) return false
+  if (!page || signal.aborted) return true
   shell.windows.showMainWindow()
   return (await askInPage(page, question, signal)) === 1 || !page.alive
 }
 
-export function mayLoseTexts(program: Program, signal: AbortSignal): Promise<boolean> {
+export async function mayLoseTexts(program: Program, signal: AbortSignal): Promise<boolean> {
+  // A window that hangs would never answer the question, and the program could not be ended any more.
+  if (await isMainWindowHung(program, LONGEST_ANSWER)) return true
   const message = `${whyNotSaved()} If you quit now, what you typed last is lost.`.trim()
   return mayLeave(program, { title: 'Your text could not be saved', message, ...LEAVE_BUTTONS }, signal)
 }

@@ -164,7 +164,7 @@ test('files that no list shows are found as notes are, wherever they have gone',
   const find = async (written: string, note = 'Trip/Day.md') =>
     (await watcher.findUnlisted(written, at(note)))?.slice(vault.length + 1)
   // Before and after somebody listens.
-  for (const start of [() => {}, () => watcher.startWatching(vault)]) {
+  for (const start of [async () => {}, () => watcher.startWatching(vault)]) {
     await start()
     expect(await find('talk.mp3')).toBe('Trip/talk.mp3')
     expect(await find('talk.mp3', 'Work/Letters/a.md')).toBe('Work/Letters/talk.mp3')
