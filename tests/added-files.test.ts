@@ -53,7 +53,7 @@ test('files that are dropped or pasted into a note are shown in it or attached t
   await page.getByRole('region', { name: 'Resources' }).getByRole('listitem').filter({ hasText: 'Lied.mp3' }).waitFor()
   await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n')
   await hand('drop', ['عقد.docx', 'Zoë.png'])
-  await page.getByText('Attached عقد.docx').waitFor()
+  await page.getByRole('region', { name: 'Resources' }).getByRole('listitem').filter({ hasText: 'عقد.docx' }).waitFor()
   await yorv.untilSaved('Plan.md', 'old\n![[attachments/Отчёт.pdf]]\n![](attachments/Zoë.png)\n')
   expect(await yorv.query('SELECT file_name FROM note_attachments ORDER BY id')).toEqual([
     { file_name: 'Lied.mp3' },

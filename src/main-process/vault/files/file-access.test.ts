@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import {
   chmodSync,
   closeSync,
@@ -95,6 +96,14 @@ describe('saving', () => {
     await expect(files.writeFileBytesNoReplace(at('vault', 'dangling'), new Uint8Array(3))).rejects.toThrow('EEXIST')
     expect(readFileSync(at('vault', 'a.md'), 'utf8')).toBe('old')
     expect(readdirSync(at('vault')).filter((name) => name.startsWith('.'))).toEqual([])
+  })
+
+  test('a file that is copied in pieces arrives whole, with its mode', async () => {
+    const film = randomBytes(2_500_000)
+    writeFileSync(at('outside', 'film.mp4'), film, { mode: 0o640 })
+    await files.copyFile(at('outside', 'film.mp4'), at('vault', 'film.mp4'))
+    expect(readFileSync(at('vault', 'film.mp4')).equals(film)).toBe(true)
+    expect(statSync(at('vault', 'film.mp4')).mode & 0o777).toBe(0o640)
   })
 
   test('nothing is written to where a link leads nowhere yet, but new files go to a linked folder', async () => {
