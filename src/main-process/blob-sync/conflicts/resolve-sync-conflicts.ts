@@ -46,9 +46,9 @@ export const resolveSyncConflicts: ResolveSyncConflicts = async (context, plan, 
     const preserve = () => preserveDuplicate(context, duplicate, log)
     await attempt('remote duplicate preservation', duplicate.path, preserve, failDuplicate(duplicate.path))
   }
-  for (const { path, blobId, version } of plan.remoteDuplicateDeletes) {
+  for (const { path, blobId, version } of plan.remoteDeletes) {
     const remove = () => client.deleteBlob(blobId, version, signal)
-    await attempt('redundant remote duplicate cleanup', path, remove, failDuplicate(path))
+    await attempt('remote cleanup', path, remove, failDuplicate(path))
   }
   const { conflictsResolved, autoMerged, localFileChanges } = log
   return { conflictsResolved, autoMerged, localFileChanges }

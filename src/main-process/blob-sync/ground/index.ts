@@ -38,7 +38,8 @@ export {
   setManifestCursor,
   upsertSyncStateRow,
   versionHead,
-  blobOfSeenVersion,
+  noteDeletedBlobs,
+  recallVersion,
   sendAgain,
 } from './sync-state.ts'
 export { listTrackedRows, type TrackedRow } from './tracked-rows.ts'

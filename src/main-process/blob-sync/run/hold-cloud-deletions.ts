@@ -32,7 +32,9 @@ export async function holdCloudDeletions(
   // A first run can't know whether a deletion was meant for the files that it finds.
   const isEstablished = rows.some(({ last_synced_at }) => last_synced_at !== null)
 
-  const live = new Set(plan.liveRemotePaths)
+  // A file that was renamed here may have the name of a live one, and still be deleted itself.
+  const deletedAnyway = new Set(plan.locallyDeleted)
+  const live = new Set(plan.liveRemotePaths.filter((path) => !deletedAnyway.has(path)))
   const stored = decisions.byPath('cloud-to-local')
   /** Another file may have taken the place of the deleted one. */
   const isSettled = ({ logicalPath, remoteBlobId }: DeletionDecisionRow) => {

@@ -188,7 +188,7 @@ async function planDuplicate({ options, plan, fetch }: Planner, file: RemoteFile
     if (isSkipped.includes(true)) return
     options.eligibility.remoteEligiblePaths.add(path)
     const second = { path, blobId: entry.blobId, version: duplicate.version }
-    if (duplicate.content.hash === other.content.hash) plan.remoteDuplicateDeletes.push(second)
+    if (duplicate.content.hash === other.content.hash) plan.remoteDeletes.push(second)
     else {
       plan.remoteDuplicates.push({
         ...second,

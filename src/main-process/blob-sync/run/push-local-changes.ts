@@ -12,6 +12,7 @@ import {
   getSyncStateRow,
   listQueuedPaths,
   listQueuedRenamePaths,
+  noteDeletedBlobs,
   pruneSyncQueue,
   type LocalVaultFile,
   type SyncStateRow,
@@ -183,6 +184,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
         await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
           if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error
         })
+        await noteDeletedBlobs(db, vaultId, [row.blob_id])
       }
       await forget(path)
       result.deleted.push({ path, blobId: row.blob_id })

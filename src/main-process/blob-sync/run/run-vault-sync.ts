@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { errorText } from '#shared/result.ts'
 import { join } from 'node:path'
-import { isProtectionManifestPath, otherFormPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { isLockedFilePath, isProtectionManifestPath, otherFormPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import {
   createSyncServiceClient,
@@ -22,9 +22,11 @@ import {
   getManifestCursor,
   getSyncStateRow,
   isReportableSkipReason,
+  listQueuedPaths,
   listQueuedRenamePaths,
   listTrackedRows,
   migrateMovedSyncIdentities,
+  noteDeletedBlobs,
   remoteRenameApplies,
   scanLocalVault,
   sendAgain,
@@ -42,6 +44,7 @@ import { keepNewWords } from './keep-new-words.ts'
 import { holdProtectedNotes } from './hold-local-deletions.ts'
 import { localChangeEffects } from './local-change-effects.ts'
 import { planPull } from './pull-full-manifest.ts'
+import { protectedBlobs } from './protected-blobs.ts'
 import { pushLocalChanges } from './push-local-changes.ts'
 import { recoverRemoteRenameApplies } from './recover-remote-renames.ts'
 import { applyRemoteRenames, retireRemoteRenames } from './remote-renames.ts'
@@ -148,7 +151,8 @@ async function runFullSync(
   const replacementIntents = options.replacementIntents ?? (await protectionReplacementIntents.list(db, vaultId))
   const protectedPaths = new Set(
     replacementIntents.flatMap(({ deletedPaths }) =>
-      deletedPaths.filter((path) => localFiles.has(otherFormPath(path))),
+      // A new file may have taken the name since.
+      deletedPaths.filter((path) => localFiles.has(otherFormPath(path)) && !localFiles.has(path)),
     ),
   )
   const plan = await phase(
@@ -181,6 +185,20 @@ async function runFullSync(
       remoteDuplicates: remoteDuplicates.length,
       failed: failed.length,
     }),
+  )
+  const deleted = plan.localDeletionPlans.filter(({ tombstoneVerified }) => tombstoneVerified)
+  await noteDeletedBlobs(
+    db,
+    vaultId,
+    deleted.map(({ remoteBlobId }) => remoteBlobId),
+  )
+  const readable = plan.remoteDeletes.filter(
+    ({ path }) => !isLockedFilePath(path) && localFiles.has(otherFormPath(path)),
+  )
+  await protectedBlobs.add(
+    db,
+    vaultId,
+    readable.map(({ blobId }) => blobId),
   )
   const reworded = [...(await keepNewWords(context, plan, localFiles))]
   await decisions.complete('cloud-to-local', reworded)
@@ -244,6 +262,7 @@ async function runFullSync(
   if (hasUnseenRows(trackedNow, filesNow, eligibility)) await setManifestCursor(db, vaultId, 0)
 
   await decisions.refresh()
+  const waiting = await listQueuedPaths(db, vaultId)
   const push = await phase(
     'push-local-to-remote',
     async (): Promise<PushResult> =>
@@ -277,6 +296,9 @@ async function runFullSync(
       declinedDeletes: declinedDeletes.length,
     }),
   )
+  // The service has another version, but the changes since the last run don't tell: it was restored from a backup.
+  const isUnexplained = push.failed.some(({ path, code }) => code === 'conflict' && waiting.has(path))
+  if (isUnexplained && plan.failed.length === 0) await setManifestCursor(db, vaultId, 0)
   for (const upload of push.uploaded) addEffect({ type: 'remote-file-uploaded', ...upload })
   for (const deletion of push.deleted) addEffect({ type: 'remote-file-deleted', ...deletion })
   if (!options.replacementIntents && replacementIntents.length > 0) {

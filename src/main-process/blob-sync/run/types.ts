@@ -233,7 +233,8 @@ export interface PullPlan {
   quarantinedPaths: string[]
   conflicts: PlannedConflict[]
   remoteDuplicates: RemoteDuplicate[]
-  remoteDuplicateDeletes: { path: string; blobId: string; version: number }[]
+  /** What the cloud still has although another file has the same content, or it was deleted. */
+  remoteDeletes: { path: string; blobId: string; version: number }[]
   failed: PullFailure[]
   stateUpserts: PlannedStateUpsert[]
   stateDeletes: { path: string }[]

@@ -11,6 +11,7 @@ import {
   getSyncStateRow,
   loadNoteSyncMetadata,
   markPendingUpload,
+  noteDeletedBlobs,
   upsertSyncStateRow,
   versionHead,
   type LocalVaultFile,
@@ -60,7 +61,10 @@ export async function uploadFile(
     } catch (error) {
       if (!row) throw error
       const isElsewhere = isCode(error, 'conflict') && eligibility.hasMovedAway(row)
-      if (!isElsewhere && !(await isBlobGone(client, blobId, error, signal))) throw error
+      if (!isElsewhere) {
+        if (!(await isBlobGone(client, blobId, error, signal))) throw error
+        await noteDeletedBlobs(db, vaultId, [blobId])
+      }
       // Edited here, and there deleted or moved to an excluded folder: the edit lives on as a new file.
       blobId = randomUUID()
       sealed = await seal(options, file, null, content, false)

@@ -64,6 +64,7 @@ export function realtimeActions({ get, set, access, realtime }: SessionContext):
       return { ok: true }
     },
 
-    getSyncTransport: () => createSyncServiceClient(access(), openBinding(get())?.remoteVaultId),
+    getSyncTransport: (remoteVaultId = openBinding(get())?.remoteVaultId) =>
+      createSyncServiceClient(access(), remoteVaultId),
   }
 }

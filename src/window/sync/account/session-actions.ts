@@ -90,7 +90,8 @@ export interface RealtimeActions {
   resumeForegroundSync(trigger: SyncRunTrigger): void
   /** What the user's "Sync now" does; at most once a minute. */
   manualPull(): ManualPullAnswer
-  getSyncTransport(): SyncServiceClient
+  /** The client of a cloud vault, by default the one that the open vault is connected to. */
+  getSyncTransport(remoteVaultId?: string): SyncServiceClient
 }
 
 type ManualPullAnswer =

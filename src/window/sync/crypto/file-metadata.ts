@@ -1,4 +1,4 @@
 import { createFileMetadataCodec } from '#shared/sync/file-metadata.ts'
 import { syncCrypto } from './sync-crypto.ts'
 
-export const { decryptFileMetadata } = createFileMetadataCodec(syncCrypto)
+export const { decryptFileMetadata, encryptFileMetadata } = createFileMetadataCodec(syncCrypto)

@@ -29,14 +29,17 @@ export default function SectionsFixture({ activity, trash }: SectionsFixtureProp
         sizeBytes: 2048,
         deletedAt: Date.now() - 36 * 3_600_000,
       }))
-    const restoreFromTrash = async () => {}
+    const done = async () => {}
+    const downloadBlob = async (blobId: string) => ({ blobId, ciphertext: new Uint8Array(40), version: 3 })
+    const uploadBlob = async () => ({ version: 4 })
+    const transport = { listTrash, restoreFromTrash: done, downloadBlob, uploadBlob, deleteBlob: done }
     syncSessionStore.setState({
       session: { vaultKey: KEY } as never,
       vaultConnections: { [binding.localPath]: binding.remoteVaultId },
       syncHistoryBinding: binding,
       syncHistoryEntries: activity as SyncActivityEntry[],
       refreshSyncActivityHistory: async () => true,
-      getSyncTransport: () => ({ listTrash, restoreFromTrash }) as unknown as SyncServiceClient,
+      getSyncTransport: () => transport as unknown as SyncServiceClient,
     })
   })
   return (

@@ -1,16 +1,20 @@
 import { trackEvent } from '#core/telemetry/index.ts'
-import { syncErrorText, type SyncServiceClient, type TrashEntry } from '#shared/sync/service/index.ts'
+import { type RemoteVault, syncErrorText, type SyncServiceClient, type TrashEntry } from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
-import { decryptFileMetadata } from '../../crypto/index.ts'
-import { type SyncTrashState, syncTrashStore } from './sync-trash-store.ts'
+import { decryptFileMetadata, encryptFileMetadata, syncCrypto } from '../../crypto/index.ts'
+import { type SyncTrashItem, type SyncTrashState, syncTrashStore } from './sync-trash-store.ts'
 
-type TrashClient = Pick<SyncServiceClient, 'listTrash' | 'restoreFromTrash' | 'hardDeleteFromTrash' | 'emptyTrash'>
+type TrashClient = Pick<
+  SyncServiceClient,
+  'listTrash' | 'restoreFromTrash' | 'hardDeleteFromTrash' | 'emptyTrash' | 'downloadBlob' | 'uploadBlob' | 'deleteBlob'
+>
 
 interface SyncTrashOptions {
   trashStore?: typeof syncTrashStore
   getSyncState?(): {
     session: { vaultKey: Uint8Array | null } | null
-    getSyncTransport(): TrashClient
+    remoteVaults: readonly Pick<RemoteVault, 'id'>[]
+    getSyncTransport(remoteVaultId?: string): TrashClient
     runSync(): Promise<void>
   }
   track?: typeof trackEvent
@@ -23,8 +27,8 @@ function openEntries(vaultKey: Uint8Array, entries: TrashEntry[]): Pick<SyncTras
   const undecryptable: SyncTrashState['undecryptable'] = []
   for (const { blobId, encryptedMetadata, sizeBytes, deletedAt } of entries) {
     try {
-      const { path } = decryptFileMetadata(vaultKey, encryptedMetadata)
-      items.push({ blobId, path, sizeBytes, deletedAt })
+      const metadata = decryptFileMetadata(vaultKey, encryptedMetadata)
+      items.push({ blobId, path: metadata.path, metadata, sizeBytes, deletedAt })
     } catch (error) {
       undecryptable.push({ blobId, reason: syncErrorText(error) || 'decrypt failed' })
     }
@@ -57,6 +61,33 @@ function createSyncTrashFacade({
   }
   const drop = (blobId: string) => set({ items: trashStore.getState().items.filter((item) => item.blobId !== blobId) })
 
+  /**
+   * Gives a file a new seal. The devices that know of its deletion delete a version again that they had before, since the
+   * service alone must not bring back what the user has deleted.
+   */
+  async function sendAnew({ blobId, path, metadata }: SyncTrashItem): Promise<void> {
+    const { session, remoteVaults, getSyncTransport } = getSyncState()
+    const vaultKey = session!.vaultKey!
+    const { ciphertext, version } = await getSyncTransport().downloadBlob(blobId)
+    const sealed = encryptFileMetadata(vaultKey, metadata)
+    const fingerprint = syncCrypto.computePathFingerprint(vaultKey, path)
+    // The trash is the account's, and doesn't say which cloud vault a file belongs to.
+    let failure: unknown
+    for (const vaultId of [undefined, ...remoteVaults.map(({ id }) => id)]) {
+      try {
+        await getSyncTransport(vaultId).uploadBlob(blobId, ciphertext, sealed, version, undefined, fingerprint)
+        return
+      } catch (error) {
+        failure = error
+      }
+    }
+    // If this fails, too, another device puts it back.
+    await getSyncTransport()
+      .deleteBlob(blobId, version)
+      .catch(() => {})
+    throw failure
+  }
+
   return {
     async load(): Promise<void> {
       const { session, getSyncTransport } = getSyncState()
@@ -74,7 +105,10 @@ function createSyncTrashFacade({
     /** The note comes back with the sync that follows. */
     async restore(blobId: string): Promise<boolean> {
       const isRestored = await busy(blobId, 'restore failed', async (client) => {
+        const item = trashStore.getState().items.find((known) => known.blobId === blobId)
+        if (!item) return false
         await client.restoreFromTrash(blobId)
+        await sendAnew(item)
         return true
       })
       if (!isRestored) return false

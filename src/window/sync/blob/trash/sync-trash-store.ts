@@ -1,8 +1,10 @@
 import { create } from 'zustand'
+import type { FileMetadataRecord } from '#shared/sync/service/index.ts'
 
 export interface SyncTrashItem {
   blobId: string
   path: string
+  metadata: FileMetadataRecord
   sizeBytes: number
   deletedAt: number
 }
