@@ -155,7 +155,13 @@ test('deleted notes and the readable forms of renamed protected ones do not come
   show(played, plan, old.plan)
   expect(await sync(2)).toEqual([])
   for (const device of [a, b]) expect(device.files()).toEqual(['/list.md', '/moved.md.yorv-lock', '/other.md'])
-  // Both are deleted again, so that no new device gets them either.
+  // Once the whole list is read again, both are deleted again, so that no new device gets them either.
+  const restore = lies.backUp(played.vaultId)
+  a.write('/other.md', 'newer')
+  expect(await sync()).toEqual([])
+  restore()
+  expect(await sync(2)).toEqual([])
+  expect(b.read('/other.md')).toBe('newer')
   const live = service.blobs.list(played.vaultId).filter(({ deletedAt }) => deletedAt === null)
   expect(live).toHaveLength(3)
 })

@@ -49,6 +49,8 @@ export async function pullManifestDelta(options: PullOptions, storedCursor: numb
     files.push(file)
   }
   plan.liveRemotePaths = [...livePaths.values()]
+  // Somebody may be taking them out of the trash right now, and about to send them anew.
+  plan.remoteDeletes = []
 
   const count = reportProgress('pull', changes.size, onProgress)
   for (const entry of changes.values()) {

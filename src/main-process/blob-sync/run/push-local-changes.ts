@@ -18,7 +18,7 @@ import {
   type SyncStateRow,
   type TrackedRow,
 } from '../ground/index.ts'
-import type { ProtectionReplacementIntent } from '../protection-replacements.ts'
+import { isBeforeProtection, type ProtectionReplacementIntent } from '../protection-replacements.ts'
 import type { RunDecisions } from './run-decisions.ts'
 import type { RunEligibility } from './eligibility.ts'
 import { holdLocalDeletions } from './hold-local-deletions.ts'
@@ -73,8 +73,16 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
 
   const quarantined = new Set(options.quarantinedPaths)
   const areKeys = ({ path }: { path: string }) => Number(isProtectionManifestPath(path))
+  /** Whether a new note has the name of one that was protected since the last run. */
+  const isAnew = ({ path }: { path: string }) => {
+    const row = rows.get(path)
+    const isOf = (intent: ProtectionReplacementIntent) =>
+      isBeforeProtection(intent, row!) && intent.createdPaths.includes(otherFormPath(path))
+    return row !== undefined && !isLockedFilePath(path) && options.replacementIntents.some(isOf)
+  }
+  const isLate = (change: { path: string }) => areKeys(change) || Number(isAnew(change))
   // Keys that move come after all that they open, so that the other devices know what has stayed behind.
-  const uploads = changes.filter(({ path }) => !quarantined.has(path)).sort((a, b) => areKeys(a) - areKeys(b))
+  const uploads = changes.filter(({ path }) => !quarantined.has(path)).sort((a, b) => isLate(a) - isLate(b))
   const result: PushResult = {
     uploaded: [],
     deleted: [],
@@ -89,6 +97,29 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
       await deleteSyncStateRow(scope, path, vaultId)
       await clearSyncQueuePath(scope, path, vaultId)
     })
+  async function deleteFromCloud(row: TrackedRow): Promise<void> {
+    // The blob may still be used under another name.
+    if (!(await hasOtherName(db, row))) {
+      await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
+        if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error
+      })
+      await noteDeletedBlobs(db, vaultId, [row.blob_id])
+    }
+    await forget(row.file_path)
+  }
+  /** The service keeps all versions of a file, and these have protected words. Returns why they are still there. */
+  async function retire(row: TrackedRow): Promise<Upload | null> {
+    const unsent = result.failed.find(({ path }) => path === otherFormPath(row.file_path))
+    if (unsent) return { ok: false, code: unsent.code }
+    try {
+      await protectedBlobs.add(db, vaultId, [row.blob_id])
+      await deleteFromCloud(row)
+      return null
+    } catch (error) {
+      throwIfCanceled(signal)
+      return { ok: false, code: failureCodeOf(error) }
+    }
+  }
   const deletions: string[] = []
   for (const path of locallyDeleted) {
     const row = rows.get(path)!
@@ -136,9 +167,9 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     if (!row) reason = 'local_path_not_in_sync_state'
     else if (row.sync_status === 'pending_upload' && row.local_hash === file.hash) reason = 'pending_upload_retry'
     if (renamed.has(path)) reason = 'path_changed_preserving_blob'
-    const upload: Upload = lostConnection
-      ? { ok: false, code: 'network' }
-      : await uploadFile(options, file, action, renamed.has(path))
+    let upload: Upload = { ok: false, code: 'network' }
+    if (!lostConnection)
+      upload = (isAnew(file) && (await retire(row!))) || (await uploadFile(options, file, action, renamed.has(path)))
     if (upload.ok) result.uploaded.push({ path, blobId: upload.blobId, version: upload.version })
     else {
       result.failed.push({ path, action, code: upload.code })
@@ -179,14 +210,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     }
     note(path, 'remote_delete', 'tracked_path_missing_from_local_manifest', row.blob_id)
     try {
-      // The blob may still be used under another name.
-      if (!(await hasOtherName(db, row))) {
-        await client.deleteBlob(row.blob_id, row.remote_version, signal).catch(async (error: unknown) => {
-          if (!(await isBlobGone(client, row.blob_id, error, signal))) throw error
-        })
-        await noteDeletedBlobs(db, vaultId, [row.blob_id])
-      }
-      await forget(path)
+      await deleteFromCloud(row)
       result.deleted.push({ path, blobId: row.blob_id })
     } catch (error) {
       throwIfCanceled(signal)
@@ -200,7 +224,7 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
   return result
 }
 
-async function hasOtherName(db: Scope, { blob_id, vault_id, file_path }: SyncStateRow): Promise<boolean> {
+async function hasOtherName(db: Scope, { blob_id, vault_id, file_path }: TrackedRow): Promise<boolean> {
   const others = 'SELECT 1 FROM sync_state WHERE blob_id = ? AND vault_id = ? AND file_path <> ? LIMIT 1'
   return (await db.query(others, [blob_id, vault_id, file_path])).length > 0
 }

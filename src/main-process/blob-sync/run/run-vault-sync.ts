@@ -35,7 +35,11 @@ import {
   type LocalScanResult,
   type TrackedRow,
 } from '../ground/index.ts'
-import { protectionReplacementIntents } from '../protection-replacements.ts'
+import {
+  isBeforeProtection,
+  type ProtectionReplacementIntent,
+  protectionReplacementIntents,
+} from '../protection-replacements.ts'
 import { createDownloadSpool, type DownloadSpool } from './download-spool.ts'
 import { createRunEligibility, createSkipList, type RunEligibility } from './eligibility.ts'
 import { throwIfCanceled } from './failure-code.ts'
@@ -302,10 +306,11 @@ async function runFullSync(
   for (const upload of push.uploaded) addEffect({ type: 'remote-file-uploaded', ...upload })
   for (const deletion of push.deleted) addEffect({ type: 'remote-file-deleted', ...deletion })
   if (!options.replacementIntents && replacementIntents.length > 0) {
-    const tracked = new Set((await listTrackedRows(db, vaultId)).map(({ file_path }) => file_path))
+    const tracked = new Map((await listTrackedRows(db, vaultId)).map((row) => [row.file_path, row]))
+    const isOpen = (intent: ProtectionReplacementIntent) =>
+      intent.deletedPaths.some((path) => tracked.has(path) && isBeforeProtection(intent, tracked.get(path)!))
     const done = replacementIntents.filter(
-      ({ createdPaths, deletedPaths }) =>
-        createdPaths.every((path) => tracked.has(path)) && !deletedPaths.some((path) => tracked.has(path)),
+      (intent) => intent.createdPaths.every((path) => tracked.has(path)) && !isOpen(intent),
     )
     if (done.length > 0) {
       const ids = done.map(({ id }) => id)

@@ -62,8 +62,8 @@ function createSyncTrashFacade({
   const drop = (blobId: string) => set({ items: trashStore.getState().items.filter((item) => item.blobId !== blobId) })
 
   /**
-   * Gives a file a new seal. The devices that know of its deletion delete a version again that they had before, since the
-   * service alone must not bring back what the user has deleted.
+   * Gives a file a new seal. The devices that know of its deletion take no version that they had before, since the service
+   * alone must not bring back what the user has deleted.
    */
   async function sendAnew({ blobId, path, metadata }: SyncTrashItem): Promise<void> {
     const { session, remoteVaults, getSyncTransport } = getSyncState()
@@ -81,7 +81,7 @@ function createSyncTrashFacade({
         failure = error
       }
     }
-    // If this fails, too, another device puts it back.
+    // Back into the trash, where the user finds it.
     await getSyncTransport()
       .deleteBlob(blobId, version)
       .catch(() => {})
