@@ -60,6 +60,15 @@ test.each<[number, unknown, Partial<Record<'vaults' | 'account' | 'state', unkno
   expect(failures).toMatchObject(expected)
 })
 
+test.each([{}, { vaults: 'many' }, { vaults: [null] }, { vaults: [{ id: 1, name: 'Notes' }] }])(
+  'cloud vaults answered with %j are a failure of the service',
+  async (body) => {
+    const { vaults } = clients(200, body)
+    for (const request of [vaults.listVaults(), vaults.createVault('Notes')])
+      expect((await failure(request))[0]).toBe('server')
+  },
+)
+
 test.each<[number, unknown, string]>([
   [204, '', 'completed'],
   [202, { status: 'in_progress' }, 'in_progress'],
