@@ -16,11 +16,11 @@ export interface ProtectionReplacementIntent extends SyncReplacement {
   createdAt: number
 }
 
-/** Whether a tracked file is one that was replaced, and not a new one that has taken its name since. */
-export const isBeforeProtection = (
-  { deletedPaths, createdAt }: ProtectionReplacementIntent,
-  { file_path, last_synced_at }: { file_path: string; last_synced_at: number | null },
-): boolean => deletedPaths.includes(file_path) && (last_synced_at ?? 0) < createdAt
+/** Whether the cloud still has the replaced file at its path, and not a new one that has taken its name since. */
+export const isUnreplaced = (
+  { createdAt }: ProtectionReplacementIntent,
+  row: { last_synced_at: number | null } | undefined,
+): boolean => row !== undefined && (row.last_synced_at ?? 0) <= createdAt
 
 const LIFETIME = 7 * DAY_MS
 

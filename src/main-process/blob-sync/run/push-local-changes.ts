@@ -18,7 +18,7 @@ import {
   type SyncStateRow,
   type TrackedRow,
 } from '../ground/index.ts'
-import { isBeforeProtection, type ProtectionReplacementIntent } from '../protection-replacements.ts'
+import { isUnreplaced, type ProtectionReplacementIntent } from '../protection-replacements.ts'
 import type { RunDecisions } from './run-decisions.ts'
 import type { RunEligibility } from './eligibility.ts'
 import { holdLocalDeletions } from './hold-local-deletions.ts'
@@ -73,14 +73,15 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
 
   const quarantined = new Set(options.quarantinedPaths)
   const areKeys = ({ path }: { path: string }) => Number(isProtectionManifestPath(path))
-  /** Whether a new note has the name of one that was protected since the last run. */
-  const isAnew = ({ path }: { path: string }) => {
-    const row = rows.get(path)
-    const isOf = (intent: ProtectionReplacementIntent) =>
-      isBeforeProtection(intent, row!) && intent.createdPaths.includes(otherFormPath(path))
-    return row !== undefined && !isLockedFilePath(path) && options.replacementIntents.some(isOf)
-  }
-  const isLate = (change: { path: string }) => areKeys(change) || Number(isAnew(change))
+  const isNamesake = (path: string) =>
+    !isLockedFilePath(path) && fileByPath.has(path) && fileByPath.has(otherFormPath(path))
+  /** New notes with the names of those that were protected since the last run. */
+  const namesakes = new Set(
+    options.replacementIntents.flatMap((intent) =>
+      intent.deletedPaths.filter((path) => isNamesake(path) && isUnreplaced(intent, rows.get(path))),
+    ),
+  )
+  const isLate = (change: { path: string }) => areKeys(change) || Number(namesakes.has(change.path))
   // Keys that move come after all that they open, so that the other devices know what has stayed behind.
   const uploads = changes.filter(({ path }) => !quarantined.has(path)).sort((a, b) => isLate(a) - isLate(b))
   const result: PushResult = {
@@ -169,7 +170,8 @@ export async function pushLocalChanges(options: PushOptions): Promise<PushResult
     if (renamed.has(path)) reason = 'path_changed_preserving_blob'
     let upload: Upload = { ok: false, code: 'network' }
     if (!lostConnection)
-      upload = (isAnew(file) && (await retire(row!))) || (await uploadFile(options, file, action, renamed.has(path)))
+      upload =
+        (namesakes.has(path) && (await retire(row!))) || (await uploadFile(options, file, action, renamed.has(path)))
     if (upload.ok) result.uploaded.push({ path, blobId: upload.blobId, version: upload.version })
     else {
       result.failed.push({ path, action, code: upload.code })

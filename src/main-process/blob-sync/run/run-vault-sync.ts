@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { errorText } from '#shared/result.ts'
 import { join } from 'node:path'
-import { isLockedFilePath, isProtectionManifestPath, otherFormPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, otherFormPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { movedIntoProtection } from '#shared/sync/moved-into-protection.ts'
 import {
   createSyncServiceClient,
@@ -26,7 +26,6 @@ import {
   listQueuedRenamePaths,
   listTrackedRows,
   migrateMovedSyncIdentities,
-  noteDeletedBlobs,
   remoteRenameApplies,
   scanLocalVault,
   sendAgain,
@@ -35,11 +34,7 @@ import {
   type LocalScanResult,
   type TrackedRow,
 } from '../ground/index.ts'
-import {
-  isBeforeProtection,
-  type ProtectionReplacementIntent,
-  protectionReplacementIntents,
-} from '../protection-replacements.ts'
+import { isUnreplaced, protectionReplacementIntents } from '../protection-replacements.ts'
 import { createDownloadSpool, type DownloadSpool } from './download-spool.ts'
 import { createRunEligibility, createSkipList, type RunEligibility } from './eligibility.ts'
 import { throwIfCanceled } from './failure-code.ts'
@@ -48,9 +43,9 @@ import { keepNewWords } from './keep-new-words.ts'
 import { holdProtectedNotes } from './hold-local-deletions.ts'
 import { localChangeEffects } from './local-change-effects.ts'
 import { planPull } from './pull-full-manifest.ts'
-import { protectedBlobs } from './protected-blobs.ts'
 import { pushLocalChanges } from './push-local-changes.ts'
 import { recoverRemoteRenameApplies } from './recover-remote-renames.ts'
+import { rememberDeletions } from './remember-deletions.ts'
 import { applyRemoteRenames, retireRemoteRenames } from './remote-renames.ts'
 import { restoreCloudDeletions } from './restore-cloud-deletions.ts'
 import { createRunDecisions, type RunDecisions } from './run-decisions.ts'
@@ -190,20 +185,7 @@ async function runFullSync(
       failed: failed.length,
     }),
   )
-  const deleted = plan.localDeletionPlans.filter(({ tombstoneVerified }) => tombstoneVerified)
-  await noteDeletedBlobs(
-    db,
-    vaultId,
-    deleted.map(({ remoteBlobId }) => remoteBlobId),
-  )
-  const readable = plan.remoteDeletes.filter(
-    ({ path }) => !isLockedFilePath(path) && localFiles.has(otherFormPath(path)),
-  )
-  await protectedBlobs.add(
-    db,
-    vaultId,
-    readable.map(({ blobId }) => blobId),
-  )
+  await rememberDeletions(context, plan, localFiles)
   const reworded = [...(await keepNewWords(context, plan, localFiles))]
   await decisions.complete('cloud-to-local', reworded)
   const toRestore = await holdCloudDeletions(plan, { db, vaultId, decisions, rows, localFiles })
@@ -307,10 +289,10 @@ async function runFullSync(
   for (const deletion of push.deleted) addEffect({ type: 'remote-file-deleted', ...deletion })
   if (!options.replacementIntents && replacementIntents.length > 0) {
     const tracked = new Map((await listTrackedRows(db, vaultId)).map((row) => [row.file_path, row]))
-    const isOpen = (intent: ProtectionReplacementIntent) =>
-      intent.deletedPaths.some((path) => tracked.has(path) && isBeforeProtection(intent, tracked.get(path)!))
     const done = replacementIntents.filter(
-      (intent) => intent.createdPaths.every((path) => tracked.has(path)) && !isOpen(intent),
+      (intent) =>
+        intent.createdPaths.every((path) => tracked.has(path)) &&
+        !intent.deletedPaths.some((path) => isUnreplaced(intent, tracked.get(path))),
     )
     if (done.length > 0) {
       const ids = done.map(({ id }) => id)

@@ -7,6 +7,20 @@ const LISTED = 5
 
 const conflictsText = (count: number) => countText(count, 'conflict')
 
+function Listed({ texts }: { texts: readonly string[] }) {
+  return (
+    <ul>
+      {texts.slice(0, LISTED).map((text) => (
+        <li key={text}>{text}</li>
+      ))}
+      {texts.length > LISTED && <li>+ {texts.length - LISTED} more</li>}
+    </ul>
+  )
+}
+
+/** The path, unless the file's sealed name is what can't be read. */
+const nameOf = ({ path }: { path: string }) => (path.startsWith('<blob:') ? 'A file with an unreadable name' : path)
+
 /** What the last run did. */
 export function LastSyncResultSummary({ result }: { result: SyncRunOutcome }) {
   if (!result.ok) return <ErrorNotice text={result.error} />
@@ -18,10 +32,10 @@ export function LastSyncResultSummary({ result }: { result: SyncRunOutcome }) {
     [pull.locallyDeleted.length, 'Removed locally:'],
     [pull.renamed?.length ?? 0, 'Moved locally:'],
   ] as const
-  const failures = pull.failed.length + push.failed.length
+  const failed = [...pull.failed, ...push.failed]
   const isQuiet =
     changes.every(([count]) => !count) &&
-    !failures &&
+    !failed.length &&
     !pull.conflicts.length &&
     !conflictsResolved.length &&
     !autoMerged.length
@@ -52,18 +66,18 @@ export function LastSyncResultSummary({ result }: { result: SyncRunOutcome }) {
           <p>
             {conflictsText(conflictsResolved.length)} preserved. Review Conflict Center to choose which version to keep.
           </p>
-          <ul>
-            {conflictsResolved.slice(0, LISTED).map(({ conflictCopyPath }) => (
-              <li key={conflictCopyPath}>{conflictCopyPath}</li>
-            ))}
-            {conflictsResolved.length > LISTED && <li>+ {conflictsResolved.length - LISTED} more</li>}
-          </ul>
+          <Listed texts={conflictsResolved.map(({ conflictCopyPath }) => conflictCopyPath)} />
         </div>
       )}
       {!conflictsResolved.length && pull.conflicts.length > 0 && (
         <p className={styles.warning}>{conflictsText(pull.conflicts.length)} - resolve manually</p>
       )}
-      {failures > 0 && <p className={styles.danger}>{countText(failures, 'failure')} - will retry next sync</p>}
+      {failed.length > 0 && (
+        <div className={styles.danger}>
+          <p>{countText(failed.length, 'failure')} - will retry next sync</p>
+          <Listed texts={[...new Set(failed.map(nameOf))]} />
+        </div>
+      )}
     </div>
   )
 }

@@ -46,6 +46,22 @@ test('the open folder becomes a new cloud vault, and another is deleted after a 
   await expect.poll(asked).toContain('deleteRemoteVault ["vault-1"]')
 })
 
+test('the last run names the files that it could not sync', async () => {
+  const none = { downloaded: [], locallyDeleted: [], uploaded: [], deleted: [], conflicts: [] }
+  const lastSyncResult = {
+    ok: true,
+    pull: { ...none, failed: [{ path: '<blob:1234>', code: 'unknown' }] },
+    push: { ...none, failed: [{ path: '/Garden/Beans.md', action: 'update', code: 'conflict' }] },
+    conflictsResolved: [],
+    autoMerged: [],
+    deletionDecisions: { converged: true },
+  }
+  const { page } = await show({ state: { ...CONNECTED, lastSyncResult } as never })
+  await page.getByText('2 failures - will retry next sync').waitFor()
+  const names = page.getByTestId('blob-sync-status').getByRole('listitem')
+  expect(await names.allTextContents()).toEqual(['A file with an unreadable name', '/Garden/Beans.md'])
+})
+
 test('what is changed while the change before is still being stored stays, too', async () => {
   const { page, button, world } = await show({ state: CONNECTED })
   const stored = async (key: string) => {
