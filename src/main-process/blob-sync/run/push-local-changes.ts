@@ -15,7 +15,6 @@ import {
   noteDeletedBlobs,
   pruneSyncQueue,
   type LocalVaultFile,
-  type SyncStateRow,
   type TrackedRow,
 } from '../ground/index.ts'
 import { isUnreplaced, type ProtectionReplacementIntent } from '../protection-replacements.ts'
