@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { SyncActivityEntry, SyncServiceClient } from '#shared/sync/service/index.ts'
+import { type SyncActivityEntry, type SyncServiceClient, TransportError } from '#shared/sync/service/index.ts'
 import { createFileMetadataCodec } from '#shared/sync/file-metadata.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
@@ -29,10 +29,19 @@ export default function SectionsFixture({ activity, trash }: SectionsFixtureProp
         sizeBytes: 2048,
         deletedAt: Date.now() - 36 * 3_600_000,
       }))
-    const done = async () => {}
-    const downloadBlob = async (blobId: string) => ({ blobId, ciphertext: new Uint8Array(40), version: 3 })
-    const uploadBlob = async () => ({ version: 4 })
-    const transport = { listTrash, restoreFromTrash: done, downloadBlob, uploadBlob, deleteBlob: done }
+    const restored = new Set<string>()
+    const transport = {
+      listTrash,
+      async restoreFromTrash(blobId: string) {
+        if (restored.has(blobId)) throw new TransportError('not in the trash', 'not_found')
+      },
+      /** The line breaks the first time. */
+      async downloadBlob(blobId: string) {
+        if (!restored.has(blobId) && restored.add(blobId)) throw new TransportError('no route', 'network')
+        return { blobId, ciphertext: new Uint8Array(40), version: 3 }
+      },
+      uploadBlob: async () => ({ version: 4 }),
+    }
     syncSessionStore.setState({
       session: { vaultKey: KEY } as never,
       vaultConnections: { [binding.localPath]: binding.remoteVaultId },

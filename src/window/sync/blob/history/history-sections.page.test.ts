@@ -38,7 +38,10 @@ test('the activity log leads to the trash, from which a deleted note comes back'
   await button(/^Trash.*3 items · 4.0 KB/).waitFor()
   await page.getByText('1 item could not be decrypted on this device.').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
-  await page.getByRole('listitem').filter({ hasText: 'Beans.md' }).getByRole('button', { name: 'Restore' }).click()
+  const restore = page.getByRole('listitem').filter({ hasText: 'Beans.md' }).getByRole('button', { name: 'Restore' })
+  await restore.click()
+  await page.getByRole('alert').waitFor()
+  await restore.click()
   await page.getByText('/Garden/Beans.md').waitFor({ state: 'detached' })
   await page.getByText('/Old.md').waitFor()
 

@@ -1,5 +1,11 @@
 import { trackEvent } from '#core/telemetry/index.ts'
-import { type RemoteVault, syncErrorText, type SyncServiceClient, type TrashEntry } from '#shared/sync/service/index.ts'
+import {
+  type RemoteVault,
+  syncErrorText,
+  type SyncServiceClient,
+  type TrashEntry,
+  TransportError,
+} from '#shared/sync/service/index.ts'
 import { syncSessionStore } from '../../account/index.ts'
 import { decryptFileMetadata, encryptFileMetadata, syncCrypto } from '../../crypto/index.ts'
 import { type SyncTrashItem, type SyncTrashState, syncTrashStore } from './sync-trash-store.ts'
@@ -107,7 +113,10 @@ function createSyncTrashFacade({
       const isRestored = await busy(blobId, 'restore failed', async (client) => {
         const item = trashStore.getState().items.find((known) => known.blobId === blobId)
         if (!item) return false
-        await client.restoreFromTrash(blobId)
+        await client.restoreFromTrash(blobId).catch((error: unknown) => {
+          // The line broke after this step the last time.
+          if (!(error instanceof TransportError && error.code === 'not_found')) throw error
+        })
         await sendAnew(item)
         return true
       })
