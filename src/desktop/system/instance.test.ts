@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import { existsSync, openSync, rmSync, writeSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { claimInstance, type LaunchArguments } from './instance.ts'
+import { claimInstance, type LaunchArguments, otherDisplay } from './instance.ts'
 import { lockFile } from './native.ts'
 
 const folders: string[] = []
@@ -77,4 +77,16 @@ test('a start during the end of another one is not lost with it', async () => {
   const early = await Promise.race([second, new Promise((resolve) => setTimeout(resolve, 100, 'waits'))])
   ending = false
   expect([early, await second]).toEqual(['waits', 'handed over'])
+})
+
+test('a start on another screen can tell on which one the program is open', async () => {
+  const folder = newFolder()
+  vi.stubEnv('DISPLAY', ':0')
+  await claimInstance(folder, launch('a.md'), () => {})
+  const told = [':0', ':0.0', ':1', ''].map((display) => {
+    vi.stubEnv('DISPLAY', display)
+    return otherDisplay(folder)
+  })
+  vi.unstubAllEnvs()
+  expect(told).toEqual([null, null, ':0', null])
 })
