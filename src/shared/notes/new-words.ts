@@ -8,7 +8,7 @@ const COMPARING_MS = 2000
  */
 export function newWordsIn(text: string, older: string): string | null {
   const start = performance.now()
-  const changes = wordChangesBetween(older, text, COMPARING_MS)
+  const changes = wordChangesBetween(older, text, { milliseconds: COMPARING_MS })
   // Out of time, the changes also hold older words.
   if (performance.now() - start >= COMPARING_MS) return null
   /** The parts of each line, older and newer ones in turn. */

@@ -82,6 +82,10 @@ class NoteCardView implements NoteViewer {
     return [EditorState.readOnly.of(isReadOnly), EditorView.editable.of(!isReadOnly)]
   }
 
+  cursor(): number | undefined {
+    return this.#view?.state.selection.main.head
+  }
+
   follow(changes: ChangeSet): void {
     this.#view?.dispatch({
       changes,

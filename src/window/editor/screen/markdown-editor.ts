@@ -275,6 +275,7 @@ export class MarkdownEditor {
     if (wasEmpty || isComing(path)) this.#showEmptyPage()
     const viewer: NoteViewer = {
       // Before the text is shown, the session alone keeps track of changes.
+      cursor: () => (this.#viewer === viewer ? this.view.state.selection.main.head : undefined),
       follow: (changes, isTyped) => this.#viewer === viewer && this.#take(changes, isTyped),
       pause: (isPaused) => {
         // The window may be closing. After the last save the browser has no time left to store anything.

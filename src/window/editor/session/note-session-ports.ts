@@ -10,6 +10,8 @@ export interface NoteSessionPorts extends OpenFilePorts {
 
 /** An editor that shows the note. */
 export interface NoteViewer {
+  /** Where the cursor is. Undefined before the text is shown. */
+  cursor(): number | undefined
   /** Takes in what was typed in another editor, or changed in the file. */
   follow(changes: ChangeSet, isTyped?: boolean): void
   pause(isPaused: boolean): void

@@ -162,7 +162,7 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
   ['on the last, empty line', 'a\n', [2, 'b'], 'a\nnew\n', 'a\nnew\nb'],
   ['at the very start', 'a', [0, 'b'], '---\nmood: 3\n---\na\nnew', '---\nmood: 3\n---\nba\nnew'],
   ['in a line that changes', '- [ ] buy milk', [14, ' now'], '- [x] buy milk ✅ today', '- [x] buy milk now ✅ today'],
-  ['in a line that goes', 'a\nb\nc', [3, '!'], 'a\nc', 'a\n!c'],
+  ['in a line that goes', 'a\nb\nc', [3, '!'], 'a\nc', 'a\nb!\nc'],
 ])('our own writers and typing %s are merged', async (_where, base, [at, typed], written, merged) => {
   for (const isTold of [true, false]) {
     const { session, disk, viewer, edit, others } = openNote(base)
@@ -176,7 +176,7 @@ test.each<[string, base: string, typed: [number, string], written: string, merge
 
 test.each<[string, base: string, typed: [number, string], written: string, merged: string | null]>([
   ['new lines at the end, where somebody types', 'a\n', [2, 'b'], 'a\nlog\n', 'a\nlog\nb'],
-  ['a line behind the last words', 'a', [1, ' b'], 'alog\n', 'a blog\n'],
+  ['a line behind the last words', 'a', [1, ' b'], 'alog\n', 'a b log\n'],
   ['another line', 'count: 1\n\na\nend', [11, ' b'], 'count: 2\n\na\nend', 'count: 2\n\na b\nend'],
   ['other words of the line', '- [ ] a\n- b\nend', [7, ' c'], '- [x] a\nthe b\nend', '- [x] a c\nthe b\nend'],
   ['a word beside', 'one heron here\nend', [9, ' and'], 'one stork here\nend', 'one stork and here\nend'],
@@ -233,7 +233,7 @@ test.each<[string, base: string, typed: [number, string], written: string]>([
   const mine = session.text
   Object.assign(disk, { text: written, isOwn: false })
   await session.save('manual')
-  expect([disk.text, others]).toEqual([mine, [written]])
+  expect([disk.text, others]).toEqual([mine, []])
 })
 
 test('if both change the same words, the other lines are joined all the same, and a copy holds the other text', async () => {
