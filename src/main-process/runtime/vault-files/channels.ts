@@ -89,7 +89,12 @@ export function registerVaultFileHandlers(context: Context) {
     ...context,
     files,
     sessions: protection,
-    unlocked: () => void followMovesOnBoards(context),
+    async unlocked(root) {
+      void followMovesOnBoards(context)
+      await context.unsavedTexts
+        .followLocked(root)
+        .catch((error) => console.error('[Main] An unsaved text did not go along with its locked file:', error))
+    },
     recordProtectionReplacement: (replacement) =>
       void recordProtectionReplacement(context.getDb, getVaultPath(), replacement),
   })

@@ -20,8 +20,8 @@ export interface ProtectionDependencies extends Pick<
 > {
   files: ChangingFiles
   sessions: ProtectionSessions
-  /** Called when the user has unlocked an item. */
-  unlocked(): void
+  /** Called when the user has unlocked an item, before any of its files is opened. */
+  unlocked(root: string): Promise<void>
   /** Remembers for sync that files were replaced, not deleted. Never throws. */
   recordProtectionReplacement(replacement: SyncReplacement | undefined): void
 }
@@ -140,7 +140,7 @@ export function registerProtectionHandlers(given: ProtectionDependencies) {
       })
       if (!opened.success) return opened
       const { rootPath, kind, formatVersion, conversion, sealed, stillLocked } = opened
-      given.unlocked()
+      await given.unlocked(rootPath)
       if (stillLocked?.length) given.windows.showMessage('Some notes stay locked', tellStillLocked(stillLocked))
       if (sealed?.length) await followSealed(rootPath, sealed, true)
       if (conversion) {

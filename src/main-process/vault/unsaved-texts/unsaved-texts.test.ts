@@ -53,6 +53,33 @@ test('what a crash left unsaved is sealed and opened together with its note', as
   expect(await texts.find(note)).toBe('typed')
 })
 
+test('what was being written while somebody else locked the folder goes on in the locked files', async () => {
+  const [vault, folder] = [tempFolder(), tempFolder()]
+  const sessions = createProtectionSessions(createLockedFileApi(), () => vault)
+  const texts = createUnsavedTexts(folder, sessions)
+  const work = join(vault, 'Work')
+  mkdirSync(work)
+  const files = ['Plan.md', 'Sketch.excalidraw'].map((name) => join(work, name))
+  for (const file of files) writeFileSync(file, 'saved')
+  const password = 'correct horse'
+  const api = withDeleteOriginal(createLockedFileApi(), async () => {}, createPathFiles(tempFolder()))
+  await protectPath(api, { sourcePath: work, password })
+  const typed = [...files, earlyWordsPath(files[0]!)]
+  for (const path of typed) await texts.keep(path, 'typed')
+  expect(await texts.findOfGoneNotes(vault)).toEqual([])
+
+  const opened = await unlock(api, { targetPath: work, password }, vault)
+  if (opened.success) sessions.rememberProtectedRootKey(opened.rootPath, opened.dek)
+  await texts.followLocked(work)
+  const locked = [...files.map((file) => `${file}.yorv-lock`), earlyWordsPath(`${files[0]}.yorv-lock`)]
+  expect(await Promise.all([...locked, ...typed].map((path) => texts.find(path)))).toEqual([
+    ...locked.map(() => 'typed'),
+    ...typed.map(() => null),
+  ])
+  const kept = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
+  expect(kept).toEqual(locked.map(() => expect.not.stringContaining('typed')))
+})
+
 test('what a crash left unsaved follows its note, and is there when the note is gone', async () => {
   const [vault, folder] = [tempFolder(), tempFolder()]
   const texts = createUnsavedTexts(folder, open)
@@ -161,9 +188,12 @@ test('what was typed after the folder of the vault was moved is found at its new
   mkdirSync(moved)
   writeFileSync(join(moved, 'a.md'), 'saved')
   await texts.keep(join(old, 'a.md'), 'typed')
+  await texts.keep(earlyWordsPath(join(old, 'a.md')), 'blind')
   await texts.keep(draftPath(old, 'jot'), 'in a field')
   await texts.keep(`${old}er/a.md`, 'elsewhere')
   await texts.followVault(old, moved)
-  const paths = [join(moved, 'a.md'), draftPath(moved, 'jot'), join(old, 'a.md'), `${old}er/a.md`]
-  expect(await Promise.all(paths.map((path) => texts.find(path)))).toEqual(['typed', 'in a field', null, 'elsewhere'])
+  const a = join(moved, 'a.md')
+  const paths = [a, earlyWordsPath(a), draftPath(moved, 'jot'), join(old, 'a.md'), `${old}er/a.md`]
+  const found = await Promise.all(paths.map((path) => texts.find(path)))
+  expect(found).toEqual(['typed', 'blind', 'in a field', null, 'elsewhere'])
 })

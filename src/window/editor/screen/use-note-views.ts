@@ -10,7 +10,7 @@ import { noteParts } from './note-parts.ts'
 export function useNoteViews(editor: MarkdownEditor | null, path: string, shown: ShownNote, isHidden: boolean) {
   const { state, visit } = shown
   const [id, setId] = useState<string>()
-  const [settled, settle] = useState<{ visit?: number; asText: boolean }>({ asText: true })
+  const [settled, settle] = useState<{ visit?: object; asText: boolean }>({ asText: true })
   const text = shown.text || editor?.text || ''
   const views = isHidden ? [] : noteParts.views.entries.filter((one) => one.suits({ path, text }))
   const chosen = views.find((one) => one.id === id)
