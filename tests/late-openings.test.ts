@@ -45,6 +45,19 @@ test('on a slow disk the daily note and the question for a password are there at
   await yorv.untilWritingIn('dear')
 })
 
+test('a new note gets its name, also if the user leaves the notes before it is there', async () => {
+  yorv = await Driver.start({ notes })
+  await yorv.openNote('Plan', 'heron')
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+n')
+    await yorv.page.locator('[aria-label="Name"]:focus').waitFor()
+    await yorv.type('Boats\nkayak')
+    await yorv.press('Control+Shift+K')
+    await yorv.page.locator('.cm-content').waitFor({ state: 'detached' })
+  }, 'runtime:notes:read')
+  await yorv.untilSaved('Boats.md', 'kayak')
+})
+
 test.each([
   ['a click on another note', () => yorv.row('Diary').click(), 'Diary', 'dear'],
   ['a click into the open one', () => yorv.page.locator('.cm-content').click(), 'Plan', 'heron'],
