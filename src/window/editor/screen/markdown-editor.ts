@@ -32,7 +32,7 @@ import { joinNote, leaveNote } from '../session/sessions.ts'
 import { activePlaceIn, getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
 import { earlyPage, writeEarlyWords, writeLeftWords } from './early-page.ts'
 import { editorTheme } from './editor-theme.ts'
-import { Opening } from './opening.ts'
+import { NoteOpening } from './note-opening.ts'
 import { opensAsBoard } from './opens-as-board.ts'
 import { createState, keepState } from './editor-state-json.ts'
 import { keepPlace } from './kept-places.ts'
@@ -84,7 +84,7 @@ const EMPTY_AFTER_MS = 200
 const BLIND_MS = 1000
 
 /** Returns null if the note can't be read. While its file is renamed, it may be missing at either path. */
-async function read(opening: Opening, path: string, viewer: NoteViewer): Promise<NoteSession | null> {
+async function read(opening: NoteOpening, path: string, viewer: NoteViewer): Promise<NoteSession | null> {
   const session = await joinNote(path, viewer)
   const renaming = session ? undefined : endOfRename(path)
   if (!renaming) return session
@@ -102,7 +102,7 @@ export class MarkdownEditor {
   #session: NoteSession | null = null
   #viewer: NoteViewer | null = null
   /** The note that was asked for last. */
-  #opening: Opening | null = null
+  #opening: NoteOpening | null = null
   #reading: Promise<unknown> = Promise.resolve()
   /** The end of the word that is composed before its note is there. */
   #word: Promise<void> | undefined
@@ -167,10 +167,7 @@ export class MarkdownEditor {
 
   /** The page may close before the note is there for which the user types. */
   async #keepHeldKeys() {
-    const { contentDOM } = this.view
     if (!this.isReading) return
-    passKeysTo(contentDOM)
-    if (!areKeysHeldIn(contentDOM)) return
     await new Promise<void>((resolve) => this.#afterKeys(resolve))
     await this.#opening?.early?.keep()
   }
@@ -214,8 +211,6 @@ export class MarkdownEditor {
   }
 
   destroy() {
-    // The keys that are still held belong to this note.
-    if (this.isReading) passKeysTo(this.view.contentDOM)
     this.#afterKeys(() => this.#end())
   }
 
@@ -247,30 +242,33 @@ export class MarkdownEditor {
       return this.shown.setState({ path })
     }
     // Who opens another note with the focus has it take the keys by itself.
-    if (this.isReading && tabId !== this.tabId && editorPanelsStore.getState().pendingEditorFocus?.path !== path)
-      passKeysTo(this.view.contentDOM)
-    // Keys that are still held for the previous note are written into it first.
+    const isLeft = tabId !== this.tabId && editorPanelsStore.getState().pendingEditorFocus?.path !== path
     this.#reading = new Promise((resolve) => {
-      if (this.#afterKeys(() => resolve(this.#openHeld(tabId, path))))
+      if (this.#afterKeys(() => resolve(this.#openHeld(tabId, path)), isLeft))
         this.shown.setState({ state: 'loading', path: null })
     })
   }
 
-  /** Who leaves a note doesn't wait for it. Returns whether there are keys to be written first. */
-  #afterKeys(step: () => void): boolean {
-    if (areKeysHeldIn(this.view.contentDOM)) void this.#showEarlyPage()
-    return afterKeysIn(this.view.contentDOM, step)
+  /**
+   * Runs the step once the keys that are held for this note are written. Who leaves a note doesn't wait for it: they go to
+   * its empty page. Returns whether there are any.
+   */
+  #afterKeys(step: () => void, isLeft = true): boolean {
+    const { contentDOM } = this.view
+    if (isLeft && this.isReading) passKeysTo(contentDOM)
+    if (areKeysHeldIn(contentDOM)) void this.#showEarlyPage()
+    return afterKeysIn(contentDOM, step)
   }
 
   /** Keys that are pressed from now on are held until this note is shown. */
   #openHeld(tabId: string | null, path: string | null): Promise<void> {
-    const opening = new Opening(path)
+    const opening = new NoteOpening(path)
     const reading = this.#open(opening, tabId, path)
     holdKeysIn(this.view.contentDOM, Promise.race([reading, opening.takesKeys]))
     return reading
   }
 
-  async #open(opening: Opening, tabId: string | null, path: string | null): Promise<void> {
+  async #open(opening: NoteOpening, tabId: string | null, path: string | null): Promise<void> {
     const placeBeside = path === null ? null : activePlaceIn(path)
     this.#leave()
     this.#opening = opening
@@ -357,9 +355,8 @@ export class MarkdownEditor {
     opening.takeKeys()
   }
 
-  #showMissing(opening: Opening) {
+  #showMissing(opening: NoteOpening) {
     // What was typed for the note is kept until it can be read.
-    passKeysTo(this.view.contentDOM)
     this.#afterKeys(() => {
       if (opening.isLeft) return
       if (opening.early?.text) this.shown.setState({ state: 'unreadable' })

@@ -2,7 +2,7 @@ import { pathAfterMove } from '#shared/paths/index.ts'
 import type { EarlyWords } from '../session/early-words.ts'
 
 /** A note on its way into an editor: from when it is asked for until the user leaves it. */
-export class Opening {
+export class NoteOpening {
   path: string | null
   /** What the empty page shows that stands in for the note. */
   early: EarlyWords | null = null
