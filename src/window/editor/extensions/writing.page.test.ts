@@ -188,6 +188,38 @@ test('a long table is read page by page, and the end of its note is reached at o
   expect(isEndSeen).toBe(true)
 })
 
+test('no key changes a note that is only read', async () => {
+  const notes = [
+    '- one|',
+    '- [ ] one|\n- two',
+    '- one\n- |',
+    '> said|',
+    '> - |',
+    '1. one\n2. |',
+    '    code|',
+    '# one|',
+    '**one|**',
+  ]
+  for (const note of notes) {
+    await bench.open(note, [
+      ['/tests/editor-bench/setups.ts', 'writingEditor'],
+      ['/tests/editor-bench/setups.ts', 'readOnly'],
+    ])
+    for (const key of [
+      'Enter',
+      'Backspace',
+      'Shift+Enter',
+      'Tab',
+      'Delete',
+      'Control+Enter',
+      'Alt+ArrowUp',
+      'Control+b',
+    ])
+      await bench.page.keyboard.press(key)
+    expect(await bench.run((view) => view.state.doc.toString())).toBe(note.replace('|', ''))
+  }
+})
+
 const table = '|\n\n| a | b |\n| - | - |\n| one | a brass foot |\n'
 
 test.each([

@@ -7,13 +7,19 @@ import {
 } from '@codemirror/lang-markdown'
 import { Language } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
-import { Prec } from '@codemirror/state'
+import { Prec, type StateCommand } from '@codemirror/state'
 import { keymap } from '@codemirror/view'
 import { sharedDocumentParser, syntaxTreeField } from '#editor/dialect/index.ts'
 import { deleteCodeIndent, newlineKeepingIndent } from './indentation.ts'
 import { dropPendingPairs } from './pending-pairs.ts'
 
 const base = new Language(markdownLanguage.data, sharedDocumentParser, [], 'markdown')
+
+/** The language's own commands also change notes that can only be read. */
+const ifWritable =
+  (command: StateCommand): StateCommand =>
+  (target) =>
+    !target.state.readOnly && command(target)
 
 /**
  * The default Markdown keys, except that Enter in an empty item also ends a list within a quote. Where Enter continues
@@ -22,9 +28,9 @@ const base = new Language(markdownLanguage.data, sharedDocumentParser, [], 'mark
 const markdownKeys = Prec.high(
   keymap.of([
     { key: 'Enter', run: dropPendingPairs, shift: dropPendingPairs },
-    { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
+    { key: 'Enter', run: ifWritable(insertNewlineContinueMarkupCommand({ nonTightLists: false })) },
     { key: 'Enter', run: newlineKeepingIndent, shift: newlineKeepingIndent },
-    { key: 'Backspace', run: deleteMarkupBackward },
+    { key: 'Backspace', run: ifWritable(deleteMarkupBackward) },
     { key: 'Backspace', run: deleteCodeIndent },
   ]),
 )
