@@ -202,13 +202,19 @@ test('the release notes open once after an update, when nobody is typing', async
     settings: { 'advanced.lastSeenWhatsNew': '4.6.1-beta' },
   })
   const news = () => yorv.page.getByRole('dialog', { name: "What's New" })
+  // The page itself presses keys until it is told to rest: on a busy machine, those of a test leave pauses.
+  await yorv.page.addInitScript(() => {
+    const typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' })), 300)
+    addEventListener('rest', () => clearInterval(typing))
+  })
+  await yorv.reload()
   await yorv.openNote('Plan', 'water')
-  // Longer than a pause, but without one.
-  for (const word of 'Running over stones and roots down to the old mill, cold and clear'.split(' ')) {
-    await yorv.type(`${word} `)
-    await yorv.page.waitForTimeout(300)
-  }
-  await yorv.untilSaved('Plan.md', 'Running over stones and roots down to the old mill, cold and clear water')
+  await yorv.type('Running ')
+  await yorv.untilSaved('Plan.md', 'Running water')
+  // Longer than a pause.
+  await yorv.page.waitForTimeout(4000)
+  expect(await news().count()).toBe(0)
+  await yorv.page.evaluate(() => void dispatchEvent(new Event('rest')))
   await news().getByText(`v${version}`).waitFor()
   await news().getByRole('button', { name: 'Got it' }).click()
   await yorv.until('the stored version', async () => (await settings())['advanced.lastSeenWhatsNew'] === version)
