@@ -68,7 +68,11 @@ test('a board that is opened from the search takes the keys at its first card, a
     new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
     return lines
   })
-  await yorv.press('Enter')
+  // A slow disk answers when the page takes words already.
+  await yorv.whileStalled(async () => {
+    await yorv.press('Enter')
+    await yorv.page.locator('.cm-content:not([aria-readonly="true"])', { hasNotText: 'Mine' }).waitFor()
+  }, 'runtime:notes:read')
   await yorv.page.locator('[data-card] :focus', { hasText: 'Lamps' }).waitFor()
   // A second Enter right after the first would count as held.
   await yorv.press('Tab', 'Shift+Tab', 'Enter')
@@ -90,9 +94,9 @@ test("a note's checklist is worked as three columns", async () => {
   await yorv.press('F6')
   await page.locator('[data-pane] :focus').waitFor()
   expect(await page.getByText('⏫').count()).toBe(0)
-  await card('Lamps').getByRole('button', { name: 'Move to in progress' }).press('Enter')
-  // The second of two quick presses would mark the task as done.
-  await yorv.press('Enter')
+  await card('Lamps').getByRole('button', { name: 'Move to in progress' }).focus()
+  // The second press would mark the task as done.
+  await yorv.pressTwice('Enter')
   await yorv.untilSaved('Plan.md', 'Refit\r\n- [/] Lamps #work ⏫\r\n  - [/] Chairs\r\n- [>] Old\r\n')
   expect(await page.getByRole('listitem').filter({ hasText: 'Old' }).count()).toBe(0)
   expect(await accessibilityFaults(page)).toEqual([])

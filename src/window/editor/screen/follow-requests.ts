@@ -67,6 +67,11 @@ export function followRequests(editor: MarkdownEditor): () => void {
       unplaced = asked
       giveFocus(asked, true)
     }
+    if (state === 'board' && unplaced?.path === path) {
+      unplaced = null
+      // The empty page had the focus, and takes no more words.
+      if (document.activeElement === document.body) editorPanelsStore.getState().requestEditorFocus(path, editor.tabId!)
+    }
     if (state !== 'loaded') return
     if (!asked && unplaced?.path === path) placeCursor(editor, unplaced)
     unplaced = null
