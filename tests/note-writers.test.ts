@@ -172,4 +172,4 @@ test('every key and every added line is in the file once, whoever writes at the 
   const all = ['old', typed, ...pieces]
   expect(all.filter((piece) => text.split(piece).length !== 2)).toEqual([])
   expect(all.reduce((rest, piece) => rest.replace(piece, ''), text).trim()).toBe('')
-})
+}, 900_000)

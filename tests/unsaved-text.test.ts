@@ -16,6 +16,8 @@ test('what was typed just before quitting or reloading is saved', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\r\nlines\r\n' } })
   await open('Plan', 'old')
   await yorv.type('one ')
+  // The keys that reload the window also come after what was typed while the note opened.
+  await yorv.untilWritingIn('one old')
   await yorv.page.reload()
   await yorv.untilSaved('Plan.md', 'one old\r\nlines\r\n')
   await open('Plan', 'one old')
