@@ -1,30 +1,16 @@
 import { existsSync } from 'node:fs'
-import { readdir, utimes } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
-import { type Devices, startDevices } from './sync-service/devices.ts'
-import { closeSettings, openSettings, startPair, untilSynced } from './sync-service/sync-steps.ts'
+import { sharePair, writeEarlier } from './shared-pair.ts'
+import { closeSettings, openSettings, untilSynced } from './sync-service/sync-steps.ts'
 
 const PLAN = 'Sow the carrots.\n\nMend the fence.\n'
 const BEDS = '| Bed | Crop |\n| --- | --- |\n| one | carrots |\n| two | peas |\n'
 const PDF = '.yorv/attachments/fence.pdf'
 
-let devices: Devices
-let a: Driver
-let b: Driver
-beforeAll(async () => {
-  devices = await startDevices()
-  ;[a, b] = await startPair(devices, { 'Plan.md': PLAN, 'Beds.md': BEDS, [PDF]: 'old' })
-}, 300_000)
-afterAll(() => devices?.close())
-
-/** A change that has rested for a while, so that it is sent at once. */
-async function writeEarlier(device: Driver, name: string, text: string) {
-  await device.write(name, text)
-  const earlier = Date.now() / 1000 - 3600
-  await utimes(join(device.vault, name), earlier, earlier)
-}
+const startWith = sharePair()
 
 const untilHolds = (device: Driver, name: string, text: string) =>
   device.until(`"${text}" in ${name}`, async () => (await device.read(name).catch(() => '')) === text)
@@ -35,7 +21,7 @@ test.each([
 ])('a change that arrives while the user types in $place takes no letter away, nor do other notes', async (one) => {
   const { note, text, behind } = one
   const name = `${note}.md`
-  await closeSettings(b)
+  const { a, b } = await startWith({ [name]: text })
   await b.openNote(note, 'carrots')
   if (note === 'Beds') await b.page.getByRole('cell', { name: 'peas' }).click()
   await b.press(note === 'Beds' ? 'End' : 'Control+End')
@@ -61,23 +47,29 @@ test.each([
 })
 
 test('changes made apart are merged, or both kept as the user chooses', async () => {
-  const text = await b.read('Plan.md')
+  const { a, b, requests } = await startWith({ 'Trip.md': PLAN, [PDF]: 'old' })
+  /** Changes files on the first device, and waits until they are sent. */
+  const publish = async (files: Record<string, string>) => {
+    const publications = () => requests().filter(({ endpoint }) => endpoint === 'publish').length
+    const wanted = publications() + Object.keys(files).length
+    for (const [name, text] of Object.entries(files)) await writeEarlier(a, name, text)
+    await a.until('the changes', async () => publications() >= wanted)
+    await openSettings(a, 'Sync')
+    await untilSynced(a)
+    await closeSettings(a)
+  }
   await b.quit()
-  await writeEarlier(b, 'Plan.md', text.replace('Sow', 'Raise'))
-  await writeEarlier(a, 'Plan.md', text.replace('fence', 'gate'))
-  await untilPublished(a)
+  await writeEarlier(b, 'Trip.md', PLAN.replace('Sow', 'Raise'))
+  await publish({ 'Trip.md': PLAN.replace('fence', 'gate') })
   await b.launch()
-  const merged = text.replace('Sow', 'Raise').replace('fence', 'gate')
-  await Promise.all([untilHolds(a, 'Plan.md', merged), untilHolds(b, 'Plan.md', merged)])
+  const merged = PLAN.replace('Sow', 'Raise').replace('fence', 'gate')
+  await Promise.all([untilHolds(a, 'Trip.md', merged), untilHolds(b, 'Trip.md', merged)])
 
   await b.quit()
-  await writeEarlier(b, 'Plan.md', merged.replace('Raise', 'Rake'))
+  await writeEarlier(b, 'Trip.md', merged.replace('Raise', 'Rake'))
   await writeEarlier(b, PDF, 'oak')
-  await writeEarlier(a, 'Plan.md', merged.replace('Raise', 'Weed'))
-  await writeEarlier(a, PDF, 'pine')
-  await untilPublished(a)
-  await closeSettings(a)
-  await a.openNote('Plan', 'Weed')
+  await publish({ 'Trip.md': merged.replace('Raise', 'Weed'), [PDF]: 'pine' })
+  await a.openNote('Trip', 'Weed')
   await b.launch()
   const settings = await openSettings(b, 'Sync')
   await expect.poll(() => settings.getByTestId('foundation-sync-status').innerText()).toBe('2 sync conflicts')
@@ -90,7 +82,7 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
     if (left) await settings.getByRole('list', { name: 'Conflicts on this page' }).getByRole('button').click()
   }
   // The user of the other device learns where the words are that have left the open note.
-  await a.page.getByText('Both versions were kept. The other one is "Plan (kept copy').waitFor()
+  await a.page.getByText('Both versions were kept. The other one is "Trip (kept copy').waitFor()
   await a.page.getByRole('button', { name: 'Open', exact: true }).click()
   await a.untilWritingIn('Weed')
   for (const device of [a, b]) {
@@ -100,7 +92,7 @@ test('changes made apart are merged, or both kept as the user chooses', async ()
     })
   }
   expect(await textsOf(a)).toEqual(await textsOf(b))
-  expect(await b.read('Plan.md')).toContain('Rake')
+  expect(await b.read('Trip.md')).toContain('Rake')
 })
 
 /** Returns the texts of all notes and attachments. */
@@ -112,9 +104,4 @@ async function textsOf(device: Driver): Promise<string[]> {
     ...attachments.map((name) => `.yorv/attachments/${name}`),
   ]
   return Promise.all(files.toSorted().map((name) => device.read(name)))
-}
-
-async function untilPublished(device: Driver) {
-  await expect.poll(() => device.page.getByTestId('foundation-sync-status').innerText()).not.toBe('Synced')
-  await untilSynced(device)
 }

@@ -1,14 +1,13 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
-import { type Devices, startDevices } from './sync-service/devices.ts'
-import { notesOf, setPageOnline } from './sync-service/random-run.ts'
+import { sharePair } from './shared-pair.ts'
+import { setPageOnline } from './sync-service/random-run.ts'
 import { readableWords } from './sync-service/stored-notes.ts'
-import { closeSettings, openSettings, startPair, untilArrived, untilSynced } from './sync-service/sync-steps.ts'
+import { closeSettings, openSettings, untilArrived, untilSynced } from './sync-service/sync-steps.ts'
 
-let devices: Devices
-afterEach(() => devices?.close())
+const startWith = sharePair()
 
 async function protectFolder(yorv: Driver, name: string) {
   await yorv.protect(yorv.page.getByRole('treeitem', { name: new RegExp(`^${name}`) }))
@@ -22,21 +21,22 @@ async function untilSent(yorv: Driver) {
 }
 
 test.each([
-  ['sends it later', 'writer'],
-  ['has sent it before', 'protector'],
+  ['sends it later', 'writer', 'Private'],
+  ['has sent it before', 'protector', 'Letters'],
 ])(
   'who writes in a note that another device protects, and %s, keeps only the new words readable',
-  async (_, offline) => {
-    devices = await startDevices()
-    const [a, b] = await startPair(devices, { 'Private/Old.md': 'quokkamole', 'Private/Plan.md': 'zebrafinch' })
-    for (const device of [a, b]) await device.press('Escape')
-    await b.openNote('Plan', 'zebrafinch')
+  async (_, offline, folder) => {
+    const name = `${folder} plan`
+    const file = `${folder}/${name}.md`
+    const { a, b, newNotes } = await startWith({ [`${folder}/Old.md`]: 'quokkamole', [file]: 'zebrafinch' })
+    await b.page.getByRole('treeitem', { name: new RegExp(`^${folder}`), expanded: false }).click()
+    await b.openNote(name, 'zebrafinch')
     await b.press('Control+End')
     await setPageOnline(offline === 'writer' ? b : a, false)
     await b.type(' wombatino')
-    await b.until('the saved words', async () => (await b.read('Private/Plan.md')).includes('wombatino'))
+    await b.until('the saved words', async () => (await b.read(file)).includes('wombatino'))
     if (offline === 'protector') await untilSent(b)
-    await protectFolder(a, 'Private')
+    await protectFolder(a, folder)
     if (offline === 'writer') await untilSent(a)
     await setPageOnline(offline === 'writer' ? b : a, true)
 
@@ -44,15 +44,15 @@ test.each([
     await untilArrived([a, b], 'the protected note', async () => {
       await b.type(' on')
       words += ' on'
-      return !existsSync(join(b.vault, 'Private/Plan.md'))
+      return !existsSync(join(b.vault, file))
     })
     await b.type(' later')
     await untilArrived([a, b], 'the new words', async () =>
-      [a, b].every((device) => [...notesOf(device).values()].join().includes(`${words} later`)),
+      [a, b].every((device) => [...newNotes(device).values()].join().includes(`${words} later`)),
     )
     for (const device of [a, b]) {
-      expect([...notesOf(device).values()]).toEqual([`${words} later`])
-      expect(readdirSync(join(device.vault, 'Private'))).toHaveLength(4)
+      expect([...newNotes(device).values()]).toEqual([`${words} later`])
+      expect(readdirSync(join(device.vault, folder))).toHaveLength(4)
       await untilArrived([a, b], 'nothing of the older words', async () => {
         // As when nobody uses the window for a minute.
         await device.page.evaluate(() => window.appBridge!.tidyIndex!())

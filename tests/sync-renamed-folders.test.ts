@@ -1,23 +1,22 @@
 import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { dateFromToday } from '../src/shared/paths/date-keys.ts'
 import type { Driver } from './driver.ts'
-import { type Devices, startDevices } from './sync-service/devices.ts'
-import { notesOf, setPageOnline } from './sync-service/random-run.ts'
+import { sharePair } from './shared-pair.ts'
+import { startDevices } from './sync-service/devices.ts'
+import { setPageOnline } from './sync-service/random-run.ts'
 import {
   closeSettings,
   connect,
   openSettings,
   setVaultPassword,
   signUp,
-  startPair,
   untilArrived,
   untilSynced,
 } from './sync-service/sync-steps.ts'
 
-let devices: Devices
-afterEach(() => devices?.close())
+const startWith = sharePair()
 
 /** The row's name also says whether the folder is open. */
 const folderRow = ({ page }: Driver, name: string) => page.getByRole('treeitem', { name: new RegExp(`^${name}`) })
@@ -44,7 +43,6 @@ async function unlock(yorv: Driver, folder: string): Promise<void> {
 }
 
 test('the diary goes on in its folder when another device has renamed it', async () => {
-  devices = await startDevices()
   const days = [-3, -2, -1].map((day) => `${dateFromToday(day)}.md`)
   const board = (folder: string) => {
     const card = { id: 'day', type: 'note', title: 'A day', x: 0, y: 0, width: 260, height: 170 }
@@ -52,8 +50,7 @@ test('the diary goes on in its folder when another device has renamed it', async
     return JSON.stringify({ type: 'yorv-brainstorm', version: 1, nodes, edges: [] })
   }
   const notes = Object.fromEntries(days.map((day) => [`Daily Notes - Yorv/${day}`, day]))
-  const [a, b] = await startPair(devices, { ...notes, 'Map.brain': board('Daily Notes - Yorv') })
-  for (const device of [a, b]) await device.press('Escape')
+  const { a, b, newAtTop, newNotes } = await startWith({ ...notes, 'Map.brain': board('Daily Notes - Yorv') })
   await setPageOnline(b, false)
   await renameFolder(a, 'Daily Notes', 'Diary')
   // Only this device knows that the board names the folder.
@@ -73,8 +70,8 @@ test('the diary goes on in its folder when another device has renamed it', async
   for (const device of [a, b]) {
     await device.press('Control+d')
     await device.untilWritingIn('and sun')
-    expect([...notesOf(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
-    expect(readdirSync(device.vault).toSorted()).toEqual(['.yorv', 'Diary', 'Map.brain', 'Own.brain'])
+    expect([...newNotes(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
+    expect(newAtTop(device)).toEqual(['Diary', 'Map.brain', 'Own.brain'])
   }
   for (const name of ['Map.brain', 'Own.brain']) {
     await untilArrived([a, b], `the new name on ${name}`, async () => {
@@ -89,10 +86,8 @@ test('the diary goes on in its folder when another device has renamed it', async
 })
 
 test('whoever writes in a protected folder goes on while another device renames it', async () => {
-  devices = await startDevices()
   const names = Array.from({ length: 12 }, (_, index) => `Note ${index}`)
-  const [a, b] = await startPair(devices, Object.fromEntries(names.map((name) => [`Private/${name}.md`, name])))
-  for (const device of [a, b]) await device.press('Escape')
+  const { a, b, newAtTop } = await startWith(Object.fromEntries(names.map((name) => [`Private/${name}.md`, name])))
   await a.protect(folderRow(a, 'Private'))
   // Sync has packed its first backup before.
   await a.page.getByRole('button', { name: 'OK', exact: true }).click()
@@ -115,53 +110,49 @@ test('whoever writes in a protected folder goes on while another device renames 
   await unlock(a, 'Secret')
   await a.openNote('Note 3', 'Note 3')
   await untilArrived([a, b], 'the words', async () => (await a.page.locator('.cm-content').innerText()).includes(words))
-  for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
+  for (const device of [a, b]) expect(newAtTop(device)).toEqual(['Secret'])
 })
 
 test('a protected folder that two devices rename gets one name, and who writes in it goes on', async () => {
-  devices = await startDevices()
-  const [a, b] = await startPair(devices, { 'Private/Plan.md': 'plan', 'Private/Trip.md': 'trip' })
-  for (const device of [a, b]) await device.press('Escape')
-  await a.protect(folderRow(a, 'Private'))
+  const { a, b, newAtTop } = await startWith({ 'Work/Boat.md': 'boat', 'Work/Sail.md': 'sail' })
+  await a.protect(folderRow(a, 'Work'))
   await a.page.getByRole('button', { name: 'OK', exact: true }).click()
-  await untilArrived([a, b], 'the protected folder', async () => readdirSync(join(b.vault, 'Private')).length === 3)
-  await unlock(b, 'Private')
-  await b.openNote('Plan', 'plan')
+  await untilArrived([a, b], 'the protected folder', async () => readdirSync(join(b.vault, 'Work')).length === 3)
+  await unlock(b, 'Work')
+  await b.openNote('Boat', 'boat')
   await setPageOnline(b, false)
-  await renameFolder(b, 'Private', 'Hidden')
-  await renameFolder(a, 'Private', 'Secret')
+  await renameFolder(b, 'Work', 'Boatyard')
+  await renameFolder(a, 'Work', 'Harbour')
   await openSettings(a, 'Sync')
   await untilSynced(a)
-  await b.openNote('Plan', 'plan')
+  await b.openNote('Boat', 'boat')
   await b.press('Control+End')
   await setPageOnline(b, true)
   let count = 0
   await untilArrived([a, b], 'the common name', async () => {
     await b.type(` w${++count}`)
-    return existsSync(join(b.vault, 'Secret'))
+    return existsSync(join(b.vault, 'Harbour'))
   })
   await b.type(' end')
   await openSettings(b, 'Sync')
   await untilSynced(b)
   await closeSettings(a)
-  await unlock(a, 'Secret')
-  await a.openNote('Plan', 'plan')
+  await unlock(a, 'Harbour')
+  await a.openNote('Boat', 'boat')
   const words = Array.from({ length: count }, (_, index) => `w${index + 1}`).join(' ')
   await untilArrived([a, b], 'the words', async () =>
-    (await a.page.locator('.cm-content').innerText()).includes(`plan ${words} end`),
+    (await a.page.locator('.cm-content').innerText()).includes(`boat ${words} end`),
   )
-  for (const { vault } of [a, b]) expect(readdirSync(vault).toSorted()).toEqual(['.yorv', 'Secret'])
+  for (const device of [a, b]) expect(newAtTop(device)).toEqual(['Harbour'])
 })
 
 test('a note that another device drags into a protected folder leaves no word of it behind', async () => {
-  devices = await startDevices()
-  const notes = { 'Plan.md': 'zebrafinch', 'Trip.md': 'quokkamole', 'Private/Old.md': 'old' }
-  const [a, b] = await startPair(devices, notes)
-  for (const device of [a, b]) await device.press('Escape')
-  await a.protect(folderRow(a, 'Private'))
+  const notes = { 'Plan.md': 'zebrafinch', 'Trip.md': 'quokkamole', 'Letters/Old.md': 'old' }
+  const { a, b, newAtTop } = await startWith(notes)
+  await a.protect(folderRow(a, 'Letters'))
   await a.page.getByRole('button', { name: 'OK', exact: true }).click()
-  await unlock(a, 'Private')
-  await untilArrived([a, b], 'the protected folder', async () => existsSync(join(b.vault, 'Private/Old.md.yorv-lock')))
+  await unlock(a, 'Letters')
+  await untilArrived([a, b], 'the protected folder', async () => existsSync(join(b.vault, 'Letters/Old.md.yorv-lock')))
 
   await setPageOnline(b, false)
   await b.openNote('Trip', 'quokkamole')
@@ -169,8 +160,8 @@ test('a note that another device drags into a protected folder leaves no word of
   await b.type(' wombatino')
   await b.until('the saved words', async () => (await b.read('Trip.md')).includes('wombatino'))
   for (const name of ['Plan', 'Trip']) {
-    await a.row(name).dragTo(folderRow(a, 'Private'))
-    await a.until(`the protected ${name}`, async () => existsSync(join(a.vault, `Private/${name}.md.yorv-lock`)))
+    await a.row(name).dragTo(folderRow(a, 'Letters'))
+    await a.until(`the protected ${name}`, async () => existsSync(join(a.vault, `Letters/${name}.md.yorv-lock`)))
   }
   await openSettings(a, 'Sync')
   await untilSynced(a)
@@ -186,12 +177,13 @@ test('a note that another device drags into a protected folder leaves no word of
 
   await untilForgotten('quokkamole')
   await b.untilWritingIn('wombatino')
-  const names = readdirSync(b.vault).map((name) => name.replace(/ [0-9a-f]{32}/, ''))
-  expect(names.toSorted()).toEqual(['.yorv', 'Private', 'Trip (kept copy).md'])
+  const names = newAtTop(b).map((name) => name.replace(/ [0-9a-f]{32}/, ''))
+  expect(names).toEqual(['Letters', 'Trip (kept copy).md'])
 })
 
 test('a vault whose folder was moved stays connected, and its renamed notes keep their new names', async () => {
-  devices = await startDevices()
+  const devices = await startDevices()
+  onTestFinished(() => devices.close())
   const yorv = await devices.start({ notes: { 'Plan.md': 'heron', 'Tea.md': 'green' } })
   await signUp(yorv, devices.service)
   await setVaultPassword(yorv)
