@@ -9,6 +9,14 @@ import { tempFolder } from './temp-folder.ts'
 
 const built = join(import.meta.dirname, '../dist')
 
+// Many tests use today's note, and no day may end meanwhile. So around midnight they run in a zone where it is noon.
+const hour = new Date().getHours()
+if (hour >= 22 || hour < 1) {
+  const ahead = 12 - new Date().getUTCHours()
+  // The signs of these zones are the other way round.
+  process.env.TZ = `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`
+}
+
 export interface DriverOptions {
   /** The notes by their path in the vault. Use bytes for other encodings. */
   notes?: Record<string, string | Uint8Array>
