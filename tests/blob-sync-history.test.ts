@@ -57,6 +57,7 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   await history.getByRole('button', { name: /^v2/ }).click()
   await history.locator('[data-diff-operation=insert]').filter({ hasText: '# Typed. Plan.md' }).waitFor()
   await a.press('Escape')
+  await history.waitFor({ state: 'detached' })
 
   const sync = await openSettings(a, 'Sync')
   await sync.getByRole('button', { name: /^Excluded Folders/ }).click()
@@ -76,7 +77,9 @@ test('earlier texts and deleted notes come back, and no note goes with the cloud
   })
   expect(await a.read('Private/Diary.md')).toBe('# Typed. Diary.md\n')
   await a.press('Escape')
+  await restore.waitFor({ state: 'detached' })
   await a.press('Escape')
+  await history.waitFor({ state: 'detached' })
   await openSettings(a, 'Sync')
   await sync.getByRole('button', { name: /^Excluded Folders/ }).click()
   await sync.getByRole('button', { name: 'Remove Private' }).click()
