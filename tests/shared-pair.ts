@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { utimes } from 'node:fs/promises'
 import { join, relative } from 'node:path'
-import { afterAll, afterEach } from 'vitest'
+import { afterAll, afterEach, beforeEach } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
 import { notesOf } from './sync-service/random-run.ts'
@@ -36,15 +36,16 @@ export function sharePair(
     await devices?.close()
     devices = null
   }
+  beforeEach(async () => {
+    if (devices) return
+    devices = await startDevices()
+    pair = await start(devices, { 'Shared.md': 'shared\n' })
+  }, 300_000)
   afterEach(({ task }) => (task.result?.state === 'fail' ? end() : undefined))
   afterAll(end)
 
   return async (notes: Record<string, string>) => {
-    if (!devices) {
-      devices = await startDevices()
-      pair = await start(devices, { 'Shared.md': 'shared\n' })
-    }
-    const { service } = devices
+    const { service } = devices!
     const [a, b] = pair
     await Promise.all(pair.map((device) => device.reload()))
     await untilArrived(pair, 'what the last test has left', async () => filesOf(a).join() === filesOf(b).join())
