@@ -44,6 +44,7 @@ beforeEach(() => {
     translate: createMainTranslator().translate,
     index,
     protection,
+    nameCheck: async () => (name: string) => name === 'in-a-renamed-folder.png',
     indexing: { indexNoteContent() {} },
     getVaultPath: () => vault,
     dataFolder: root,
@@ -97,6 +98,11 @@ test.each([
   settings = chosen
   const save = (name: string) => ask('save-image', text(name), 'My Photo (1).PNG', `${vault}/Notes/a.md`)
   expect(await save('one')).toEqual({ success: true, relativePath })
+})
+
+test('a picture takes no name by which notes find another one', async () => {
+  const saved = await ask('save-image', text('new'), 'in a renamed folder.png')
+  expect(saved).toEqual({ success: true, relativePath: 'attachments/in-a-renamed-folder-1.png' })
 })
 
 test('pictures dropped together do not overwrite each other', async () => {

@@ -29,13 +29,13 @@ const ATTACHMENT_FILTERS: FileFilter[] = [
 ]
 
 export function registerAttachmentHandlers(context: Context) {
-  const { channels, desktop, index, protection, getVaultPath, assertInsideVault } = context
+  const { channels, desktop, index, protection, nameCheck, getVaultPath, assertInsideVault } = context
   const files = createLockedFileApi()
   const paths = createAttachmentPaths(context)
   const { step } = getTransactionScope(index.getDb())
 
-  const images = createImageSaver({ files, protection, attachmentDir: paths.attachmentDir })
-  const covers = createImageSaver({ files, protection, attachmentDir: paths.coversDir })
+  const images = createImageSaver({ files, protection, attachmentDir: paths.attachmentDir, nameCheck })
+  const covers = createImageSaver({ files, protection, attachmentDir: paths.coversDir, nameCheck })
   const attachments = createAttachmentService({
     files,
     attachments: {

@@ -5,9 +5,10 @@ import type { Indexing } from '../indexing/index.ts'
 import type { GetSetting } from '../settings/index.ts'
 import type { Translate } from '../shell/tray.ts'
 import type { Windows } from '../shell/windows.ts'
+import type { VaultWatcher } from '../watcher/vault-watcher.ts'
 import type { VaultServices } from '../vault/index.ts'
 
-export interface Context extends Pick<VaultServices, 'protection'> {
+export interface Context extends Pick<VaultServices, 'protection'>, Pick<VaultWatcher, 'nameCheck'> {
   channels: ChannelRegistry
   desktop: Desktop
   windows: Pick<Windows, 'showMainWindow'>

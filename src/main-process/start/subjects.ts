@@ -42,13 +42,13 @@ export function createSubjects({
   })
   const vault = createVaultSubject(context)
   const runtime = registerRuntimeBridge({ ...context, ...projections, ...vault, settings })
-  const attachments = registerAttachmentHandlers({ ...context, ...vault })
+  const watcher = createWatcherSubject({ ...context, ...vault })
+  const attachments = registerAttachmentHandlers({ ...context, ...vault, ...watcher })
   vaultChoice.registerChannels({
     ...context,
     ...runtime,
     followers: [vault.unsavedTexts, attachments.unfinishedRecordings],
   })
-  const watcher = createWatcherSubject({ ...context, ...vault })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, ...watcher, checkWeeklyDigest: digest.checkWeeklyDigest })

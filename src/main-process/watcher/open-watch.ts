@@ -51,6 +51,7 @@ async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, 
     /** For a file or folder that may have changed without an event. */
     look: (path: string) => tree.look(dirname(path), basename(path)),
     listFolders: tree.listFolders,
+    hasFileNamed: (name: string) => tree.hasFileNamed(name),
     findUnlisted: (name: string) => tree.findUnlisted(name),
     isEligible,
     tell: () => void (isTelling = true),

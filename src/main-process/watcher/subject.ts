@@ -11,6 +11,7 @@ export function createWatcherSubject(context: Context) {
   })
   return {
     markSyncWrite: marks.markSyncWrite,
+    nameCheck: watcher.nameCheck,
     /** Resolves once the index contains what was changed in the vault while the program was off. */
     async untilCaughtUp(): Promise<void> {
       await firstListing

@@ -1,6 +1,6 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
-import { foldPathText } from '#shared/paths/index.ts'
+import { foldPathText, LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { isAccessDenied, isListedSo, keepTurnShort } from '../vault/files/index.ts'
 
 export type Hint = 'add' | 'change' | 'remove'
@@ -82,6 +82,13 @@ export class TreeWatcher {
     const slash = path.lastIndexOf(sep)
     const isListed = this.folders.get(path.slice(0, slash))?.files.has(path.slice(slash + 1)) ?? false
     return isListed || this.settling.has(path)
+  }
+
+  /** Whether any folder holds a listed file with this name, maybe an encrypted one. */
+  hasFileNamed(name: string): boolean {
+    for (const { files } of this.folders.values())
+      if (files.has(name) || files.has(name + LOCKED_FILE_SUFFIX)) return true
+    return false
   }
 
   listFolders = (): Iterable<string> => this.folders.keys()

@@ -348,6 +348,11 @@ export function createVaultWatcher({
         isFinding = false
       }
     },
+    /** Returns a check whether a file somewhere in the vault has a name. */
+    async nameCheck(): Promise<(name: string) => boolean> {
+      const watched = await (watching ?? ahead?.opened)?.catch(() => null)
+      return (name) => watched?.hasFileNamed(name) ?? false
+    },
     countUnlisted: (folders: string[]) => countUnlistedFiles(folders, excludedNames()),
     /** The path of a file that no list shows, by what a link or an embed of a note writes. */
     async findUnlisted(written: string, notePath: string | null): Promise<string | null> {
