@@ -5,10 +5,10 @@ const BETWEEN = 200
 
 /** Returns a function that tells the page how many files are done, without a message for each of them. */
 export function tellProgress(page: Pick<Page, 'send'>): (done: number, total: number) => void {
-  let last = Date.now()
+  let last = performance.now()
   return (done, total) => {
-    if (Date.now() - last < BETWEEN) return
-    last = Date.now()
+    if (performance.now() - last < BETWEEN) return
+    last = performance.now()
     page.send('file-progress', { done, total })
   }
 }

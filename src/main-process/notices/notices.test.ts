@@ -177,6 +177,21 @@ test('a machine that wakes after a weekend announces what begins soon, and the d
   ])
 })
 
+test('what a clock that was days ahead announced comes again in time', async () => {
+  settings = { 'advanced.dueTodayReminder': false }
+  open = [row('h', '09:00 Standup ⏳ 2026-01-14')]
+  start()
+  await advance(0)
+  vi.setSystemTime(new Date(2026, 0, 16, 8))
+  await advance(60_000)
+  vi.setSystemTime(new Date(2026, 0, 14, 8, 29))
+  await advance(180_000)
+  expect(shown()).toEqual([
+    [expect.stringMatching(/^Task due at .*14.*, /), 'Standup'],
+    [expect.stringMatching(/^Task due at 0?9:00/), 'Standup'],
+  ])
+})
+
 test('what is due today is not overdue, whatever the date in Greenwich', async () => {
   const list = [
     row('c', 'Call 📅 2026-01-13', { due_date: '2026-01-13' }),

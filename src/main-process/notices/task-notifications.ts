@@ -194,6 +194,8 @@ export function createNotices({
     const vault = getVaultPath()
     const since = lastChecks.get(vault) ?? startedAt
     const now = new Date()
+    // The clock was set back: what was announced too early comes again in time.
+    if (now < since) shown.clear()
     lastChecks.set(vault, now)
     const leadMinutes = getSetting('advanced.advanceWarningMinutes', 30)
     if (!getSetting('advanced.notificationsEnabled', true) || leadMinutes <= 0) return

@@ -11,7 +11,7 @@ export const DiaryDayRow = ({ day, children }: { day: DiaryDay; children: ReactN
   <li className={`${styles.row} ${day.isToday ? styles.today : ''}`}>
     <div className={styles.date}>
       <b className="number">{day.dayNum}</b>
-      <small>{shortMonthOf(day.date)}</small>
+      <small>{shortMonthOf(day.iso)}</small>
     </div>
     {children}
   </li>

@@ -22,8 +22,8 @@ test('figures of the logged moods', () => {
 })
 
 test.each([
-  [new Date(2026, 1, 1), 28, '2026-02-01', '2026-02-28'],
-  [new Date(2026, 0, 1), 35, '2025-12-28', '2026-01-31'],
+  ['2026-02-01', 28, '2026-02-01', '2026-02-28'],
+  ['2026-01-01', 35, '2025-12-28', '2026-01-31'],
 ])('the weeks of %s', (month, count, first, last) => {
   const days = monthGrid(month)
   expect([days.length, days[0], days.at(-1)]).toEqual([count, first, last])

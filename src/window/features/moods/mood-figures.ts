@@ -1,5 +1,5 @@
 import { dailyStreakCounter, type DailyNoteEntry } from '#core/daily-notes/index.ts'
-import { addDaysToDate, localDateKey } from '#shared/paths/index.ts'
+import { addDaysToDate, parseLocalDate } from '#shared/paths/index.ts'
 import { moodTitleOf } from './mood-options.ts'
 
 export interface LoggedMood {
@@ -34,16 +34,15 @@ export function moodFigures(moods: readonly LoggedMood[], today?: string): MoodF
   }
 }
 
-export const startOfMonth = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), 1)
 const daysInMonth = (year: number, month: number): number => new Date(year, month + 1, 0).getDate()
 /** Sunday is 0. */
 const firstWeekdayOfMonth = (year: number, month: number): number => new Date(year, month, 1).getDay()
 
-/** Whole weeks from Sunday to Saturday, as dates, with the neighbouring months' days that belong to them. */
-export function monthGrid(month: Date): string[] {
+/** Whole weeks from Sunday to Saturday for a month's first day, with the neighbouring months' days that belong to them. */
+export function monthGrid(first: string): string[] {
+  const month = parseLocalDate(first)
   const [year, index] = [month.getFullYear(), month.getMonth()]
   const before = firstWeekdayOfMonth(year, index)
   const cells = Math.ceil((before + daysInMonth(year, index)) / 7) * 7
-  const first = localDateKey(month)
   return Array.from({ length: cells }, (_, at) => addDaysToDate(first, at - before))
 }

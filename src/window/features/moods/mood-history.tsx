@@ -5,9 +5,9 @@ import { dailyNotesController } from '#core/daily-notes/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { Card, Chip, EmptyState, IconButton, ViewHeader } from '#core/ui/index.ts'
-import { parseLocalDate, todayDateString } from '#shared/paths/index.ts'
+import { localDateKey, parseLocalDate, todayDateString } from '#shared/paths/index.ts'
 import { useDailyNoteEntries } from '#features/daily-notes/index.ts'
-import { loggedMoods, monthGrid, moodFigures, startOfMonth, type LoggedMood } from './mood-figures.ts'
+import { loggedMoods, monthGrid, moodFigures, type LoggedMood } from './mood-figures.ts'
 import styles from './mood-history.module.css'
 import { MoodEmoji } from './mood-emoji.tsx'
 import { isMoodLevel, MOOD_PICKER_OPTIONS, moodHueOf } from './mood-options.ts'
@@ -66,14 +66,15 @@ function Figures({ moods }: { moods: readonly LoggedMood[] }) {
 }
 
 function MoodCalendar({ moods }: { moods: readonly LoggedMood[] }) {
-  const [month, setMonth] = useState(() => startOfMonth(new Date()))
+  const [month, setMonth] = useState(() => `${todayDateString().slice(0, 8)}01`)
   const byDate = useMemo(() => new Map(moods.map((mood) => [mood.date, mood])), [moods])
   const today = useClock(todayDateString)
-  const turn = (months: number) => setMonth(new Date(month.getFullYear(), month.getMonth() + months, 1))
+  const shown = parseLocalDate(month)
+  const turn = (months: number) => setMonth(localDateKey(new Date(shown.getFullYear(), shown.getMonth() + months, 1)))
   return (
     <section>
       <header className={styles.month}>
-        <h2 aria-live="polite">{monthName.format(month)}</h2>
+        <h2 aria-live="polite">{monthName.format(shown)}</h2>
         <IconButton icon={ChevronLeft} label="Previous month" turns data-repeats onClick={() => turn(-1)} />
         <IconButton icon={ChevronRight} label="Next month" turns data-repeats onClick={() => turn(1)} />
       </header>
@@ -83,7 +84,7 @@ function MoodCalendar({ moods }: { moods: readonly LoggedMood[] }) {
         ))}
         {monthGrid(month).map((date) => {
           const day = parseLocalDate(date)
-          const isInside = day.getMonth() === month.getMonth()
+          const isInside = day.getMonth() === shown.getMonth()
           const mood = isInside ? byDate.get(date) : undefined
           const state = `${isInside ? '' : styles.outside} ${date === today ? styles.today : ''}`
           if (!mood)

@@ -54,6 +54,7 @@ interface Session {
   recordedAt: number
   /** The total length of the parts before the last pause. */
   accumulated: number
+  /** By `performance.now()`, which stands still while the machine sleeps, as the recording does. */
   runningSince: number | null
   ticks: ReturnType<typeof setInterval>
   error: string | null
@@ -74,7 +75,7 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
   let session: Session | null = null
 
   const elapsed = ({ accumulated, runningSince }: Session) =>
-    accumulated + (runningSince === null ? 0 : Date.now() - runningSince)
+    accumulated + (runningSince === null ? 0 : Math.round(performance.now() - runningSince))
 
   const refuse = (state: 'denied' | 'error', error: string) => status.setState({ state, error })
 
@@ -91,7 +92,7 @@ export function createAudioRecorder({ onInterrupted }: AudioRecorderOptions) {
   const release = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
 
   function beginStretch(current: Session) {
-    current.runningSince = Date.now()
+    current.runningSince = performance.now()
     current.meter?.follow()
     current.ticks = setInterval(() => status.setState({ duration: elapsed(current) }), TICK_MS)
   }

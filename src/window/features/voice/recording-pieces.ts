@@ -10,7 +10,7 @@ const PIECE_MS = 2000
  */
 export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioBytes' | 'durationMs'>) {
   let waiting: Blob[] = []
-  let handedOverAt = Date.now()
+  let handedOverAt = performance.now()
   const inTurn = createSerialQueue()
   let isDiscarded = false
 
@@ -33,14 +33,14 @@ export function createRecordingPieces(about: Omit<VoiceRecordingPiece, 'audioByt
   }
 
   const flush = (durationMs: number): Promise<boolean> => {
-    handedOverAt = Date.now()
+    handedOverAt = performance.now()
     return inTurn(() => handOver(durationMs))
   }
 
   return {
     add(sound: Blob, durationMs: number): void {
       waiting.push(sound)
-      if (Date.now() - handedOverAt >= PIECE_MS) void flush(durationMs)
+      if (performance.now() - handedOverAt >= PIECE_MS) void flush(durationMs)
     },
     flush,
     async discard(): Promise<void> {

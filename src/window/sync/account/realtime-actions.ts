@@ -51,13 +51,13 @@ export function realtimeActions({ get, set, access, realtime }: SessionContext):
         uiController.showToast('Unlock Sync with your vault password to continue.', 'warning', unlock)
         return { ok: false, reason: 'locked' }
       }
-      const retryAfterMs = manualPullCooldownUntil - Date.now()
+      const retryAfterMs = manualPullCooldownUntil - performance.now()
       if (retryAfterMs > 0) {
         const seconds = Math.ceil(retryAfterMs / 1000)
         uiController.showToast(`Sync already checked recently. Try again in ${seconds}s.`, 'warning')
         return { ok: false, reason: 'cooldown', retryAfterMs }
       }
-      set({ manualPullCooldownUntil: Date.now() + MANUAL_PULL_COOLDOWN_MS })
+      set({ manualPullCooldownUntil: performance.now() + MANUAL_PULL_COOLDOWN_MS })
       realtime.resetCatchup()
       if (!isPaused()) connectAgain()
       void get().runSync({ trigger: 'manual' })

@@ -95,7 +95,7 @@ export interface SyncSessionState extends AccountState {
   schedulerState: SchedulerState
   lastSyncAt: number | null
   lastSyncResult: SyncRunOutcome | null
-  /** Until this time, a sync that the user starts is refused. */
+  /** Until this time of `performance.now()`, a sync that the user starts is refused. */
   manualPullCooldownUntil: number
   wsConnectionState: ConnectionState
   /** The live connection gave up. */

@@ -9,14 +9,14 @@ import type { GatedAction } from '../../screens/panel/vault-password-form.tsx'
 
 const TICK_MS = 250
 
-/** The seconds until then, counted down. */
+/** The seconds until a time of `performance.now()`, counted down. */
 function useSecondsUntil(time: number): number {
-  const [now, setNow] = useState(Date.now)
+  const [now, setNow] = useState(() => performance.now())
   useEffect(() => {
-    if (time <= Date.now()) return
+    if (time <= performance.now()) return
     const timer = setInterval(() => {
-      setNow(Date.now())
-      if (Date.now() >= time) clearInterval(timer)
+      setNow(performance.now())
+      if (performance.now() >= time) clearInterval(timer)
     }, TICK_MS)
     return () => clearInterval(timer)
   }, [time])

@@ -42,7 +42,7 @@ export interface EngineClient {
   settle: boolean
   /** Whether everything that is left has to wait for a later attempt. */
   waits: boolean
-  /** The earliest time for the next pass. */
+  /** The earliest time for the next pass, by `performance.now()`: the clock may be set back. */
   notBefore: number
   /** If set, this error stops all passes that the user didn't start. */
   haltCode: string | null

@@ -42,6 +42,17 @@ test('old versions lose their content once nothing has needed it for long', asyn
   expect(contents()).toEqual(['', '', btoa('three')])
 })
 
+test('a clock that is years ahead for a pass removes nothing, and afterwards nothing waits for years', async () => {
+  const { pass, contents } = await openWithHistory()
+  const YEAR = 365 * DAY
+  await pass(DAY)
+  expect((await pass(70 * YEAR)).ran).toBe(false)
+  expect((await pass(2 * DAY)).ran).toBe(false)
+  expect(await pass(3 * DAY)).toMatchObject({ ran: true, compacted: 0 })
+  expect(await pass(31 * DAY)).toMatchObject({ compacted: 2 })
+  expect(contents()).toEqual(['', '', btoa('three')])
+})
+
 test('a full page asks for another pass at once', async () => {
   const { pass, contents } = await openWithHistory()
   expect(await pass(DAY, { limit: 1 })).toMatchObject({ marked: 1, more: true })

@@ -1,4 +1,5 @@
 import type { Scope } from '#shared/database/index.ts'
+import { DAY_MS } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import {
   compactableIncoming,
@@ -31,6 +32,8 @@ export interface RetentionPass {
 }
 
 const MOST_KEYS = 256
+/** Between two passes of a machine that is in use. */
+const LONGEST_BREAK_MS = 90 * DAY_MS
 const RESOLUTION = 'resolution:'
 const INTENT_CAPTURES = ['before_json', 'target_before_json', 'merged_json']
 
@@ -119,10 +122,18 @@ export async function compactHistory(
   const areTimes = [now, retentionMs, intervalMs].every((time) => isIntegerIn(time, 0))
   assertJournal(areTimes && isIntegerIn(limit, 1, MOST_KEYS), 'invalid-retention')
   return inRun(journal, token, async (tx) => {
-    const recent = await tx.query("SELECT 1 FROM sf_retention_marks WHERE kind='sweep' AND eligible_at>?", [
-      now - intervalMs,
-    ])
-    if (!force && recent.length > 0) return NOTHING
+    const [last] = await tx.query<{ time: number }>(
+      "SELECT eligible_at AS time FROM sf_retention_marks WHERE kind='sweep'",
+    )
+    if (!force && last) {
+      const age = now - last.time
+      if (age >= 0 && age < intervalMs) return NOTHING
+      // The clock is wrong, or was at the last pass. Nothing may be removed early, nor stay for years.
+      if (age < 0 || age > LONGEST_BREAK_MS) {
+        await tx.run("UPDATE sf_retention_marks SET eligible_at=? WHERE kind='sweep' OR eligible_at>?", [now, now])
+        return NOTHING
+      }
+    }
     const pass = { ...NOTHING, ran: true }
     for (const kind of ['version', 'incoming', 'intent'] as const) {
       const { table, key, isCompactable } = KINDS[kind]

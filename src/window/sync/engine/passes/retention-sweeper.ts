@@ -116,7 +116,8 @@ export class RetentionSweeper {
     const named = [...this.#items].filter(([, paths]) =>
       paths.some((path) => this.#protectedNames.has(pathBaseName(path))),
     )
-    const isDue = now - this.#lookedAt >= PROTECTED_INTERVAL
+    // The clock may have been set back.
+    const isDue = Math.abs(now - this.#lookedAt) >= PROTECTED_INTERVAL
     if (!isDue && named.length === 0) return
     const gone = new Set<string>()
     await withFiles(async (files) => {
