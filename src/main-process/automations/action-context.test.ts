@@ -35,6 +35,7 @@ beforeEach(() => {
     indexNoteContent: (path) => void queued.push(path),
     generateWeeklyDigest: () => Promise.reject(new Error('not asked for')),
     sendNotification: async () => {},
+    windows: { sendWhenReady() {} },
   })
 })
 afterEach(() => {
@@ -68,6 +69,18 @@ test("today's note that a sync program brings meanwhile stays as it is", async (
   writeFileSync(path, 'theirs')
   await pipe.close()
   expect([await creation, readFileSync(path, 'utf8')]).toEqual([{ success: true, path, created: false }, 'theirs'])
+})
+
+test("today's note is made in the vault for which it was begun, and only that one's index gets it", async () => {
+  const [template, path] = [join(vault, 'Template.md'), join(vault, `${today}.md`)]
+  execFileSync('mkfifo', [template])
+  const options = { folder: '', dateFormat: 'YYYY-MM-DD', templateFile: 'Template.md' }
+  const creation = context.createDailyNote(vault, 0, options)
+  const pipe = await open(template, 'w')
+  vault = join(root, 'other')
+  await pipe.close()
+  expect(await creation).toEqual({ success: true, path, created: true })
+  expect(index.getNote(path)).toBeFalsy()
 })
 
 test('no readable note is written into a protected folder, and none outside the vault', async () => {

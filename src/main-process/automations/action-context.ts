@@ -18,6 +18,7 @@ import {
 import type { IpcResult } from '#shared/result.ts'
 import { getTransactionScope, type IndexDatabase } from '../database/index.ts'
 import type { GetSetting } from '../settings/index.ts'
+import type { Windows } from '../shell/windows.ts'
 import { createLocalFileSystem, withLockedFileAccess } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 
@@ -38,8 +39,6 @@ interface UntaggedNote {
   content: string
 }
 
-type NotificationEvent = 'notification-show-digest' | 'open-daily-note-from-tray'
-
 /** The functions that scheduled actions can use. */
 export interface ActionContext {
   getVaultPath(): string | null
@@ -48,8 +47,9 @@ export interface ActionContext {
   generateWeeklyDigest(): Promise<WeeklyDigestReport>
   runAutoTagging(path: string, title: string, content: string): void
   getUntaggedNotes(): Promise<UntaggedNote[]>
-  /** A click sends the event to the window. */
-  sendNotification(title: string, body: string, clicked?: NotificationEvent): Promise<void>
+  /** A click shows the main window and calls `clicked`. */
+  sendNotification(title: string, body: string, clicked?: () => void): Promise<void>
+  sendWhenReady: Windows['sendWhenReady']
 }
 
 export interface ActionContextOptions extends Pick<
@@ -57,6 +57,7 @@ export interface ActionContextOptions extends Pick<
   'getVaultPath' | 'generateWeeklyDigest' | 'sendNotification'
 > {
   getSetting: GetSetting
+  windows: Pick<Windows, 'sendWhenReady'>
   index: Pick<IndexDatabase, 'getDb' | 'upsertNote'>
   /** Reads the index beside the connection that writes. */
   query(sql: string, params?: SqlValue[]): Promise<SqlRow[]>
@@ -115,11 +116,14 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     return { success: true, path, created: created !== null }
   }
 
-  async function addToIndex(path: string): Promise<void> {
+  async function addToIndex(path: string, vault: string): Promise<void> {
     const title = noteBaseName(path)
     const { birthtimeMs, mtimeMs } = statSync(path)
     const note = { path, title, created: Math.round(birthtimeMs), modified: Math.round(mtimeMs) }
-    await getTransactionScope(index.getDb()).step(() => index.upsertNote(note))
+    await getTransactionScope(index.getDb()).step(() => {
+      // The user may have opened another vault meanwhile, whose index must not get the note.
+      if (getVaultPath() === vault) index.upsertNote(note)
+    })
     indexNoteContent(path, title)
   }
 
@@ -128,13 +132,14 @@ export function createActionContext(options: ActionContextOptions): ActionContex
     getMainSetting: getSetting,
     generateWeeklyDigest: options.generateWeeklyDigest,
     sendNotification: options.sendNotification,
+    sendWhenReady: options.windows.sendWhenReady,
 
     async createDailyNote(vault, dayOffset, given) {
       try {
         const note = await withLockedFileAccess([vault], () => writeDailyNote(vault, dayOffset, given))
         // The index is updated after the file's lock is released, because the caller that uses the database may be
         // waiting for the file.
-        if (note.success && note.created) await addToIndex(note.path)
+        if (note.success && note.created) await addToIndex(note.path, vault)
         return note
       } catch (error) {
         return { success: false, error: String(error) }

@@ -26,13 +26,19 @@ export function createActionRunner(context: ActionContext) {
     })
     if (!note.success) return failed(note.error ?? 'Could not create the daily note')
     if (!note.created) return { success: true, summary: 'Daily note already exists' }
-    await notify('Daily Note Created', "Today's daily note is ready", 'open-daily-note-from-tray')
+    const { path } = note
+    await notify('Daily Note Created', "Today's daily note is ready", () => {
+      // The user may have opened another vault since then.
+      if (context.getVaultPath() === vault) context.sendWhenReady('open-note-request', path)
+    })
     return { success: true, summary: `Created daily note: ${note.path}` }
   }
 
   async function generateBrief(): Promise<CronActionResult> {
     if (!(await context.generateWeeklyDigest())) return failed('Could not generate brief')
-    await notify('AI Brief Ready', 'Your knowledge brief has been generated', 'notification-show-digest')
+    await notify('AI Brief Ready', 'Your knowledge brief has been generated', () =>
+      context.sendWhenReady('notification-show-digest'),
+    )
     return { success: true, summary: 'Brief generated successfully' }
   }
 

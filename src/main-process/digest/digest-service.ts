@@ -13,7 +13,7 @@ const AFTERNOON = 15
 export interface DigestDependencies {
   query: IndexQuery
   desktop: Pick<Desktop, 'notify'>
-  windows: Pick<Windows, 'showMainWindow' | 'sendToMain'>
+  windows: Pick<Windows, 'showMainWindow' | 'sendToMain' | 'sendWhenReady'>
   getVaultPath(): string | null
   getPreference(key: string): string | null
   setPreference(key: string, value: string): Promise<void> | void
@@ -23,7 +23,7 @@ export interface DigestDependencies {
 export function createDigestService(given: DigestDependencies) {
   const { query, desktop, windows, getVaultPath, getPreference, setPreference } = given
   let cache: { weekKey: string; vault: string | null; data: WeeklyDigestReport } | null = null
-  let running: Promise<WeeklyDigestReport> | null = null
+  let running: { vault: string | null; report: Promise<WeeklyDigestReport> } | null = null
   let lastHandled = ''
   let checking = false
 
@@ -40,10 +40,13 @@ export function createDigestService(given: DigestDependencies) {
 
   async function generate(): Promise<WeeklyDigestReport> {
     const [weekKey, vault] = [digestWeekKey(), getVaultPath()]
-    running ??= generateWeeklyDigest(query).finally(() => {
-      running = null
+    if (running?.vault !== vault) running = { vault, report: generateWeeklyDigest(query) }
+    const own = running!
+    const data = await own.report.finally(() => {
+      if (running === own) running = null
     })
-    const data = await running
+    // The report may tell of both vaults.
+    if (getVaultPath() !== vault) return generate()
     cache = { weekKey, vault, data }
     return data
   }
@@ -52,7 +55,10 @@ export function createDigestService(given: DigestDependencies) {
     await desktop.notify({
       title: 'Your Weekly Digest is ready',
       body: `${activity.notesCreated} notes created, ${activity.notesEdited} edited this week`,
-      click: () => windows.showMainWindow('notification'),
+      click() {
+        windows.showMainWindow('notification')
+        windows.sendWhenReady('notification-show-digest')
+      },
     })
     windows.sendToMain('digest-ready')
   }

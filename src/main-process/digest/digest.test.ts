@@ -108,11 +108,16 @@ test('the digest comes on Friday afternoon, once a week, also after a restart', 
   vi.useFakeTimers({ toFake: ['Date'] })
   const desktop = fakeDesktop()
   const sent: string[] = []
+  const asked: string[] = []
   const start = () =>
     createDigestService({
       query,
       desktop,
-      windows: { showMainWindow() {}, sendToMain: (event: string) => void sent.push(event) } as never,
+      windows: {
+        showMainWindow() {},
+        sendToMain: (event: string) => void sent.push(event),
+        sendWhenReady: (event: string) => void asked.push(event),
+      } as never,
       getVaultPath: () => folder,
       ...index,
     })
@@ -129,6 +134,28 @@ test('the digest comes on Friday afternoon, once a week, also after a restart', 
   expect(await checkAt(16, 17, start())).toBe(1)
   expect(await checkAt(23, 15)).toBe(2)
   expect(desktop.notifications.map(({ title }) => title)).toEqual(Array(2).fill('Your Weekly Digest is ready'))
+  desktop.clickNotification('Your Weekly Digest is ready')
+  expect(asked).toEqual(['notification-show-digest'])
+})
+
+test('a report during which another vault was opened is made anew', async () => {
+  let vault = '/old'
+  let answer = () => {}
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  const service = createDigestService({
+    query: async (sql, params) => (vault === '/old' ? held.then(() => []) : query(sql, params)),
+    desktop: fakeDesktop(),
+    windows: {} as never,
+    getVaultPath: () => vault,
+    ...index,
+  })
+  note('new.md', Date.now())
+  const first = service.weeklyDigest()
+  vault = folder
+  const second = service.weeklyDigest()
+  answer()
+  const own = { activity: { notesCreated: 1 } }
+  expect([await first, await second]).toMatchObject([own, own])
 })
 
 test("a week's report follows the notes, and Sunday's is not taken for next week's", async () => {

@@ -79,8 +79,7 @@ export function createSubjects({
     createAutomationsSubject({
       ...context,
       generateWeeklyDigest: digest.generateWeeklyDigest,
-      sendNotification: (title, body, clicked) =>
-        notices.sendDesktopNotification(title, body, () => clicked && context.windows.sendWhenReady(clicked)),
+      sendNotification: notices.sendDesktopNotification,
     }),
   ]
   return { subjects, protection: vault.protection }

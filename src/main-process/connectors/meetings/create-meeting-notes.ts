@@ -71,6 +71,8 @@ export function createMeetingNotes({ index, indexing, getVaultPath, assertInside
       const { birthtimeMs, mtimeMs } = statSync(path)
       const title = noteBaseName(path)
       await inTurn(() => {
+        // The user may have opened another vault meanwhile, whose index must not get the note.
+        if (getVaultPath() !== vault) return
         index.upsertNote({
           path,
           title,

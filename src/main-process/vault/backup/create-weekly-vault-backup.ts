@@ -70,9 +70,13 @@ function isDue(last: string | null, now: number): boolean {
   return Number.isNaN(time) || time > now || now - time >= INTERVAL
 }
 
-async function removeOldArchives(folder: string): Promise<void> {
-  const archives = (await readdir(folder)).filter(isBackup)
-  for (const name of archives.sort().reverse().slice(KEPT))
+/** Keeps the newest one in any case: others may have later dates, from a clock that was wrong. */
+async function removeOldArchives(folder: string, newest: string): Promise<void> {
+  const others = (await readdir(folder)).filter((name) => isBackup(name) && name !== newest)
+  for (const name of others
+    .sort()
+    .reverse()
+    .slice(KEPT - 1))
     await rm(join(folder, name), { force: true }).catch(() => {})
 }
 
@@ -115,7 +119,7 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
       try {
         await packInto(vaultPath, folder, name, options)
         await options.setPreference(preference, now().toISOString())
-        await removeOldArchives(folder)
+        await removeOldArchives(folder, name.archiveName)
         console.log(`[backup] vault backup created: ${name.archiveName}`)
       } finally {
         await rm(name.temporaryPath, { force: true }).catch(() => {})

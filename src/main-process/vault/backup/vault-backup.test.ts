@@ -60,6 +60,9 @@ test('is due after seven days or when the clock went back, and keeps the newest 
   await count(-24)
   expect([preferences.size, [...preferences.values()][0]]).toEqual([1, new Date(time).toISOString()])
   expect(readdirSync(folder)).toContain(newest)
+  // Both others have later dates now.
+  expect(await count(-60 * 24)).toBe(2)
+  expect(readdirSync(folder).join()).toContain(new Date(time).toISOString().slice(0, 10))
 })
 
 test('a note that is saved meanwhile does not cost the backup', async () => {
