@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { parseNoteTaskLines } from '#shared/markdown'
+import { dateFromToday } from '#shared/paths/index.ts'
 import { openIndexDatabase, type Connection } from '../index.ts'
 import { createActionItemsRepository, type ActionItemsRepository } from './action-items.ts'
 
@@ -85,7 +86,6 @@ test('a note the index does not know fails and leaves nothing behind', () => {
 })
 
 test('the dashboard puts what presses first', () => {
-  const day = (offset: number) => new Date(Date.now() + offset * 86_400_000).toISOString().slice(0, 10)
   addNote('/v/active.md', 'active')
   index(Array.from({ length: 6 }, (_, count) => `- [ ] plain ${count}`).join('\n'), '/v/active.md')
   index(
@@ -93,10 +93,10 @@ test('the dashboard puts what presses first', () => {
       '- [ ] low ⏬',
       '- [/] started',
       '- [ ] high ⏫',
-      `- [ ] today 📅 ${day(0)}`,
+      `- [ ] today 📅 ${dateFromToday(0)}`,
       '- [ ] urgent 🔺',
-      `- [ ] late 📅 ${day(-1)}`,
-      `- [x] done 📅 ${day(-1)}`,
+      `- [ ] late 📅 ${dateFromToday(-1)}`,
+      `- [x] done 📅 ${dateFromToday(-1)}`,
     ].join('\n'),
   )
   const dashboard = tasks.getDashboardActionItems()
