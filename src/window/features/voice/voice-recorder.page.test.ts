@@ -147,8 +147,11 @@ test('a long recording is only discarded by whoever says so, and goes on until t
   await record()
   await untilTimeShows('0:01')
   await page.evaluate(() => {
-    const now = Date.now
-    Date.now = () => now() + 40_000
+    const now = performance.now.bind(performance)
+    performance.now = () => now() + 40_000
+    // While the machine sleeps, only this clock goes on, and nothing is recorded.
+    const time = Date.now
+    Date.now = () => time() + 8 * 3_600_000
   })
   await untilTimeShows(/0:4|0:5/)
   const before = (await page.getByRole('timer').textContent())!
