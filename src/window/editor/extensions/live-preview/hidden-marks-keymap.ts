@@ -1,6 +1,6 @@
 import { cursorLineDown } from '@codemirror/commands'
 import { EditorSelection, findClusterBreak, Prec, type Extension, type SelectionRange } from '@codemirror/state'
-import { EditorView, keymap, type Command } from '@codemirror/view'
+import { Direction, EditorView, keymap, type Command } from '@codemirror/view'
 import { unspacedWordAt } from '../setup/unspaced-words.ts'
 import { hiddenAfter, hiddenBefore } from './hidden-syntax.ts'
 
@@ -72,6 +72,41 @@ const deleteVisible =
   }
 
 /**
+ * Deletes only the blanks between the cursor and hidden marks. The editor's own keys for words would take the marks for a
+ * word.
+ */
+const deleteBlanks =
+  (forward: boolean): Command =>
+  (view) => {
+    const { state } = view
+    const { main, ranges } = state.selection
+    if (state.readOnly || ranges.length > 1 || !main.empty) return false
+    const line = state.doc.lineAt(main.head)
+    const text = line.text.slice(...(forward ? [main.head - line.from] : [0, main.head - line.from]))
+    const blanks = text.length - (forward ? text.trimStart() : text.trimEnd()).length
+    const edge = forward ? main.head + blanks : main.head - blanks
+    const { opening, closing } = marksBetween(view, edge, edge)
+    const isAtMarks = forward ? [...opening.values()].includes(edge) : closing.has(edge)
+    if (!blanks || !isAtMarks) return false
+    const changes = { from: Math.min(edge, main.head), to: Math.max(edge, main.head) }
+    view.dispatch({ changes, scrollIntoView: true, userEvent: forward ? 'delete.forward' : 'delete.backward' })
+    return true
+  }
+
+/** Goes back over hidden marks, so that the editor's own key then selects the words before them, and not the marks. */
+const passMarks =
+  (direction: Direction): Command =>
+  (view) => {
+    const { main, ranges } = view.state.selection
+    if (ranges.length > 1 || !main.empty || view.textDirectionAt(main.head) !== direction) return false
+    const { closing } = marksBetween(view, view.state.doc.lineAt(main.head).from, main.head)
+    let anchor = main.head
+    for (let start = closing.get(anchor); start !== undefined; start = closing.get(anchor)) anchor = start
+    if (anchor < main.head) view.dispatch({ selection: { anchor }, userEvent: 'select' })
+    return false
+  }
+
+/**
  * Keeps the cursor at the end of a line. If the line ends with hidden marks, the editor's own End key would move the
  * cursor back before them.
  */
@@ -107,6 +142,12 @@ export const hiddenMarksKeymap: Extension = Prec.high(
   keymap.of([
     { key: 'Backspace', run: deleteVisible(false), shift: deleteVisible(false) },
     { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteVisible(true) },
+    { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteBlanks(false) },
+    { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteBlanks(true) },
+    { key: 'ArrowLeft', shift: passMarks(Direction.LTR) },
+    { key: 'ArrowRight', shift: passMarks(Direction.RTL) },
+    { key: 'Mod-ArrowLeft', mac: 'Alt-ArrowLeft', shift: passMarks(Direction.LTR) },
+    { key: 'Mod-ArrowRight', mac: 'Alt-ArrowRight', shift: passMarks(Direction.RTL) },
     { key: 'ArrowDown', run: walkDown },
     { key: 'End', run: stayAtEnd, shift: stayAtEnd },
     { mac: 'Cmd-ArrowRight', run: stayAtEnd, shift: stayAtEnd },

@@ -15,6 +15,9 @@ export const isTypingInText = (view: EditorView) => view.state.facet(typesInText
 
 const isVim = (state: EditorState) => state.facet(typesInText).length > 0
 
+/** Whether letters are commands of the vim layer. */
+export const takesCommands = (view: EditorView) => isVim(view.state) && !isTypingInText(view)
+
 /** What was selected in a cell that the user has left is no search result. */
 const showsFound = (state: EditorState) => !state.selection.main.empty && (searchPanelOpen(state) || isVim(state))
 
