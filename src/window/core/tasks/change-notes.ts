@@ -18,6 +18,8 @@ export interface UnchangedNote {
 interface ChangeNotesOptions {
   store: TasksStore
   vaultDir(): string | null
+  /** Returns the task's row as the index has it. */
+  findRow(id: string): Promise<ActionItem | null>
   /** Returns the tasks that were still there. */
   editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]>
   setCardStatuses(path: string, statuses: ReadonlyMap<string, string>): Promise<IpcResult<{ data: KanbanBoardData }>>
@@ -54,7 +56,14 @@ const NOTES_AT_ONCE = 8
  * Changes tasks of many notes. Each note is written once. If one fails, the others are still changed. Until a note is
  * written, the lists show the expected result.
  */
-export function createNoteChanges({ store, vaultDir, editTasks, setCardStatuses, trackEvent }: ChangeNotesOptions) {
+export function createNoteChanges({
+  store,
+  vaultDir,
+  findRow,
+  editTasks,
+  setCardStatuses,
+  trackEvent,
+}: ChangeNotesOptions) {
   async function editCards(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
     const statuses = new Map<string, string>()
     for (const { task, change } of edits) {
@@ -69,6 +78,20 @@ export function createNoteChanges({ store, vaultDir, editTasks, setCardStatuses,
     return edits.flatMap((edit) => (ids.has(edit.task.id) ? [{ ...edit, repeating: false }] : []))
   }
 
+  /** The lists learn a little later than the index that a note or its folder was renamed. */
+  async function editWhereItIs(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
+    const { task } = edits[0]!
+    const edit = isBoardCard(task) ? editCards : editTasks
+    try {
+      return await edit(path, edits)
+    } catch (error) {
+      const row = await findRow(task.id)
+      const now = row && resolveNotePath(row.note_path, vaultDir())
+      if (!now || now === path) throw error
+      return edit(now, edits)
+    }
+  }
+
   async function changeNote(path: string, wanted: readonly TaskEdit[]) {
     const endShowing = store
       .getState()
@@ -76,7 +99,7 @@ export function createNoteChanges({ store, vaultDir, editTasks, setCardStatuses,
     let edited: EditedTask[] = []
     let error: unknown = new Error(TASK_GONE)
     try {
-      edited = await (isBoardCard(wanted[0]!.task) ? editCards : editTasks)(path, wanted)
+      edited = await editWhereItIs(path, wanted)
     } catch (failure) {
       error = failure
     }

@@ -133,6 +133,15 @@ test('a change finds its line in a note that has changed, also while it is writt
   expect(statuses()).toEqual({ One: 'open', Two: 'open' })
 })
 
+test('a change finds its note right after it was renamed, before the lists know', async () => {
+  await openVault({ 'old/a.md': '- [ ] One' })
+  fake.files.set('/v/new/a.md', note('old/a.md')!)
+  fake.files.delete('/v/old/a.md')
+  await index.moveNotePaths('/v/old', '/v/new')
+  await tasks.mutate(idOf('One'), { status: 'done' })
+  expect([note('new/a.md'), note('old/a.md')]).toEqual([`- [x] One ✅ ${today}`, undefined])
+})
+
 test('of tasks with the same words, the one with the right date changes after lines were added above', async () => {
   const [march, april] = ['- [ ] Pay rent 📅 2025-03-05', '- [ ] Pay rent 📅 2025-04-05']
   await openVault({ 'a.md': `- [ ] Water 🔁 every day 📅 2025-03-05\n${march}\n${april}` })

@@ -121,6 +121,7 @@ function createTasksController(options: TasksControllerOptions) {
   const changeNotes = createNoteChanges({
     store,
     vaultDir,
+    findRow: (id) => taskRepository.find(db, id),
     editTasks: createEditTasks({
       rowFinder: createRowFinder(options),
       rewriteTasks,

@@ -308,7 +308,7 @@ test('a renamed note leaves nothing under its old path', async () => {
   logged()
   send('renamed', { oldPath: '/v/a.md', newPath: '/v/b.md' })
   await settle()
-  expect([paths(), logged()]).toEqual([['/v/b.md'], ['forget /v/a.md', 'upsert /v/b.md', 'index /v/b.md']])
+  expect([paths(), logged()]).toEqual([['/v/b.md'], ['tasks', 'forget /v/a.md', 'upsert /v/b.md', 'index /v/b.md']])
 })
 
 test('sync refreshes the notes that it names', async () => {

@@ -9,6 +9,7 @@ import { closeActiveTab, newNote, openDailyNote } from '../actions.ts'
 import { runCommand } from '#core/registry/commands.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { openOverlay } from '#core/registry/overlays.ts'
+import { followTabMenu } from '../router/tab-menu-commands.ts'
 
 type Subscription = () => (() => void) | undefined
 
@@ -47,6 +48,7 @@ const MAIN_PROCESS_EVENTS: readonly Subscription[] = [
   () => shellController.onFullScreenChanged((isFull) => !isFull && uiStore.getState().setZenMode(false)),
   () => shellController.onOpenSettings(() => openOverlay('settings')),
   () => shellController.onContextMenuCommand((command, path) => command === 'new-note' && !path && newNote()),
+  followTabMenu,
   () => shellController.onTriggerCloseActiveTab(closeActiveTab),
   () => shellController.onTriggerGSDMode(() => void startFocusMode()),
   () => dailyNotesController.onOpenDailyNoteFromTray(() => void openDailyNote()),

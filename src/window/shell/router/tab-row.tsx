@@ -7,7 +7,7 @@ import { appStore, setTabDragData, unsavedNotes, type PaneId, type WorkspaceTab 
 import { fileKindStyle, NameField, Tab, TabList } from '#core/ui/index.ts'
 import { renameNote } from '../note-actions.ts'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
-import { followTabMenu } from './tab-menu-commands.ts'
+import { followTabRenaming } from './tab-menu-commands.ts'
 import { tabTitle } from './tab-look.ts'
 import './tab-row.css'
 
@@ -92,7 +92,7 @@ export function TabRow(props: TabRowProps) {
   const row = useActiveTabInView(activeTabId)
   const from = tabs.findIndex(({ id }) => id === dragged?.tabId)
 
-  useEffect(() => followTabMenu(pane, setRenaming), [pane])
+  useEffect(() => followTabRenaming(pane, setRenaming), [pane])
 
   function clear() {
     setPlace(null)
