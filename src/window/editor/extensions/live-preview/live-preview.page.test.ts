@@ -119,6 +119,7 @@ describe('syntax', () => {
     ['x **bold words** y', '.cm-md-strong', 'x **!| words** y'],
     ['x [**bold** words](u) y', '.cm-md-strong', 'x [!| words](u) y'],
     ['x [words](u) y', '.cm-md-link', 'x !| y'],
+    ['x\n**bold words** y', '.cm-md-strong', 'x\n**!| words** y'],
   ])(
     'in %j, what replaces the first word of %s after a double click keeps marks in pairs',
     async (text, part, left) => {

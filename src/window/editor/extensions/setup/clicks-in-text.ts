@@ -1,6 +1,7 @@
 import { EditorSelection, type Text } from '@codemirror/state'
 import { EditorView, ViewPlugin } from '@codemirror/view'
 import { parseCalloutHeader } from '../callouts/callout-header.ts'
+import { hiddenBefore } from '../live-preview/hidden-syntax.ts'
 import { unspacedWordAt, type Word } from './unspaced-words.ts'
 
 const WORDS = /[\p{L}\p{N}_]+/gu
@@ -32,9 +33,25 @@ function placeUnder(view: EditorView, event: MouseEvent) {
   return view.posAndSideAtCoords({ x: event.clientX, y: event.clientY }, false)
 }
 
+/** The place at the start of a line may be before the hidden marks of its first word. */
+function behindMarks(view: EditorView, position: number): number {
+  let end = position
+  for (const source of view.state.facet(EditorView.atomicRanges)) {
+    source(view).between(position, position, (from, to, value) => {
+      if (from === position && value === hiddenBefore) end = to
+    })
+  }
+  return end
+}
+
 function wordUnder(view: EditorView, event: MouseEvent): Word {
   const { pos, assoc } = placeUnder(view, event)
-  return unspacedWordAt(view.state, pos, assoc) ?? view.state.wordAt(pos) ?? { from: pos, to: pos }
+  const { state } = view
+  return (
+    unspacedWordAt(state, pos, assoc) ??
+    state.wordAt(pos) ??
+    state.wordAt(behindMarks(view, pos)) ?? { from: pos, to: pos }
+  )
 }
 
 /** A click into the drawn title of a callout puts the cursor where it was made, as in other text. */
@@ -51,7 +68,7 @@ const clickInCalloutTitle = EditorView.mouseSelectionStyle.of((view, press) => {
   }
 })
 
-const firstPresses = new WeakMap<EditorView, { doc: Text; pos: number; word: Word }>()
+const firstPresses = new WeakMap<EditorView, { doc: Text; word: Word }>()
 
 /**
  * A double click selects a word, and dragging extends the selection by whole words. The word is what the first press hit:
@@ -63,11 +80,11 @@ const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
   const { pos, assoc } = placeUnder(view, press)
   const now = wordUnder(view, press)
   if (press.detail < 2) {
-    firstPresses.set(view, { doc, pos, word: now })
+    firstPresses.set(view, { doc, word: now })
     return null
   }
   const first = firstPresses.get(view)
-  const isMoved = first?.doc === doc && first.word.from < first.word.to && first.pos !== pos
+  const isMoved = first?.doc === doc && first.word.from < first.word.to && first.word.from !== now.from
   const isOrdinary = !unspacedWordAt(view.state, pos, assoc) && placeInCalloutTitle(view, press) === null
   if (!isMoved && isOrdinary) return null
   let start = isMoved ? first.word : now
