@@ -26,8 +26,7 @@ const inputs: [type: () => Promise<void>, written: string][] = [
   [() => yorv.type('heron '), 'heron '],
   [() => yorv.press('Control+b', 'h', 'i', 'Control+b', 'Space'), '**hi** '],
   [() => yorv.press('x', 'Backspace', 'y', 'Space'), 'y '],
-  // An Enter right after the one that opened the note would count as held.
-  [() => yorv.press('z', 'Enter', 'Space'), 'z\n '],
+  [() => yorv.press('Enter', 'Space'), '\n '],
   [() => yorv.press('Control+v', 'Space'), 'pasted '],
   [compose, '日记'],
 ]
