@@ -5,6 +5,7 @@ import { featureService } from '../registry/feature-services.ts'
 import { isDiskAway } from '../note-files/disk-away.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
+import { appStore } from '../workspace/app-store.ts'
 import { generateBoardId, parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
 import { kanbanRepository } from './kanban-repository.ts'
 
@@ -15,14 +16,17 @@ async function ensureNoteRow(db: RuntimeDatabase, fs: FsDriver, path: string): P
   await NoteModel.upsert(db, { path, title: noteBaseName(path), created: +created, modified: +modified })
 }
 
-/** Brings rows and task lists in line with a board. The index holds no word of a locked one. */
+/**
+ * Brings rows and task lists in line with a board. The index holds no word of a locked one, and none of a board whose disk
+ * took so long that another vault is open by now.
+ */
 export async function indexBoard(
   db: RuntimeDatabase,
   fs: FsDriver,
   path: string,
   { name, color, tasks }: KanbanBoardData,
 ): Promise<void> {
-  if (isLockedFilePath(path)) return
+  if (isLockedFilePath(path) || !isAtOrBelow(path, appStore.getState().vaultPath ?? '')) return
   await ensureNoteRow(db, fs, path)
   const board = { id: generateBoardId(), notePath: path, name, color, taskCount: tasks.length }
   await kanbanRepository.upsertBoard(db, board)

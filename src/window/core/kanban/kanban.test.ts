@@ -84,6 +84,23 @@ test('changes made at once, here and on the disk, are all kept, and nothing arou
   expect(tasksStore.getState().tasks.get(added.task!.id)?.text).toBe('First')
 })
 
+test('a board that is written only after another vault has opened leaves nothing in its index and lists', async () => {
+  openVault({ '_kanban/Plan.md': noteOf(plan()) })
+  let write = () => {}
+  const disk = new Promise<void>((answers) => (write = answers))
+  const { writeNoteText } = fake.bridge
+  fake.bridge.writeNoteText = (...given) => disk.then(() => writeNoteText(...given))
+  const adding = kanban.addTask('/v/_kanban/Plan.md', 'Late', 0)
+  appStore.setState({ vaultPath: '/next' })
+  write()
+  expect(await adding).toMatchObject({ success: true })
+  expect(columnsOf(boardIn('/v/_kanban/Plan.md'))[0]).toEqual(['Late'])
+  const rows = ['notes', 'kanban_boards', 'action_items'].map((table) =>
+    index.getDb().prepare(`SELECT * FROM ${table}`).all(),
+  )
+  expect([...rows.flat(), ...tasksStore.getState().tasks]).toEqual([])
+})
+
 test('the typed text of a card stays when others change the card meanwhile, or delete it', async () => {
   openVault({ '_kanban/Plan.md': noteOf(plan({ ...card('a'), text: 'Old card a' }, card('c', 1))) })
   const path = '/v/_kanban/Plan.md'

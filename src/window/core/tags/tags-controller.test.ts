@@ -5,7 +5,8 @@ import { createTagsController, type TagsState } from './tags-controller.ts'
 /** Answers the lookups of a tag's notes only when the test says so. */
 function tagSearch() {
   const waiting: { tag: string; answer(rows: object[]): void }[] = []
-  const state: Partial<TagsState> & Pick<TagsState, 'activeTag' | 'tagNotePaths'> = {
+  const state: Partial<TagsState> & Pick<TagsState, 'vaultPath' | 'activeTag' | 'tagNotePaths'> = {
+    vaultPath: '/v',
     activeTag: null,
     tagNotePaths: [],
   }
@@ -33,13 +34,38 @@ test('only the notes of the tag chosen last are shown', async () => {
   const lookups = [controller.setActiveTag('one'), controller.setActiveTag('two')]
   for (const { tag, answer } of waiting.toReversed()) answer([{ path: tag }])
   await Promise.all(lookups)
-  expect(state).toEqual({ activeTag: 'two', currentView: 'files', tagNotePaths: ['two'] })
+  expect(state).toMatchObject({ activeTag: 'two', currentView: 'files', tagNotePaths: ['two'] })
   const late = controller.setActiveTag('three')
   await controller.setActiveTag(null)
   for (const { answer } of waiting) answer([{ path: 'late' }])
   await late
   expect([state.activeTag, state.tagNotePaths]).toEqual([null, []])
 })
+
+test.each(['loadTags', 'loadAllAutoTags'] as const)(
+  'what %s has counted for a vault that was left meanwhile is not shown',
+  async (load) => {
+    let answer = (_rows: object[]) => {}
+    const state: Pick<TagsState, 'vaultPath' | 'activeTag' | 'tagNotePaths'> = {
+      vaultPath: '/v',
+      activeTag: null,
+      tagNotePaths: [],
+    }
+    const shown: object[] = []
+    const controller = createTagsController({
+      db: { query: () => new Promise((counted) => (answer = counted)) } as unknown as RuntimeDatabase,
+      store: { getState: () => state, setState: (changed) => void shown.push(changed) },
+      setSidebarCollapsed: () => {},
+    })
+    for (const next of ['/v', '/next']) {
+      const loading = controller[load]()
+      state.vaultPath = next
+      answer([{ name: 'heron' }])
+      await loading
+    }
+    expect(shown).toHaveLength(1)
+  },
+)
 
 test('tags are counted anew at most every two seconds', async () => {
   const { controller, reloads } = tagSearch()

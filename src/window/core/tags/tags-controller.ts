@@ -10,6 +10,7 @@ import { trackEvent, type TrackEvent } from '../telemetry/track-event.ts'
 
 /** The fields of the workspace store that this controller keeps. */
 export interface TagsState {
+  vaultPath: string | null
   tags: ManualTagCount[]
   allAutoTags: AutoTagCount[]
   /** The suggested tags of the open note. */
@@ -22,7 +23,7 @@ export interface TagsState {
 
 export interface TagsControllerOptions {
   db: RuntimeDatabase
-  store: { getState(): Pick<TagsState, 'activeTag' | 'tagNotePaths'>; setState(changed: Partial<TagsState>): void }
+  store: { getState(): Pick<TagsState, 'vaultPath' | 'activeTag' | 'tagNotePaths'>; setState(changed: Partial<TagsState>): void }
   setSidebarCollapsed(collapsed: boolean): unknown
   track?: TrackEvent
 }
@@ -41,6 +42,13 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
     } catch (error) {
       if (isCurrent()) console.error(`[tagsController] ${operation} failed:`, error)
     }
+  }
+
+  /** In a large vault, the tags may only be counted once another vault is open. */
+  async function inThisVault<Answer>(counting: Promise<Answer>, show: (answer: Answer) => void): Promise<void> {
+    const { vaultPath } = store.getState()
+    const answer = await counting
+    if (store.getState().vaultPath === vaultPath) show(answer)
   }
 
   async function listTaggedNotes(tag: string): Promise<void> {
@@ -67,9 +75,12 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
   let openNote: string | null = null
 
   const controller = {
-    loadTags: () => logged('loadTags', async () => store.setState({ tags: await tagService.loadManualTags(db) })),
+    loadTags: () =>
+      logged('loadTags', () => inThisVault(tagService.loadManualTags(db), (tags) => store.setState({ tags }))),
     loadAllAutoTags: () =>
-      logged('loadAllAutoTags', async () => store.setState({ allAutoTags: await tagService.loadAllAutoTags(db) })),
+      logged('loadAllAutoTags', () =>
+        inThisVault(tagService.loadAllAutoTags(db), (allAutoTags) => store.setState({ allAutoTags })),
+      ),
 
     /** Call this after files have changed. Several changes in a row count the tags only once. */
     refreshSoon: (): void => reload.request(),

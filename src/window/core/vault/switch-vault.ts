@@ -13,15 +13,12 @@ export interface SwitchVaultSteps<Entry> {
   resetEditorPanels(): void
   resetTasks(): void
   setVaultPath(path: string): Promise<unknown>
+  /** Opens the tabs that the vault had when it was last closed. */
+  restoreTabs(): Promise<unknown>
   markOnboardingComplete(): void
   scan(path: string): Promise<Entry[]>
   replaceNotes(entries: Entry[]): void
   onScanError(error: unknown): void
-  /**
-   * Opens the tabs that the vault had when it was last closed. `entries` is null if the vault's files could not be
-   * listed.
-   */
-  restoreTabs(entries: Entry[] | null): Promise<unknown>
   /** Goes back to the old vault when the index still holds it. */
   resumeOldVault(): Promise<unknown>
 }
@@ -61,17 +58,16 @@ export async function switchVault<Entry>(
     steps.resetEditorPanels()
     steps.resetTasks()
     await steps.setVaultPath(path)
+    // Not only once the files are listed: who leaves the vault before would lose them.
+    await steps.restoreTabs()
     steps.markOnboardingComplete()
   })
   if (!leftOldVault) return { success: false, reason: 'unsaved' }
 
-  let entries: Entry[] | null = null
   try {
-    entries = await steps.scan(path)
-    steps.replaceNotes(entries)
+    steps.replaceNotes(await steps.scan(path))
   } catch (error) {
     steps.onScanError(error)
   }
-  await steps.restoreTabs(entries)
   return { success: true }
 }

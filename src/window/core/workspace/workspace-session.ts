@@ -76,14 +76,11 @@ function normalizeSplitView(
   return { ...split, enabled: true, activeSecondaryTabId }
 }
 
-export function parseWorkspaceSession(
-  text: string | null,
-  isKept: (tab: WorkspaceTab) => boolean = () => true,
-): WorkspaceSession {
+export function parseWorkspaceSession(text: string | null): WorkspaceSession {
   if (!text) return defaultWorkspaceSession()
   try {
     const saved = JSON.parse(text) as Partial<WorkspaceSession>
-    let tabs = Array.isArray(saved.tabs) ? saved.tabs.filter(isKept).map(restoreTab) : []
+    let tabs = Array.isArray(saved.tabs) ? saved.tabs.map(restoreTab) : []
     const splitView = normalizeSplitView(areTabsWaiting ? null : saved.splitView, tabs)
     if (!splitView.enabled) tabs = tabs.map((tab) => ({ ...tab, pane: 'primary' }))
     return {
