@@ -293,27 +293,3 @@ test('the inbox has no words of a protected note, whether they were copied or ca
     'Feed the rabbits of the neighbours',
   ])
 })
-
-test('what an earlier version kept in the browser is taken over and erased', async () => {
-  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
-  await yorv.page.evaluate(
-    (path) =>
-      new Promise((resolve) => {
-        const opening = indexedDB.open('yorv-unsaved-notes', 1)
-        opening.onupgradeneeded = () => opening.result.createObjectStore('texts')
-        opening.onsuccess = () => {
-          const change = { from: 0, to: 0, insert: 'quokkamole ', typedOn: 'another text' }
-          const transaction = opening.result.transaction('texts', 'readwrite', { durability: 'strict' })
-          transaction.objectStore('texts').put(change, path)
-          transaction.oncomplete = resolve
-        }
-      }),
-    join(yorv.vault, 'Plan.md'),
-  )
-  await yorv.kill()
-  await yorv.launch()
-  await open('Plan', 'old')
-  await yorv.until('the text', async () => (await yorv.read('Plan (unsaved text).md')).includes('quokkamole'))
-  await yorv.quit()
-  expect(await filesWith(['quokkamole'], join(yorv.data, 'chromium'))).toEqual([])
-})

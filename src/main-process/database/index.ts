@@ -11,7 +11,6 @@ import {
   readTasksMode,
   statusToMarkdownCheckbox,
 } from '#shared/markdown/index.ts'
-import { dropForeignSuggestions } from './foreign-suggestions.ts'
 import { eraseDeletedWords } from './erase-words.ts'
 import { resumeFullTextMoves } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
@@ -83,7 +82,6 @@ export function openIndexDatabase(
       if (connection.open) notes.backfillBuckets()
     })
     if (connection.open) await resumeFullTextMoves(connection)
-    if (connection.open) await dropForeignSuggestions(connection)
     if (connection.open) await eraseDeletedWords(connection)
     await scope.step(() => {
       if (connection.open) removeLeftPages(connection)

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { ensureConflictJournalColumns } from './column-upgrades.ts'
-import { dropForeignSuggestions } from './foreign-suggestions.ts'
 import { getTransactionScope } from './index-scope.ts'
 import { INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
@@ -215,22 +214,4 @@ test('the conflict journal of an older file gains its review columns', async () 
     ALTER TABLE sync_conflict_resolution_journal DROP COLUMN attempt_id`)
   await ensureConflictJournalColumns(getTransactionScope(connection))
   expect(columnsOf(connection)).toEqual(expected)
-})
-
-test('suggestions of tags that the vault does not have are dropped once', async () => {
-  const connection = open()
-  const suggest = connection.prepare(
-    'INSERT INTO auto_tags (note_path, tag, source, confidence, confirmed) VALUES (?, ?, ?, 1, ?)',
-  )
-  connection.exec("INSERT INTO tags (name) VALUES ('work')")
-  suggest.run('/v/a.md', 'divorce', 'cooccurrence', null)
-  suggest.run('/v/a.md', 'work', 'propagation', null)
-  suggest.run('/v/a.md', 'meeting', 'heading', null)
-  suggest.run('/v/b.md', 'divorce', 'propagation', 1)
-  const left = () => connection.prepare('SELECT tag FROM auto_tags ORDER BY id').pluck().all()
-  await dropForeignSuggestions(connection)
-  expect(left()).toEqual(['work', 'meeting', 'divorce'])
-  suggest.run('/v/c.md', 'later', 'propagation', null)
-  await dropForeignSuggestions(connection)
-  expect(left()).toHaveLength(4)
 })

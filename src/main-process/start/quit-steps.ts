@@ -10,7 +10,6 @@ import {
   untilAnswers,
   waitForSilentDisks,
 } from '../vault/files/index.ts'
-import { removeBrowserCopies } from '../vault/unsaved-texts/index.ts'
 import type { Program } from './program.ts'
 import type { Saving } from './quitting.ts'
 import type { Steps } from './subject.ts'
@@ -112,7 +111,6 @@ export const quitSteps = ({ context, shell, subjects, spelling, server }: Progra
     disks: closeDisks,
     spelling: () => spelling.stop(),
     windows: () => context.desktop.close(),
-    'what earlier versions left': () => removeBrowserCopies(context.dataFolder),
     'page server': () => server.close(),
     'index database': () => context.index.getDb().close(),
   },

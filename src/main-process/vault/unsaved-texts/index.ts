@@ -1,3 +1,2 @@
-export { removeBrowserCopies } from './browser-copies.ts'
 export { registerUnsavedTextHandlers } from './channels.ts'
 export { createUnsavedTexts, type UnsavedTexts } from './unsaved-texts.ts'

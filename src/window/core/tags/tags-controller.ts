@@ -23,7 +23,10 @@ export interface TagsState {
 
 export interface TagsControllerOptions {
   db: RuntimeDatabase
-  store: { getState(): Pick<TagsState, 'vaultPath' | 'activeTag' | 'tagNotePaths'>; setState(changed: Partial<TagsState>): void }
+  store: {
+    getState(): Pick<TagsState, 'vaultPath' | 'activeTag' | 'tagNotePaths'>
+    setState(changed: Partial<TagsState>): void
+  }
   setSidebarCollapsed(collapsed: boolean): unknown
   track?: TrackEvent
 }
