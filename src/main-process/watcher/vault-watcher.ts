@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ScannedEntry, VaultEntry } from '#shared/channels/watcher.ts'
-import { diskAway } from '#shared/notes/index.ts'
 import { forwardSlashPath, isAtOrBelow, isVaultContentFile, pathDirName } from '#shared/paths/index.ts'
 import {
   cleanOrphanedTasks,
@@ -312,10 +311,9 @@ export function createVaultWatcher({
         .catch((error) => console.error('[fileWatcher] Could not bring back what was known of notes:', error))
       // A disk that doesn't answer may do so only after the user has chosen another vault.
       await realPaths([vault])
-      if (isDiskAway(vault)) throw diskAway()
-      if (![open, vault].includes(index.getPreference('vaultPath'))) throw new Error('vault_scan_left')
       // Its empty folder would be taken for an empty vault.
       assertDiskThere(vault)
+      if (![open, vault].includes(index.getPreference('vaultPath'))) throw new Error('vault_scan_left')
       const verifyRoot = await createRootCheck(vault)
       await watchAhead(vault)
       await areBack

@@ -1,7 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { basename } from 'node:path'
 import {
-  diskAway,
   editNoteText,
   NOTE_LOCKED,
   NOT_UTF8,
@@ -13,8 +12,8 @@ import {
 import { forwardSlashPath, LOCKED_FILE_MESSAGE } from '#shared/paths/index.ts'
 import { errorWithCode } from '#shared/result.ts'
 import {
+  assertDiskThere,
   createLocalFileSystem,
-  isDiskAway,
   isVaultThere,
   isWriteProtected,
   rememberDiskOf,
@@ -70,7 +69,7 @@ async function readHeld(path: string): Promise<NoteText | null> {
   // Read before the text. If another program writes in between, the version is outdated, and the next write finds out.
   const version = fileVersion(path)
   if (version === null) {
-    if (isDiskAway(path)) throw diskAway()
+    assertDiskThere(path)
     return null
   }
   rememberFolderOf(path)
@@ -162,7 +161,7 @@ async function unlessChanged(path: string, expected: string, write: () => Promis
  */
 async function readInsteadHeld(path: string, expected: string | null): Promise<NoteText | null> {
   // The path may have another file without the disk.
-  if (isDiskAway(path)) throw diskAway()
+  assertDiskThere(path)
   const current = await readHeld(path)
   if (current) return current
   const vault = services?.getVaultPath()
