@@ -3,6 +3,7 @@ import type { AudioRecording } from '#shared/channels/attachments.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore, createAppStore } from './app-store.ts'
+import { editorPanelsStore } from './editor-panels-store.ts'
 import { recordingStatusStore } from './recording-status-store.ts'
 import { shownTabOf } from './tab-changes.ts'
 import { readDroppedNotePath } from './tab-drag.ts'
@@ -77,6 +78,8 @@ test('a renamed folder takes along all that points into it', () => {
   })
   state().openNote('/v/Work/a.md')
   state().openNote('/v/Workshop/b.md')
+  const link = { source_path: '/v/Work/a.md', target_name: 'b', context: '[[b]]', line_number: 1 }
+  editorPanelsStore.getState().setBacklinksData({ backlinks: [link], count: 1, unlinkedMentions: [link] })
   state().renameOpenNotes([{ from: '/v/Work', to: '/v/Job' }])
   expect(state().notes.map(({ path, name }) => [path, name])).toEqual([
     ['/v/Job', 'Job'],
@@ -89,6 +92,8 @@ test('a renamed folder takes along all that points into it', () => {
     ['/v/Job/a.md', '/v/Workshop/b.md'],
     '/v/Job/a.md',
   ])
+  const { backlinks, unlinkedMentions } = editorPanelsStore.getState().backlinksPanel
+  expect([...backlinks, ...unlinkedMentions].map((row) => row.source_path)).toEqual(['/v/Job/a.md', '/v/Job/a.md'])
 })
 
 test('a note locks its whole protected folder, whose key is dropped after its last text was saved', async () => {

@@ -65,7 +65,7 @@ export interface EditorPanelsStore extends EditorPanelsState {
   requestEditorFocus(path: string, tabId: string, options?: EditorFocusOptions): void
   /** A newer request stays. */
   consumeEditorFocus(requestId: number): void
-  /** Called after a note or folder was renamed: what is asked of its notes is still to be done. */
+  /** Called after a note or folder was renamed: what is asked of its notes is still to be done, and references lead there. */
   followMove(oldPath: string, newPath: string): void
   reset(): void
 }
@@ -122,12 +122,19 @@ const createEditorPanelsStore = () =>
       consumeEditorFocus: (requestId) =>
         set((state) => (state.pendingEditorFocus?.requestId === requestId ? { pendingEditorFocus: null } : state)),
       followMove: (oldPath, newPath) =>
-        set((state) => {
-          const { pendingEditorFocus: asked, newlyCreatedNotePath: created } = state
-          if (!asked && !created) return state
+        set(({ pendingEditorFocus: asked, newlyCreatedNotePath: created, backlinksPanel }) => {
+          const move = (path: string) => pathAfterMove(path, oldPath, newPath)
+          const moveSources = <Row extends { source_path: string }>(rows: Row[]) =>
+            rows.some(({ source_path: path }) => move(path) !== path)
+              ? rows.map((row) => ({ ...row, source_path: move(row.source_path) }))
+              : rows
+          const backlinks = moveSources(backlinksPanel.backlinks)
+          const unlinkedMentions = moveSources(backlinksPanel.unlinkedMentions)
+          const isSame = backlinks === backlinksPanel.backlinks && unlinkedMentions === backlinksPanel.unlinkedMentions
           return {
-            pendingEditorFocus: asked && { ...asked, path: pathAfterMove(asked.path, oldPath, newPath) },
-            newlyCreatedNotePath: created && pathAfterMove(created, oldPath, newPath),
+            pendingEditorFocus: asked && { ...asked, path: move(asked.path) },
+            newlyCreatedNotePath: created && move(created),
+            backlinksPanel: isSame ? backlinksPanel : { ...backlinksPanel, backlinks, unlinkedMentions },
           }
         }),
       reset: () => set(createState()),
