@@ -1,3 +1,4 @@
+import { forgetAnswers } from '#core/notes/unsaved-fields.ts'
 import { readClipboard } from '#core/platform/index.ts'
 import { settingsStore } from '#core/settings/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
@@ -51,7 +52,7 @@ export async function renderTemplateForNote(request: TemplateRenderRequest): Pro
     vaultPath: request.vaultPath ?? appStore.getState().vaultPath,
     settings,
   }
-  const run = await runTemplate(text, context, { held })
+  const run = await runTemplate(text, context, { held }).finally(forgetAnswers)
   const error = templateRunError(run)
   if (error) return { text: '', cursorOffset: null, sideEffects: null, error }
   const rendered = extractCursorMarker(placeCursor(run))

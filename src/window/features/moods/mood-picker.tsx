@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
 import { dailyNotesController, type MoodRecord } from '#core/daily-notes/index.ts'
+import { useUnsavedText } from '#core/notes/unsaved-fields.ts'
 import { Button, IconButton, Modal, moveAlong, TextArea } from '#core/ui/index.ts'
 import { MoodEmoji } from './mood-emoji.tsx'
 import { MOOD_PICKER_FEELINGS, MOOD_PICKER_OPTIONS, moodHueOf, moodLabelOf, type MoodLevel } from './mood-options.ts'
@@ -16,9 +17,14 @@ interface MoodPickerModalProps {
 export default function MoodPickerModal({ onClose, onSave = saveMoodToDailyNote }: MoodPickerModalProps) {
   const [mood, setMood] = useState<MoodLevel | null>(null)
   const [tags, setTags] = useState<readonly string[]>([])
-  const [note, setNote] = useState('')
+  const [typed, setTyped] = useUnsavedText('mood note')
+  const note = typed?.text ?? ''
   const [isSaving, setSaving] = useState(false)
 
+  function close() {
+    setTyped(null)
+    onClose()
+  }
   function choose(level: MoodLevel) {
     setMood(level)
     setTags([])
@@ -38,16 +44,16 @@ export default function MoodPickerModal({ onClose, onSave = saveMoodToDailyNote 
     setSaving(false)
     if (!isSaved) return
     dailyNotesController.moodLogged(record)
-    onClose()
+    close()
   }
 
   const toggle = (tag: string) => setTags(tags.includes(tag) ? tags.filter((other) => other !== tag) : [...tags, tag])
 
   return (
-    <Modal label="How are you feeling?" priority="priority" className={styles.card} onClose={onClose}>
+    <Modal label="How are you feeling?" priority="priority" className={styles.card} onClose={close}>
       <header>
         <h2>How are you feeling?</h2>
-        <IconButton icon={X} label="Close" onClick={onClose} />
+        <IconButton icon={X} label="Close" onClick={close} />
       </header>
       <p>Track your mood to see patterns over time</p>
       <div
@@ -82,7 +88,13 @@ export default function MoodPickerModal({ onClose, onSave = saveMoodToDailyNote 
               </button>
             ))}
           </div>
-          <TextArea label="Note" rows={2} placeholder="Add a note (optional)" value={note} onChange={setNote} />
+          <TextArea
+            label="Note"
+            rows={2}
+            placeholder="Add a note (optional)"
+            value={note}
+            onChange={(text) => setTyped({ text, read: '' })}
+          />
         </div>
       )}
       <footer>

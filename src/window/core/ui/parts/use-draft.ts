@@ -1,37 +1,57 @@
-import { useRef, useState, type ChangeEvent, type FocusEvent, type KeyboardEvent } from 'react'
+import {
+  useRef,
+  useState,
+  type ChangeEvent,
+  type Dispatch,
+  type FocusEvent,
+  type KeyboardEvent,
+  type SetStateAction,
+} from 'react'
 import { useBeforeLeaving } from './use-before-leaving.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
+
+export interface TypedText {
+  text: string
+  /** The value with which the user began. */
+  read: string
+}
+
+export type TypedState = [TypedText | null, Dispatch<SetStateAction<TypedText | null>>]
 
 /**
  * A text field whose value counts only when the user leaves it or presses Enter, since every change is written to a
  * note. A date that was picked with the pointer counts at once. Before the page closes, it waits for the promise that
  * `onDone` returns. `onDone` also gets the value with which the user began, since others may have changed it meanwhile.
- * If the promise returns false, the value was not saved, and stays in the field.
+ * If the promise returns false, the value was not saved, and stays in the field. Where somebody may write for long,
+ * `kept` keeps what is typed over a crash.
  */
-export function useDraft(value: string, onDone: (text: string, read: string) => unknown) {
-  const [typed, setTyped] = useState<string | null>(null)
-  const read = useRef(value)
+export function useDraft(value: string, onDone: (text: string, read: string) => unknown, kept?: TypedState) {
+  const own = useState<TypedText | null>(null)
+  const [typed, setTyped] = kept ?? own
+  const [isBack] = useState(typed !== null && typed.text !== value)
   const hasKeys = useRef(false)
   const typedInto = useRef<Field>(null)
-  const finish = (field: Field, text: string | null) => {
+  const finish = (field: Field | null, done: TypedText | null) => {
     hasKeys.current = false
     setTyped(null)
     // A half-typed date has no value, but the field isn't empty either.
-    if (text === null || text === value || field.validity.badInput) return
-    const saving = onDone(text, read.current)
-    if (saving instanceof Promise) void saving.then((isSaved) => isSaved === false && setTyped((now) => now ?? text))
+    if (!done || done.text === value || field?.validity.badInput) return
+    const saving = onDone(done.text, done.read)
+    if (saving instanceof Promise) void saving.then((isSaved) => isSaved === false && setTyped((now) => now ?? done))
     return saving
   }
-  useBeforeLeaving(typed !== null, () => finish(typedInto.current!, typed))
+  useBeforeLeaving(typed !== null, () => finish(typedInto.current, typed))
   return {
-    value: typed ?? value,
+    value: typed?.text ?? value,
+    // What has come back is saved like any other text when the user leaves the field.
+    'data-first': isBack || undefined,
     onChange({ target }: ChangeEvent<Field>) {
       typedInto.current = target
-      if (typed === null) read.current = value
+      const next = { text: target.value, read: typed ? typed.read : value }
       const isPicked = /date|time/.test(target.type) && !hasKeys.current
-      if (isPicked) finish(target, target.value)
-      else setTyped(target.value)
+      if (isPicked) finish(target, next)
+      else setTyped(next)
     },
     onKeyDown(event: KeyboardEvent<Field>) {
       hasKeys.current = true

@@ -6,6 +6,7 @@ import {
   type CollectionEntry,
   type CollectionLookupResult,
 } from '#core/collections/index.ts'
+import { useUnsavedField } from '#core/notes/unsaved-fields.ts'
 import { leaveField } from '#core/focus/typed-ahead.ts'
 import { Button, Icon, IconButton, Modal, useDraft } from '#core/ui/index.ts'
 import { CollectionCover } from '../parts/collection-cover.tsx'
@@ -32,10 +33,14 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
   const [isFinding, setFinding] = useState(false)
   const [isDeleteArmed, setDeleteArmed] = useState(false)
   const [isDeleting, setDeleting] = useState(false)
-  const nameField = useDraft(name, (text) => {
-    const typed = text.trim().replace(/\s+/g, ' ')
-    return typed && typed !== name && saveName(typed)
-  })
+  const nameField = useDraft(
+    name,
+    (text) => {
+      const typed = text.trim().replace(/\s+/g, ' ')
+      return typed && typed !== name && saveName(typed)
+    },
+    useUnsavedField(`name ${entry.path}`),
+  )
 
   async function applyLookup(result: CollectionLookupResult) {
     try {
@@ -109,7 +114,12 @@ export function CollectionEntryCard({ definition, entry, entries, onClose, onCha
               <div key={field.key}>
                 <dt>{field.label}</dt>
                 <dd>
-                  <EntryFieldEditor field={field} value={value} onSave={(next) => saveValue(field.key, next)} />
+                  <EntryFieldEditor
+                    field={field}
+                    path={entry.path}
+                    value={value}
+                    onSave={(next) => saveValue(field.key, next)}
+                  />
                   {value.invalid !== undefined && (
                     <p className={`hint ${styles.warning}`}>
                       Couldn’t read “{value.invalid}”. A new value replaces it.

@@ -22,11 +22,13 @@ function DateInput({ label, value, onSave }: DateInputProps) {
 
 interface EntryFieldEditorProps {
   field: CollectionField
+  /** The note of the entry. */
+  path: string
   value: ParsedFieldValue
   onSave(value: FieldValue): unknown
 }
 
-export function EntryFieldEditor({ field, value: { value }, onSave }: EntryFieldEditorProps) {
+export function EntryFieldEditor({ field, path, value: { value }, onSave }: EntryFieldEditorProps) {
   const { type, label, options = [] } = field
   switch (type) {
     case 'choice':
@@ -55,6 +57,6 @@ export function EntryFieldEditor({ field, value: { value }, onSave }: EntryField
     case 'url':
     case 'note':
     case 'image':
-      return <EntryTextInput field={field} value={value} onSave={onSave} />
+      return <EntryTextInput field={field} path={path} value={value} onSave={onSave} />
   }
 }

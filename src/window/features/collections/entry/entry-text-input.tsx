@@ -1,4 +1,5 @@
 import { readTypedValue, type CollectionField, type FieldValue } from '#core/collections/index.ts'
+import { useUnsavedField } from '#core/notes/unsaved-fields.ts'
 import { useDraft } from '#core/ui/index.ts'
 import styles from './entry.module.css'
 
@@ -6,14 +7,17 @@ const PLACEHOLDERS: Partial<Record<CollectionField['type'], string>> = { tags: '
 
 interface EntryTextInputProps {
   field: CollectionField
+  path: string
   value: FieldValue
   onSave(value: FieldValue): unknown
 }
 
-export function EntryTextInput({ field, value, onSave }: EntryTextInputProps) {
+export function EntryTextInput({ field, path, value, onSave }: EntryTextInputProps) {
   const shown = Array.isArray(value) ? value.join(', ') : String(value ?? '')
-  const draft = useDraft(shown, (typed) =>
-    typed.trim() === shown ? null : onSave(readTypedValue(field, typed.trim(), value)),
+  const draft = useDraft(
+    shown,
+    (typed) => (typed.trim() === shown ? null : onSave(readTypedValue(field, typed.trim(), value))),
+    useUnsavedField(`field ${field.key} ${path}`),
   )
   return (
     <label className="field">

@@ -9,6 +9,7 @@ import {
   type TaskChange,
   type TaskInfo,
 } from '#core/tasks/index.ts'
+import { useUnsavedField } from '#core/notes/unsaved-fields.ts'
 import { leaveField } from '#core/focus/typed-ahead.ts'
 import { Button, IconButton, Modal, Segments, Select, useBackHandler, useDraft } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
@@ -124,15 +125,19 @@ function TaskPanel({ info, isGone, onRename, onClose, onGoToSource }: TaskPanelP
   const { task, fields } = info
   const [globalFilter] = useSetting('tasks.globalFilter')
   const [isAsking, setAsking] = useState(false)
-  const title = useDraft(info.title, (typed, read) => {
-    const joined = joinTexts(read, typed, info.title)
-    const text = renamedDescription(info, joined ?? typed, globalFilter.trim())
-    if (joined === null && text !== null)
-      uiController.showToast(`This task had just been renamed to "${info.title}"`, 'warning')
-    if (text === null) return false
-    onRename(typed)
-    return change(info, { text })
-  })
+  const title = useDraft(
+    info.title,
+    (typed, read) => {
+      const joined = joinTexts(read, typed, info.title)
+      const text = renamedDescription(info, joined ?? typed, globalFilter.trim())
+      if (joined === null && text !== null)
+        uiController.showToast(`This task had just been renamed to "${info.title}"`, 'warning')
+      if (text === null) return false
+      onRename(typed)
+      return change(info, { text })
+    },
+    useUnsavedField(`title ${task.id}`),
+  )
   const isShown = !isGone || title.value !== info.title
   const isWarned = useRef(false)
   const close = () => {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { answerPlace, useUnsavedText } from '#core/notes/unsaved-fields.ts'
 import { Button, Modal, TextArea, TextField } from '#core/ui/index.ts'
 import { submitOnEnter } from './submit-on-enter.ts'
 
@@ -11,9 +11,11 @@ interface TemplatePromptModalProps {
 }
 
 export function TemplatePromptModal({ text, defaultValue, multiline, onSubmit, onCancel }: TemplatePromptModalProps) {
-  const [value, setValue] = useState(defaultValue ?? '')
   const heading = text || 'Enter a value'
-  const field = { label: heading, value, onChange: setValue, 'data-first': true }
+  const [typed, setTyped] = useUnsavedText(answerPlace(heading))
+  const value = typed?.text ?? defaultValue ?? ''
+  const onChange = (answer: string) => setTyped({ text: answer, read: '' })
+  const field = { label: heading, value, onChange, 'data-first': true }
   return (
     <Modal priority="priority" label={heading} className="dialog" onClose={onCancel}>
       <form
