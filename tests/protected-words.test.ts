@@ -293,3 +293,46 @@ test('the inbox has no words of a protected note, whether they were copied or ca
     'Feed the rabbits of the neighbours',
   ])
 })
+
+test('while a note is unlocked, nothing that is copied in Yorv is filed, and the cards of the inbox stay', async () => {
+  const ferry = 'The ferry leaves the harbour at noon.'
+  const diary = 'The quokkamole calls the wombats at night.'
+  yorv = await Driver.start({ notes: { 'Diary.md': `${diary}\n`, 'Plan.md': `${ferry}\n\n![[Diary]]\n` } })
+  const { page } = yorv
+  const captured = async () => (await yorv.query('SELECT title FROM inbox_captures')).map((row) => row.title)
+  /** Returns what may be filed of it. */
+  const untilCopied = async (text: string) => {
+    const copied = () => page.evaluate(() => window.appBridge!.clipboardReadText())
+    await yorv.until(`"${text}" in the clipboard`, async () => (await copied()).trim() === text)
+    return page.evaluate(() => window.appBridge!.readCopiedText())
+  }
+  const copyFerry = async () => {
+    await page.locator('.cm-line', { hasText: ferry }).click()
+    await yorv.press('Home', 'Shift+End', 'Control+c')
+  }
+  await yorv.openNote('Plan', ferry)
+  await copyFerry()
+  await yorv.until('the card', async () => (await captured()).length)
+  await protect('Diary')
+  await unlock('Diary')
+  await open('Diary', diary)
+
+  await yorv.openNote('Plan', ferry)
+  await copyFerry()
+  expect(await untilCopied(ferry)).toBe('')
+  await page.locator('.cm-content').getByText(diary).click({ clickCount: 3 })
+  await yorv.press('Control+c')
+  expect(await untilCopied(diary)).toBe('')
+  // Vim and the whiteboard copy without an event.
+  await page.evaluate((text) => navigator.clipboard.writeText(text), 'Words of a library that copies by itself')
+  expect(await untilCopied('Words of a library that copies by itself')).toBe('')
+
+  await page.evaluate(() => window.appBridge!.showQuickCapture())
+  const capture = await yorv.window('quick-capture')
+  const field = capture.getByRole('textbox').last()
+  await field.fill('The wombats are called at night')
+  await field.press('Control+a')
+  await field.press('Control+x')
+  expect(await untilCopied('The wombats are called at night')).toBe('')
+  expect(await captured()).toEqual([ferry])
+})

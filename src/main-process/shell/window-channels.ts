@@ -47,7 +47,8 @@ export function registerWindowHandlers({
   })
   channels.handle('clipboard-read-copied', () => copied.readNew().catch(() => ''))
   channels.listen('clipboard-settle-copied', (_page, text) => copied.settle(String(text)))
-  channels.listen('clipboard-keep-private', (_page, text) => {
+  channels.listen('clipboard-keep-private', (_page, text) => copied.keepPrivate(String(text)))
+  channels.listen('clipboard-protect', (_page, text) => {
     copied.keepPrivate(String(text))
     index
       .protectText(String(text))

@@ -12,17 +12,31 @@ const phoneReader = () =>
     (plugin) => plugin?.read,
   )
 
-const copyListeners = new Set<(text: string) => void>()
+let tellUse = (_text: string) => {}
 
-/** Calls the listener before the page copies a text without a `copy` event. */
-export function onCopyToClipboard(listener: (text: string) => void): () => void {
-  copyListeners.add(listener)
-  return () => void copyListeners.delete(listener)
+/**
+ * Calls the listener with each text that the page copies or pastes without an event. Libraries use the browser's
+ * clipboard by themselves, as the whiteboard does and Vim's register "+".
+ */
+export function onClipboardUse(listener: (text: string) => void): void {
+  tellUse = listener
+  const clipboard = pageClipboard()
+  if (!clipboard) return
+  const [read, write] = [clipboard.readText.bind(clipboard), clipboard.writeText.bind(clipboard)]
+  clipboard.readText = async () => {
+    const text = await read()
+    listener(text)
+    return text
+  }
+  clipboard.writeText = (text) => {
+    listener(text)
+    return write(text)
+  }
 }
 
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
-    for (const listener of copyListeners) listener(text)
+    tellUse(text)
     const bridge = findAppBridge()
     const phone = isNativeMobile() ? getNativePlugin<PhoneClipboard>('Clipboard') : undefined
     if (phone?.write) {
@@ -40,14 +54,20 @@ export async function copyToClipboard(text: string): Promise<boolean> {
   }
 }
 
+async function readText(): Promise<string> {
+  const phone = isNativeMobile() ? phoneReader() : undefined
+  if (phone) return (await phone.read!())?.value ?? ''
+  const bridge = findAppBridge()
+  if (bridge?.clipboardReadText) return bridge.clipboardReadText()
+  return (await pageClipboard()?.readText()) ?? ''
+}
+
 /** Empty when there is no text, or none can be read. */
 export async function readClipboard(): Promise<string> {
   try {
-    const phone = isNativeMobile() ? phoneReader() : undefined
-    if (phone) return (await phone.read!())?.value ?? ''
-    const bridge = findAppBridge()
-    if (bridge?.clipboardReadText) return await bridge.clipboardReadText()
-    return (await pageClipboard()?.readText()) ?? ''
+    const text = await readText()
+    tellUse(text)
+    return text
   } catch (error) {
     console.warn('[clipboard] read failed:', error)
     return ''

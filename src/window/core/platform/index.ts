@@ -1,5 +1,5 @@
 export { bindPort } from './bind-port.ts'
-export { canReadClipboard, copyToClipboard, onCopyToClipboard, readClipboard } from './clipboard.ts'
+export { canReadClipboard, copyToClipboard, onClipboardUse, readClipboard } from './clipboard.ts'
 export { filterCommandsByCapability, getPlatformCapabilities } from './platform-capabilities.ts'
 export { imageServiceInstance } from './image-service.ts'
 export { getPlatformPort, resolvePort, type PortOptions } from './platform-ports.ts'

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { fileWatcher } from '#core/vault/index.ts'
 import { startTranslations } from '#core/language/index.ts'
+import { loadUnsavedFields } from '#core/notes/unsaved-fields.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
 import { holdKeysForFirstText, takeEarlyKeys } from '#core/focus/typed-ahead.ts'
@@ -18,6 +19,7 @@ import { showKeptWorkspace } from './kept-workspace.ts'
 import { RuntimeContextProvider } from './runtime-context-provider.tsx'
 import { crashClient } from './services/crash-client.ts'
 import { giveMemoryBack, tidyIndex } from './services/when-unused.ts'
+import { keepCopiesPrivate } from './services/keep-copies-private.ts'
 import { keepFieldsPrivate } from './services/keep-fields-private.ts'
 import { pasteOnlyIntoTexts } from './services/paste-only-into-texts.ts'
 import { undoInTexts } from './services/undo-in-texts.ts'
@@ -53,7 +55,7 @@ function startMainWindow() {
   addEventListener('pagehide', () => void saveAll())
   addEventListener('blur', () => void secureTexts())
   document.addEventListener('visibilitychange', () => document.hidden && void saveAll())
-  void loadStored().then(fileWatcher)
+  void loadStored().then(fileWatcher).then(loadUnsavedFields)
 }
 
 /** Draws the window as it was left, and updates it when the main process answers. */
@@ -64,6 +66,7 @@ export function startWindow(root: HTMLElement) {
   addEventListener('error', ({ error }) => error && captureCrashException(error))
   addEventListener('unhandledrejection', ({ reason }) => captureCrashException(reason))
   followSettings()
+  keepCopiesPrivate()
   keepFieldsPrivate()
   pasteOnlyIntoTexts()
   undoInTexts()

@@ -66,7 +66,7 @@ async function makeNote(item: InboxCapture, markUsed: MarkUsed): Promise<string>
   markUsed('note')
   if (isLockedFilePath(made.path)) {
     // Its words may stand nowhere else.
-    findAppBridge()?.keepCopiedTextPrivate?.(item.object.rawInput)
+    findAppBridge()?.protectCopiedText?.(item.object.rawInput)
     await deleteCapture(item.id)
   } else await markCapturePromotedToNote(item.id, made.path)
   open(made.path, 'write', true, SOURCE)
