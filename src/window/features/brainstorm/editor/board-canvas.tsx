@@ -5,7 +5,6 @@ import {
   useLayoutEffect,
   useMemo,
   useRef,
-  type ClipboardEvent,
   type CSSProperties,
   type DragEvent,
   type ReactNode,
@@ -134,12 +133,6 @@ function takeLinks(editor: BoardEditor, event: DragEvent): void {
   if (!editor.addLinks(text, editor.toBoard(event), 'drop')) editor.refuse(event.dataTransfer)
 }
 
-function takePaste(editor: BoardEditor, event: ClipboardEvent): void {
-  if (editor.isWriting(event.target)) return
-  event.preventDefault()
-  editor.paste(event.clipboardData)
-}
-
 /** Cards and edges, and what the pointer does with them. */
 export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: BrainstormBoard }) {
   const { camera } = editor
@@ -198,7 +191,6 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onDropCapture={(event) => takeFile(editor, event)}
       onDrop={(event) => takeLinks(editor, event)}
       onFocus={({ target, currentTarget }) => void (target === currentTarget && leaveText())}
-      onPaste={(event) => takePaste(editor, event)}
       onKeyDown={({ key, target, nativeEvent }) => {
         const isLeft = key === 'Escape' && !nativeEvent.isComposing && target instanceof HTMLTextAreaElement
         if (isLeft) editor.takeFocus()

@@ -117,6 +117,22 @@ test('what a key has deleted comes back, but not once something else was changed
   await keyboard.press('Control+z')
   await expect.poll(shown).toEqual(['f,a,b', 'f', 1])
 
+  // One after the other, also after a look around.
+  for (const id of ['a', 'b']) {
+    await node(id).click({ position: { x: 10, y: 10 }, modifiers: ['Shift'] })
+    await keyboard.press('Delete')
+  }
+  await expect.poll(shown).toEqual(['f', undefined, 0])
+  const { y } = stored(world).viewport
+  await bench.page.mouse.wheel(0, 40)
+  await expect.poll(() => stored(world).viewport.y).not.toBe(y)
+  await keyboard.press('Control+z')
+  await expect.poll(shown).toEqual(['f,b', undefined, 0])
+  await keyboard.press('Control+z')
+  await expect.poll(shown).toEqual(['f,a,b', 'f', 1])
+  await bench.page.mouse.wheel(0, -40)
+  await expect.poll(() => stored(world).viewport.y).toBe(y)
+
   await node('f').click({ position: { x: 10, y: 10 }, modifiers: ['Shift'] })
   await keyboard.press('Delete')
   await expect.poll(shown).toEqual(['a,b', undefined, 1])
