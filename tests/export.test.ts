@@ -47,6 +47,21 @@ test('a note becomes a PDF with its pictures, and what it holds does not run', a
   expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(2)
 }, 120_000)
 
+test('a drawing becomes a picture with its name', async () => {
+  await acceptDialogs()
+  const hull = { id: 'hull', type: 'rectangle', x: 0, y: 0, width: 200, height: 90, version: 3 }
+  const drawing = JSON.stringify({ type: 'excalidraw', version: 2, elements: [hull], appState: {}, files: {} })
+  const yorv = await Driver.start({ notes: { 'Boat.excalidraw': drawing } })
+  onTestFinished(() => yorv.close())
+  await yorv.page.getByRole('treeitem', { name: 'Boat' }).click()
+  await yorv.page.locator('.excalidraw-container').focus()
+  await yorv.press('Control+Shift+E')
+  await yorv.page.getByRole('button', { name: 'PNG' }).first().click()
+  await yorv.page.getByText('"Boat.png" exported successfully').waitFor()
+  const { width, height } = PNG.sync.read(await readFile(join(yorv.folder, 'Boat.png')))
+  expect(width / height).toBeGreaterThan(1.5)
+})
+
 test('an export that is chosen while the note is read holds that note, not the one before', async () => {
   await acceptDialogs()
   const yorv = await Driver.start({ notes: { 'Diary.md': 'private\n', 'Letter.md': 'for everybody\n' } })

@@ -52,5 +52,7 @@ export const vaultFilesChannels = {
   exportPresentationPdf: request<(html: string, suggestedName: string) => Exported>()('export-presentation-pdf'),
   exportToHtml: request<(html: string, suggestedName: string) => Exported>()('export-to-html'),
   exportToMarkdown: request<(content: string, suggestedName: string) => Exported>()('export-to-markdown'),
+  /** For a drawing as a picture, or the shapes of its library. */
+  exportDrawing: request<(bytes: Uint8Array, suggestedName: string) => Exported>()('export-drawing'),
   printNote: request<(html: string) => IpcResult>()('print-note'),
 }

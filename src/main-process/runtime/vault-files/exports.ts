@@ -1,3 +1,4 @@
+import { extname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Asset, FileFilter } from '#desktop'
 import { errorText, type IpcResult } from '#shared/result.ts'
@@ -6,7 +7,7 @@ import { assetMimeType, createAssetHandler, readAsset } from '../../pages/index.
 import { createLockedFileApi, type FileApi } from '../../vault/files/index.ts'
 import { isPathInside } from '../../vault/is-path-inside.ts'
 import type { Context } from '../context.ts'
-import { exportHtmlSchema, exportMarkdownSchema } from './input-schemas.ts'
+import { exportDrawingSchema, exportHtmlSchema, exportMarkdownSchema } from './input-schemas.ts'
 
 type Given = Pick<Context, 'channels' | 'desktop' | 'getVaultPath' | 'protection'>
 type Exported = IpcResult<{ path: string }>
@@ -74,6 +75,15 @@ export function registerExportHandlers(given: Given) {
     { schema: exportMarkdownSchema, input: (content, suggestedName) => ({ content, suggestedName }) },
     (_page, { content, suggestedName }) => {
       return save(suggestedName, { name: 'Markdown', extensions: ['md'] }, () => content)
+    },
+  )
+  handleChecked(
+    channels,
+    'export-drawing',
+    { schema: exportDrawingSchema, input: (bytes, suggestedName) => ({ bytes, suggestedName }) },
+    (_page, { bytes, suggestedName }) => {
+      const type = extname(suggestedName).slice(1)
+      return save(suggestedName, { name: type.toUpperCase(), extensions: [type] }, () => Promise.resolve(bytes))
     },
   )
   handleChecked(channels, 'print-note', nonEmptyText('html'), async (_page, html) => {

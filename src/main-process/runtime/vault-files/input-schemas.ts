@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { nonEmptyStringSchema } from '../../channels/index.ts'
+import { bytesSchema, nonEmptyStringSchema } from '../../channels/index.ts'
 
 const text = z.string()
 
@@ -23,3 +23,4 @@ export const createFolderSchema = z.object({ parentPath: nonEmptyStringSchema, f
 export const confirmDialogSchema = z.object({ title: text, message: text, buttons: z.array(text).optional() })
 export const exportHtmlSchema = z.object({ html: text, suggestedName: nonEmptyStringSchema })
 export const exportMarkdownSchema = z.object({ content: text, suggestedName: nonEmptyStringSchema })
+export const exportDrawingSchema = z.object({ bytes: bytesSchema, suggestedName: nonEmptyStringSchema })
