@@ -189,6 +189,8 @@ export class BoardEditor implements EdgeHost {
     const { nodes, edges } = pastedCards(copied)
     this.document.update((board) => ({ ...withCards(board, ...nodes), edges: [...board.edges, ...edges] }))
     this.selectCards(nodes.map(({ id }) => id))
+    // On another board, their place may be out of sight.
+    if (nodes[0]) this.camera.reveal(nodes[0])
     this.awaitText()
   }
 
