@@ -27,11 +27,14 @@ export async function loadUnsavedFields(): Promise<void> {
 }
 
 /**
- * What is typed into a field that saves only when it is left. After a crash, it is in the field again. `place` names the
- * field, and ends with the path of the file that gets the text.
+ * What is typed into a field that saves only when it is left. After a crash, it is in the field again. `placeNow` names
+ * the field, and ends with the path of the file that gets the text.
  */
-export function useUnsavedField(place: string): TypedState {
+export function useUnsavedField(placeNow: string): TypedState {
+  const [place, setPlace] = useState(placeNow)
   const typed = fields((all) => all[place]) ?? null
+  // What is being typed stays in the field while its file is renamed or deleted.
+  if (place !== placeNow && !typed) setPlace(placeNow)
   return [
     typed,
     (next) => fields.setState((all) => ({ [place]: typeof next === 'function' ? next(all[place] ?? null) : next })),

@@ -125,6 +125,8 @@ function TaskPanel({ info, isGone, onRename, onClose, onGoToSource }: TaskPanelP
   const { task, fields } = info
   const [globalFilter] = useSetting('tasks.globalFilter')
   const [isAsking, setAsking] = useState(false)
+  // A task that is gone has no id any more.
+  const [place] = useState(`title ${task.id}`)
   const title = useDraft(
     info.title,
     (typed, read) => {
@@ -136,7 +138,7 @@ function TaskPanel({ info, isGone, onRename, onClose, onGoToSource }: TaskPanelP
       onRename(typed)
       return change(info, { text })
     },
-    useUnsavedField(`title ${task.id}`),
+    useUnsavedField(place),
   )
   const isShown = !isGone || title.value !== info.title
   const isWarned = useRef(false)
