@@ -265,7 +265,8 @@ test('what is typed into a field that saves only when it is left outlives a kill
     await yorv.press('Enter')
     await field('Which city?').waitFor()
     if (!(await field('Which city?').inputValue())) await yorv.type('Ulm')
-    await yorv.press('Enter')
+    // A second Enter right after the first would count as held.
+    await yorv.press('End', 'Enter')
     await field('Why?').waitFor()
   })
   await yorv.press('Control+Enter')

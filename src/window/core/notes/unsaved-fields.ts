@@ -21,8 +21,11 @@ const read = (stored: string) => (stored ? (JSON.parse(stored) as Fields) : {})
 /** Call this before such fields are shown. */
 export async function loadUnsavedFields(): Promise<void> {
   await draft.load('fields', { isFor: 'one vault', onReplaced: (stored) => fields.setState(read(stored), true) })
-  // The user may have begun to type meanwhile.
-  fields.setState((typed) => ({ ...read(draft.text), ...typed }))
+  // The user may have begun to type meanwhile. A field that was only left has no text.
+  fields.setState((typed) => ({
+    ...read(draft.text),
+    ...Object.fromEntries(Object.entries(typed).filter(([, text]) => text)),
+  }))
   fields.subscribe(keep)
 }
 
