@@ -23,8 +23,8 @@ type Added = { success: true; attachment: NoteAttachment }
 /** Sync refuses a folder with such names. */
 const UNSYNCED = /[\\\u0000-\u001F\u007F-\u009F]/g
 
-/** Two files of one name may belong to a note. */
-function uniqueAttachmentName(fileName: string, id: string): string {
+/** Two files of one name may belong to a note, and two devices may add one at the same time. */
+export function uniqueAttachmentName(fileName: string, id: string): string {
   const { name, ext } = parse(fileName)
   const end = `-${id}${ext}`
   return fittingStem(name, end) + end

@@ -21,6 +21,7 @@ let index: IndexDatabase
 let settings: Record<string, unknown>
 let protection: ProtectionSessions
 let shown = 0
+let isShared: boolean
 let desktop: ReturnType<typeof fakeDesktop>
 let handlers: Map<string, (...args: unknown[]) => unknown>
 let unfinishedRecordings: ReturnType<typeof registerAttachmentHandlers>['unfinishedRecordings']
@@ -34,6 +35,7 @@ beforeEach(() => {
   mkdirSync(`${vault}/Notes`, { recursive: true })
   index = openIndexDatabase(`${root}/yorv.db`)
   settings = {}
+  isShared = false
   desktop = fakeDesktop()
   handlers = new Map()
   protection = createProtectionSessions(createLockedFileApi(), () => vault)
@@ -45,6 +47,7 @@ beforeEach(() => {
     index,
     protection,
     nameCheck: async () => (name: string) => name === 'in-a-renamed-folder.png',
+    isVaultShared: async () => isShared,
     indexing: { indexNoteContent() {} },
     getVaultPath: () => vault,
     dataFolder: root,
@@ -103,6 +106,12 @@ test.each([
 test('a picture takes no name by which notes find another one', async () => {
   const saved = await ask('save-image', text('new'), 'in a renamed folder.png')
   expect(saved).toEqual({ success: true, relativePath: 'attachments/in-a-renamed-folder-1.png' })
+})
+
+test('on two devices, pictures of one name get different paths', async () => {
+  isShared = true
+  const { relativePath } = await ask('save-image', text('new'), 'IMG_0001.jpg')
+  expect(relativePath).toMatch(/^attachments\/IMG_0001-[\da-f]{8}\.jpg$/)
 })
 
 test('pictures dropped together do not overwrite each other', async () => {

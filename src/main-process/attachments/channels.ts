@@ -34,8 +34,10 @@ export function registerAttachmentHandlers(context: Context) {
   const paths = createAttachmentPaths(context)
   const { step } = getTransactionScope(index.getDb())
 
-  const images = createImageSaver({ files, protection, attachmentDir: paths.attachmentDir, nameCheck })
-  const covers = createImageSaver({ files, protection, attachmentDir: paths.coversDir, nameCheck })
+  const makeId = () => randomUUID().slice(0, 8)
+  const imagePorts = { files, protection, nameCheck, isShared: context.isVaultShared, makeId }
+  const images = createImageSaver({ ...imagePorts, attachmentDir: paths.attachmentDir })
+  const covers = createImageSaver({ ...imagePorts, attachmentDir: paths.coversDir })
   const attachments = createAttachmentService({
     files,
     attachments: {
@@ -47,7 +49,7 @@ export function registerAttachmentHandlers(context: Context) {
       const refusal = await openWithDesktop(desktop, path)
       if (refusal) throw new Error(refusal)
     },
-    makeId: () => randomUUID().slice(0, 8),
+    makeId,
   })
 
   const unfinishedRecordings = registerVoiceHandlers({ ...context, files, attachmentsDir: paths.attachmentsDir })

@@ -9,6 +9,8 @@ import type { VaultWatcher } from '../watcher/vault-watcher.ts'
 import type { VaultServices } from '../vault/index.ts'
 
 export interface Context extends Pick<VaultServices, 'protection'>, Pick<VaultWatcher, 'nameCheck'> {
+  /** Whether sync brings the files of other devices into the open vault. */
+  isVaultShared(): Promise<boolean>
   channels: ChannelRegistry
   desktop: Desktop
   windows: Pick<Windows, 'showMainWindow'>

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import type { IpcResult } from '#shared/channels'
 import { deduplicateFilename, forwardSlashPath, LOCKED_FILE_SUFFIX, pathBaseName } from '#shared/paths/index.ts'
+import { uniqueAttachmentName } from './attachment-service.ts'
 import { sanitizeImageFilename } from '../pages/attachment-names.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import type { VaultWatcher } from '../watcher/vault-watcher.ts'
@@ -15,6 +16,9 @@ interface ImageSaverPorts {
   attachmentDir(notePath?: string): string
   /** Returns a check whether a file somewhere in the vault has a name. */
   nameCheck: VaultWatcher['nameCheck']
+  /** Whether other devices add files to the vault, too. */
+  isShared(): Promise<boolean>
+  makeId(): string
 }
 
 interface Image {
@@ -32,7 +36,7 @@ interface Picture {
 
 type Saved = IpcResult<{ relativePath: string }>
 
-export function createImageSaver({ files, protection, attachmentDir, nameCheck }: ImageSaverPorts) {
+export function createImageSaver({ files, protection, attachmentDir, nameCheck, ...ports }: ImageSaverPorts) {
   async function placeUnderFreeName(
     folder: string,
     name: string,
@@ -54,7 +58,9 @@ export function createImageSaver({ files, protection, attachmentDir, nameCheck }
     if (!vaultPath) return { success: false, error: 'No vault configured' }
     const { place, read } = picture
     const folder = attachmentDir(notePath)
-    const name = sanitizeImageFilename(picture.name)
+    const plainName = sanitizeImageFilename(picture.name)
+    // Cameras use their names again. Of two pictures at one path, both notes would show the same one after a sync.
+    const name = (await ports.isShared()) ? uniqueAttachmentName(plainName, ports.makeId()) : plainName
     return keepProtection([`${folder}/${name}`], async () => {
       const root = await protection.findProtectedRootOf(folder)
       await files.mkdir(folder)

@@ -43,7 +43,8 @@ export function createSubjects({
   const vault = createVaultSubject(context)
   const runtime = registerRuntimeBridge({ ...context, ...projections, ...vault, settings })
   const watcher = createWatcherSubject({ ...context, ...vault })
-  const attachments = registerAttachmentHandlers({ ...context, ...vault, ...watcher })
+  const isVaultShared = async () => getRemoteVaultId() !== null || projections.isVaultConnected()
+  const attachments = registerAttachmentHandlers({ ...context, ...vault, ...watcher, isVaultShared })
   vaultChoice.registerChannels({
     ...context,
     ...runtime,
