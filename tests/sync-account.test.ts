@@ -31,6 +31,8 @@ test('the vault password is set once for all devices, and survives a restart', a
   await b.page.getByRole('alert').getByText('This account already has a vault password.').waitFor()
   expect(keysSet()).toBe(1)
   await b.page.getByRole('button', { name: 'Sign in again' }).click()
+  await b.page.getByText("renew this device's session").waitFor()
+  expect(await b.page.getByLabel('Email', { exact: true }).inputValue()).toBe(ACCOUNT.email)
   await signIn(b)
   await unlock(b, { ...ACCOUNT, vaultPassword: 'nine red lanterns' })
   await b.page.getByText('Wrong vault password. Please try again.').waitFor()

@@ -1,5 +1,6 @@
 import { Menu, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { openOverlays } from '#core/registry/overlays.ts'
 import { onboardingExperiment } from '#core/telemetry/onboarding-experiment.ts'
 import { uiController } from '#core/workspace/ui-controller.ts'
 import { useTranslation } from '#core/language/index.ts'
@@ -19,6 +20,12 @@ export interface SettingsModalProps {
   initialGroup?: string
 }
 
+function saveField() {
+  leaveField()
+  // The keys still belong to the settings: after closing, their own shortcut opens them again at once.
+  document.querySelector<HTMLElement>('.settings-modal')?.focus()
+}
+
 /** The settings over the main window. Nothing of its own state outlives it. */
 export default function SettingsModal({ initialCategory, initialGroup, ...props }: SettingsModalProps) {
   const { t } = useTranslation('settings')
@@ -32,18 +39,28 @@ export default function SettingsModal({ initialCategory, initialGroup, ...props 
   useEffect(() => onboardingExperiment.settingsViewed(), [])
 
   const onClose = () => {
-    leaveField()
-    // Their own shortcut opens them again at once.
-    document.querySelector<HTMLElement>('.settings-modal')?.focus()
+    saveField()
     props.onClose()
   }
-  const openCategory = (next: string) => {
+  const openCategory = (next: string, nextGroup?: string) => {
     setCategory(next)
-    setGroup(undefined)
+    setGroup(nextGroup)
     setQuery('')
     setDrawerOpen(false)
     if (next !== 'shortcuts') changes.discardBindings()
   }
+  // A button in the settings, or a message above them, can lead to another category.
+  const follow = useEffectEvent((next: string, nextGroup?: string) => {
+    saveField()
+    openCategory(next, nextGroup)
+  })
+  useEffect(
+    () =>
+      openOverlays.subscribe(({ settings }, before) => {
+        if (settings?.category && settings !== before.settings) follow(settings.category, settings.group)
+      }),
+    [],
+  )
   const toggleDevMode = () => {
     uiController.setDevMode(!isDevMode)
     setDevMode(!isDevMode)
