@@ -86,8 +86,12 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   await drag([300, 90], [1000, 500])
   await keyboard.up('Shift')
   await page.getByText('2 selected').waitFor()
+  await page.evaluate(() =>
+    addEventListener('copy', ({ clipboardData }) => (document.title = clipboardData!.getData('text/plain'))),
+  )
   for (const key of ['Control+c', 'Control+v']) await keyboard.press(key)
   await expect.poll(() => stored(world).edges.length).toBe(2)
+  expect(await page.title()).not.toBe('')
   await page.getByRole('button', { name: 'Frame selected cards' }).click()
   await page.getByText('2 items').waitFor()
   await mouse.dblclick(1030, 520)

@@ -181,6 +181,9 @@ export class BoardEditor implements EdgeHost {
     const { board, path } = this.document
     Object.assign(copies, { id: crypto.randomUUID(), path, cards: copyCards(board, selectedCards) })
     data.setData(COPY_TYPE, copies.id)
+    // For notes and other programs.
+    const words = board.nodes.filter(({ id }) => selectedCards.has(id)).map(({ title, text }) => text || title || '')
+    data.setData('text/plain', words.filter(Boolean).join('\n\n'))
     return true
   }
 

@@ -25,7 +25,8 @@ export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void 
     const options = { signal: stop.signal }
     const release = () => editor.holdSpace(false)
     addEventListener('keydown', press, options)
-    addEventListener('copy', copy, options)
+    // Whoever keeps copied words private has to find them in the event.
+    addEventListener('copy', copy, { ...options, capture: true })
     addEventListener('paste', paste, options)
     addEventListener('keyup', (event) => event.key === ' ' && release(), options)
     addEventListener('blur', release, options)
