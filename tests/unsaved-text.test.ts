@@ -228,8 +228,10 @@ test('what is typed into a field that saves only when it is left outlives a kill
   })
   const folder = () => join(yorv.data, 'unsaved-texts')
   const keeps = async (words: string) => {
-    const texts = (await readdir(folder())).map((name) => readFile(join(folder(), name), 'utf8'))
-    return (await Promise.all(texts)).some((text) => text.includes(words))
+    // Until a text has its own name, a kill takes it.
+    const names = (await readdir(folder())).filter((name) => !name.endsWith('.yorv-save'))
+    const texts = await Promise.all(names.map((name) => readFile(join(folder(), name), 'utf8')))
+    return texts.some((text) => text.includes(words))
   }
   const field = (name: string) => yorv.page.getByRole('textbox', { name })
   /** Opens the field, types, kills the program and opens it again. */
