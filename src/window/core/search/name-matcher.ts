@@ -106,10 +106,16 @@ interface Ranked {
 
 const compare = (one: Ranked, other: Ranked) => one.rank - other.rank || +other.note.modified - +one.note.modified
 
+const hasAll = (text: string, words: readonly string[]) => words.every((word) => text.includes(word))
+
+/** Whether a name contains all words, in any order. */
+export const isNamedSo = (name: string, words: string): boolean =>
+  hasAll(foldSearchText(name), foldSearchText(words.trim()).split(/\s+/))
+
 function kindOf(path: string, name: string, wanted: string, words: readonly string[]): number {
   if (name.startsWith(wanted) && (name === wanted || noteBaseName(name) === wanted)) return THE_NAME
-  if (words.every((word) => name.includes(word))) return IN_NAME
-  return words.every((word) => path.includes(word)) ? IN_PATH : ALIKE
+  if (hasAll(name, words)) return IN_NAME
+  return hasAll(path, words) ? IN_PATH : ALIKE
 }
 
 /** Finds notes by name or path, even misspelt, the best first. Searches a large vault in short turns. */

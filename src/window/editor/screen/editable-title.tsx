@@ -4,6 +4,7 @@ import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { whileNaming } from '#core/note-files/new-files.ts'
 import { writeInOpened } from '#core/focus/typed-ahead.ts'
 import { Icon, IconButton, isLeftForNow, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
@@ -120,7 +121,7 @@ export function EditableTitle(props: EditableTitleProps) {
   const leave = useEffectEvent(async () => {
     const next = edited?.trim()
     if (!next || next === name || isCommitting.current) return
-    const refusal = error ?? (await rename(next))
+    const refusal = error ?? (await whileNaming(next, rename(next)))
     // A note that could not be created has no name, which the user knows already.
     if (refusal !== null && findNote(appStore.getState().notes, path)) tell(refusal)
   })
@@ -144,7 +145,7 @@ export function EditableTitle(props: EditableTitleProps) {
         void giveFirstName(path, path)
         return stop(true)
       }
-      const refusal = await finishBeforeLeaving(renameOnceRead(next))
+      const refusal = await finishBeforeLeaving(whileNaming(next, renameOnceRead(next)))
       if (refusal === null) return stop(true)
       // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)

@@ -21,11 +21,13 @@ const names =
     guesses: [],
     lookup,
     hasNotes: true,
+    isComing: false,
   })
 const similar =
   (...paths: string[]): Step =>
   (state) =>
     ({ ...names()(state), guesses: paths.map(note) }) as SearchEvent
+const comingName: Step = (state) => ({ ...names()(state), isComing: true }) as SearchEvent
 const unlisted: Step = (state) => ({ ...names()(state), hasNotes: false }) as SearchEvent
 const words =
   (...paths: string[]): Step =>
@@ -83,7 +85,15 @@ test.each<[what: string, steps: Step[], opened: string | null]>([
     [type('basil'), similar('basic'), enter, words('log')],
     'log',
   ],
-  ['a similar name where no note has all words', [type('basil'), similar('basic'), enter, words('partly')], 'basic'],
+  ['a similar name, when it was seen', [type('basil'), similar('basic'), words('partly'), enter], 'basic'],
+  ['no similar name that comes later', [type('basil'), enter, similar('basic'), words(), meaning()], null],
+  ['no later note with only some words', [type('call bert'), enter, names(), words('partly'), meaning()], null],
+  [
+    'the note that only gets the typed name, and none that was found before',
+    [type('call bert'), comingName, words('partly'), enter, meaning('far'), names('call bert')],
+    'call bert',
+  ],
+  ['nothing if the note does not get that name', [type('bert'), enter, comingName, words(), meaning(), names()], null],
   ['the notes once they are listed', [type('rope'), unlisted, words('log'), enter, names('rope')], 'rope'],
   ['nothing, while they are not', [type('rope'), unlisted, words('log'), enter], 'nothing yet'],
   ['what is only related, when it was seen', [type('boat'), names(), words(), meaning('far'), enter], 'far'],

@@ -7,6 +7,7 @@ import {
 } from '#core/search/index.ts'
 import { FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
 import type { SplitViewState } from '#core/workspace/index.ts'
+import { unspacedWords } from '#shared/search/index.ts'
 import { mergeResults, type Lookup } from './merge-results.ts'
 
 /** What the searches are asked. Each change makes a new object, and so does an index that has read more notes. */
@@ -27,6 +28,8 @@ interface NamesAnswer extends FoundNames {
   lookup: Lookup
   /** Right after a start, no note is listed yet. */
   hasNotes: boolean
+  /** A note gets a name with all these words, and its file doesn't have it yet. */
+  isComing: boolean
 }
 
 export interface SearchResult {
@@ -83,7 +86,10 @@ const isNamed = (state: SearchState) => isSame(state.names.question, state.quest
 export const isSearched = ({ words, question }: SearchState): boolean => isSame(words.question, question)
 
 const isDone = (state: SearchState) =>
-  isNamed(state) && state.words.done === state.question && state.meaning.done === state.question
+  isNamed(state) &&
+  !state.names.isComing &&
+  state.words.done === state.question &&
+  state.meaning.done === state.question
 
 function resultsOf(state: SearchState): SearchResult[] {
   const { names, words, meaning } = state
@@ -103,9 +109,18 @@ function resultsOf(state: SearchState): SearchResult[] {
   ]
 }
 
+/** Whether the note was found by all typed words, and not by some of them, a similar name or its meaning. */
+function holdsAll({ names, words, question }: SearchState, { path }: SearchResult): boolean {
+  if (names.found.some((note) => note.path === path)) return true
+  const hit = words.hits.find((one) => one.path === path)
+  const unspaced = unspacedWords(question.query).length
+  // Where no spaces stand between words, the rank counts those that were found.
+  return hit !== undefined && (hit.isTogether === true || (unspaced > 0 && -hit.rank >= unspaced))
+}
+
 /**
- * Enter opens the selected result of the words that stand in the field. One that has not come yet is waited for, unless
- * it is only related by meaning: that may be far off, and is to be seen first.
+ * Enter opens the selected result of the words that stand in the field. One that has not come yet is waited for, and
+ * opens only if it holds all of them: any other may be far off, and is to be seen first.
  */
 function settle(state: SearchState, isJustPressed = false): SearchState {
   const results = resultsOf(state)
@@ -115,10 +130,12 @@ function settle(state: SearchState, isJustPressed = false): SearchState {
   let place = known < 0 ? state.place : known
   if (hasWords) place = Math.max(0, Math.min(place, results.length - 1))
   const result = results[place]
-  const isThere = result !== undefined && (place < state.names.found.length ? hasNames : hasWords)
+  // It will stand above all that is there.
+  const isFirstComing = place === 0 && state.names.isComing && !state.names.found.length
+  const isThere = result !== undefined && !isFirstComing && (place < state.names.found.length ? hasNames : hasWords)
   const next = { ...state, results, place, path: isThere ? result.path : undefined }
   if (!state.press) return next
-  if (isThere && (isJustPressed || result.kind !== 'meaning'))
+  if (isThere && (isJustPressed || holdsAll(next, result)))
     return { ...next, press: null, chosen: { ...state.press, result } }
   return isDone(next) ? { ...next, press: null } : next
 }
@@ -165,7 +182,7 @@ export function createSearchState(): SearchState {
   const lookup = { find: () => undefined, passes: () => true }
   return {
     question,
-    names: { question, found: [], guesses: [], lookup, hasNotes: false },
+    names: { question, found: [], guesses: [], lookup, hasNotes: false, isComing: false },
     words: nothing,
     meaning: nothing,
     results: [],

@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useReducer, useState } from 'react'
 import type { NoteRecord } from '#core/note-files/index.ts'
+import { comingNames } from '#core/note-files/new-files.ts'
 import { holdKeysWhile } from '#core/focus/typed-ahead.ts'
 import { findAppBridge } from '#core/runtime/index.ts'
-import { createNameMatcher, FEW_GUESSES, type FoundNames } from '#core/search/name-matcher.ts'
+import { createNameMatcher, FEW_GUESSES, isNamedSo, type FoundNames } from '#core/search/name-matcher.ts'
 import { isSearchFilterActive, noteFilterOf, searchController, useDebouncedAsync } from '#core/search/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
@@ -30,13 +31,14 @@ export function useSearchState(): [state: SearchState, tell: (event: SearchEvent
   const passing = usePassingNotes(filter)
   const [isSemanticOn] = useSetting('ai.semanticSearch')
   const [findNames] = useState(createNameMatcher)
+  const isComing = comingNames((names) => query.trim() !== '' && names.some((name) => isNamedSo(name, query)))
 
   // Before the next frame, so that the window opens with its first notes.
   useLayoutEffect(() => {
     const { notes, passes, pathPasses } = passing
     const lookup = { find: (path: string) => findNote(notes, path), passes: pathPasses }
     const answer = (found: FoundNames) =>
-      tell({ type: 'names', question, ...found, lookup, hasNotes: notes.length > 0 })
+      tell({ type: 'names', question, ...found, lookup, hasNotes: notes.length > 0, isComing })
     if (!query.trim()) return answer({ found: firstNotes(passing), guesses: [] })
     let isWanted = true
     const root = appStore.getState().vaultPath ?? ''
@@ -44,7 +46,7 @@ export function useSearchState(): [state: SearchState, tell: (event: SearchEvent
       ({ found, guesses }) => isWanted && answer({ found, guesses: idleLast(guesses) }),
     )
     return () => void (isWanted = false)
-  }, [findNames, question, query, passing])
+  }, [findNames, question, query, passing, isComing])
 
   const idleAfterDays = useSetting('files.lifecycleThresholdDays')[0] || undefined
   const getFilter = () => (isSearchFilterActive(filter) ? noteFilterOf(filter, idleAfterDays) : undefined)
