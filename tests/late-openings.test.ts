@@ -58,6 +58,25 @@ test('a new note gets its name, also if the user leaves the notes before it is t
   await yorv.untilSaved('Boats.md', 'kayak')
 })
 
+test('Enter in the search waits for the note that only gets the typed name', async () => {
+  const others = { 'Meeting Bert.md': 'At noon\n' }
+  yorv = await Driver.start({ notes: others })
+  const { page } = yorv
+  await yorv.until('the index', async () => (await yorv.query('SELECT path FROM notes_fts')).length === 1)
+  await yorv.press('Control+n')
+  await page.locator('[aria-label="Name"]:focus').waitFor()
+  await yorv.whileStalled(async () => {
+    await yorv.type('Call Bert\nheron')
+    await yorv.press('Control+o')
+    await page.getByRole('combobox', { name: 'Search Notes' }).fill('Call Bert')
+    await page.getByRole('option', { name: 'Meeting Bert' }).waitFor()
+    await yorv.press('Enter')
+    await yorv.type(' ibis')
+  }, 'runtime:fs:rename')
+  await yorv.until('the words in the new note', async () => /heron ibis/.test(await yorv.read('Call Bert.md')))
+  expect(await yorv.read('Meeting Bert.md')).toBe(others['Meeting Bert.md'])
+})
+
 test.each([
   ['a click on another note', () => yorv.row('Diary').click(), 'Diary', 'dear'],
   ['a click into the open one', () => yorv.page.locator('.cm-content').click(), 'Plan', 'heron'],

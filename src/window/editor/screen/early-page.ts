@@ -5,7 +5,7 @@ import type { TextChange } from '#shared/notes/index.ts'
 import { docOf } from '../dialect/index.ts'
 import { moveEarlyWordsBeside, takeEarlyWords } from '../session/early-words.ts'
 import type { NoteSession } from '../session/note-session.ts'
-import { firstPlaceOf } from './editor-state-json.ts'
+import { firstPlaceOf, goOnAt } from './editor-state-json.ts'
 import { findPlace } from './kept-places.ts'
 
 /** An empty page that stands in for a note that takes long to read, with what was typed for it. */
@@ -38,9 +38,12 @@ export function writeEarlyWords(view: EditorView, session: NoteSession, editor: 
 }
 
 /** For a note that the user has left before it was read. */
-export function writeLeftWords(session: NoteSession, editor: object, tabId: string): void {
+export function writeLeftWords(session: NoteSession, editor: object, tabId: string, extensions: Extension): void {
   const words = takeEarlyWords(session, editor)
   const { path, text } = session
   const place = findPlace(tabId, path, docOf(text))?.selection.head ?? firstPlaceOf(text)
-  if (words.trim()) session.change(apartFromOthers(text, place, words).change)
+  if (!words.trim()) return
+  const { change, start } = apartFromOthers(text, place, words)
+  session.change(change)
+  goOnAt(tabId, path, session.text, start + words.length, extensions)
 }

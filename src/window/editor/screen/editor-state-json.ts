@@ -3,6 +3,9 @@ import { foldState } from '@codemirror/language'
 import { EditorState, Transaction, type Extension, type Text } from '@codemirror/state'
 import type { EditorView, EditorViewConfig } from '@codemirror/view'
 import {
+  appStore,
+  CLOSED_TABS,
+  findTab,
   registerEditorStateFields,
   restoreEditorState,
   saveEditorState,
@@ -11,7 +14,8 @@ import {
 import { docOf } from '../dialect/index.ts'
 import { isMatchSelected } from '../extensions/search/find-commands.ts'
 import { userSelection } from '../extensions/tables/index.ts'
-import { findPlace } from './kept-places.ts'
+import { findPlace, keepPlaceAt } from './kept-places.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
 import { changesBetween, type TextChange } from '#shared/notes/index.ts'
 
@@ -105,4 +109,14 @@ export function createState(tabId: string, path: string, text: string, extension
     console.warn('[Editor] The kept state cannot be read:', error)
   }
   return { state: stateAt(docOf(text), { anchor: firstPlaceOf(text) }, extensions), isNew: true }
+}
+
+/** The tab has left the note, and goes on at this place when it shows the text again. */
+export function goOnAt(tabId: string, path: string, text: string, anchor: number, extensions: Extension): void {
+  if (isLockedFilePath(path)) return
+  const { state, scrollTo } = createState(tabId, path, text, extensions)
+  const next = state.update({ selection: { anchor } }).state
+  const keeper = findTab(appStore.getState(), tabId)?.id ?? CLOSED_TABS
+  saveEditorState(keeper, path, { toJSON: () => ({ ...(next.toJSON(fields) as object), scrollTo }) })
+  keepPlaceAt(tabId, path, next.doc, next.selection.main.head)
 }

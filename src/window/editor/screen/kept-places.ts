@@ -41,9 +41,13 @@ function topOf(view: EditorView, cursorLine: number): Place['top'] {
 
 /** Keeps the place of a tab in its note, for the next start of the program and for other tabs. */
 export function keepPlace(tabId: string, path: string, view: EditorView, isScrolled: boolean): void {
-  if (isLockedFilePath(path)) return
   const { doc } = view.state
   const { head } = userSelection(view)
+  keepPlaceAt(tabId, path, doc, head, isScrolled ? topOf(view, doc.lineAt(head).number) : null)
+}
+
+export function keepPlaceAt(tabId: string, path: string, doc: Text, head: number, top: Place['top'] = null): void {
+  if (isLockedFilePath(path)) return
   const line = doc.lineAt(head)
   const place: Place = {
     path,
@@ -51,7 +55,7 @@ export function keepPlace(tabId: string, path: string, view: EditorView, isScrol
     line: line.length,
     behind: doc.length - line.to,
     column: head - line.from,
-    top: isScrolled ? topOf(view, line.number) : null,
+    top,
   }
   lastPlaces.set(path, place)
   const others = readPlaces().filter(([id]) => id !== tabId)

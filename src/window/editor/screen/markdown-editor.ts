@@ -300,7 +300,7 @@ export class MarkdownEditor {
     const isBoard = session !== null && opensAsBoard(session.text)
     if (opening.isLeft) {
       if (!session) return
-      if (!isBoard) writeLeftWords(session, opening, tabId)
+      if (!isBoard) writeLeftWords(session, opening, tabId, this.#extensions)
       return leaveNote(session, viewer)
     }
     onboardingExperiment.noteLoadResult(session !== null)
