@@ -44,6 +44,8 @@ test('who left a note before it was there goes on behind what was typed for it',
     await yorv.whileStalled(async () => {
       await yorv.row(name).click()
       await yorv.type('One. ')
+      // The empty page takes the words, and no longer the note.
+      await yorv.page.locator('.cm-content', { hasText: /^One\.\s*$/ }).waitFor()
       await yorv.press('Control+j')
     }, READING)
     await yorv.until('the first words', async () => (await yorv.read(`${name}.md`)).includes('One. '))
