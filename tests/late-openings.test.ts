@@ -56,6 +56,12 @@ test('a new note gets its name, also if the user leaves the notes before it is t
     await yorv.page.locator('.cm-content').waitFor({ state: 'detached' })
   }, 'runtime:notes:read')
   await yorv.untilSaved('Boats.md', 'kayak')
+  // The place was stored before the note had its name, and a new page knows nothing else.
+  await yorv.untilSessionHolds('Boats.md')
+  await yorv.reload()
+  await yorv.openNote('Boats', 'kayak')
+  await yorv.type(' and oars')
+  await yorv.untilSaved('Boats.md', 'kayak and oars')
 })
 
 test('Enter in the search waits for the note that only gets the typed name', async () => {

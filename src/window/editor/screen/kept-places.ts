@@ -1,7 +1,8 @@
 import { EditorSelection, type Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { openEditorRegistry } from '#core/note-files/index.ts'
 import { localTextStorage } from '#core/platform/index.ts'
-import { isLockedFilePath } from '#shared/paths/index.ts'
+import { isAtOrBelow, isLockedFilePath, pathAfterMove } from '#shared/paths/index.ts'
 import { userSelection } from '../extensions/tables/index.ts'
 
 /** Lengths of texts, since the browser must not store words of notes. */
@@ -31,6 +32,26 @@ function readPlaces(): [tabId: string, place: Place][] {
   }
 }
 
+const storePlaces = (places: readonly (readonly [tabId: string, place: Place])[]) =>
+  localTextStorage.set(KEY, JSON.stringify(places.slice(-MOST_TABS)))
+
+/** A new note may get its name only after the user has left it. */
+function follow(from: string, to: string): void {
+  const known = [...lastPlaces].filter(([path]) => isAtOrBelow(path, from))
+  for (const [path, place] of known) {
+    lastPlaces.delete(path)
+    const moved = pathAfterMove(path, from, to)
+    if (!isLockedFilePath(moved)) lastPlaces.set(moved, { ...place, path: moved })
+  }
+  // Thousands of notes may move at once.
+  if (!localTextStorage.get(KEY)?.includes(JSON.stringify(from).slice(1, -1))) return
+  const moved = readPlaces().map(
+    ([id, place]) => [id, { ...place, path: pathAfterMove(place.path, from, to) }] as const,
+  )
+  storePlaces(moved.filter(([, { path }]) => !isLockedFilePath(path)))
+}
+openEditorRegistry.register({ path: () => null, pause() {}, flush: async () => {}, rename: follow })
+
 function topOf(view: EditorView, cursorLine: number): Place['top'] {
   const edge = view.scrollDOM.getBoundingClientRect().top
   const { from } = view.lineBlockAtHeight(edge - view.documentTop)
@@ -59,7 +80,7 @@ export function keepPlaceAt(tabId: string, path: string, doc: Text, head: number
   }
   lastPlaces.set(path, place)
   const others = readPlaces().filter(([id]) => id !== tabId)
-  localTextStorage.set(KEY, JSON.stringify([...others, [tabId, place]].slice(-MOST_TABS)))
+  storePlaces([...others, [tabId, place]])
 }
 
 /**
