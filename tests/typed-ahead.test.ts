@@ -328,6 +328,40 @@ test('rule 4: accents, composed text and bold that are typed while a note gets i
   expect(await yorv.read('Alpha.md')).toBe('first\n')
 })
 
+test('rule 7: what is typed for a note stands in it, also if the user clicks a task or a field before it is there', async () => {
+  const today = localDateKey(new Date())
+  yorv = await Driver.start({
+    notes: { 'Alpha.md': 'first\n', 'Beta.md': 'second\n', [`Daily Notes - Yorv/${today}.md`]: '- [ ] buy rope\n' },
+  })
+  const { page } = yorv
+  await yorv.openNote('Alpha', 'first')
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  const task = page.locator('.right-bar [data-task-id]')
+  const field = page.getByRole('textbox', { name: "Add to today's note" })
+  await task.waitFor()
+  const writeAndClick = (name: string, click: () => Promise<void>) =>
+    yorv.whileStalled(async () => {
+      await yorv.press('Control+o')
+      await yorv.type(name)
+      await yorv.press('Enter')
+      await yorv.type('heron ')
+      await click()
+    }, 'runtime:notes:read')
+
+  await writeAndClick('Beta', () => task.click())
+  await yorv.untilSaved('Beta.md', 'heron second\n')
+  await page.getByRole('dialog').waitFor()
+  await yorv.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  await writeAndClick('Alpha', async () => {
+    await field.click()
+    await yorv.type('feed the ibis')
+  })
+  await yorv.untilSaved('Alpha.md', 'heron first\n')
+  expect(await field.inputValue()).toBe('feed the ibis')
+})
+
 test('what is typed right after a note was chosen in the search stands at the words that were found', async () => {
   yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n', 'Sea.md': '# Sea\n\nfoam\n\nwaves and a heron\n' } })
   await yorv.openNote('Alpha', 'first')

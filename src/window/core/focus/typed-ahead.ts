@@ -11,8 +11,8 @@ import { doDefault, takesText } from './key-defaults.ts'
  * 4. Input methods can't be held: their words begin on an empty page, or end before the focus moves.
  * 5. No wait lasts forever, but the time during which a screen covers the window doesn't count. What is typed for something
  *    that is still not there then ends in no text.
- * 6. If the user clicks elsewhere before typing anything, what opens leaves the focus there.
- * 7. What is typed for a note stays with it, also if the user opens another one before it is there.
+ * 6. If the user clicks elsewhere while no key waits for what opens, that leaves the focus there.
+ * 7. What is typed for a note stays with it, also if the user clicks elsewhere or opens another one before it is there.
  * 8. Who clicks into a text, or on what opens something else, has left what is still being looked for or made. It gets no
  *    more keys, and must not open then: see `openLater`.
  */
@@ -124,7 +124,7 @@ class HeldKeys {
   readonly #needed = new Set<() => void>()
   isGivenUp = false
   over = Promise.resolve()
-  /** The user has clicked elsewhere, and typed nothing for what is opening. */
+  /** The user has clicked elsewhere, and no key waits for what is opening. */
   isLeft = false
   /** The field that has opened, while other views are still loading. */
   opened: HTMLElement | null = null
@@ -388,6 +388,9 @@ function followClick({ isTrusted, detail, target }: MouseEvent) {
   if (!isTrusted || detail !== 1 || coveredUntil === Infinity) return
   isClicked = true
   setTimeout(() => (isClicked = false))
+  // Whatever the click gives the focus to, what was typed before isn't for that.
+  const text = forWindow?.text
+  if (text) passKeysTo(text)
   if (target instanceof Element && takesText(target)) {
     textClicks++
     leaveSought()
@@ -396,11 +399,9 @@ function followClick({ isTrusted, detail, target }: MouseEvent) {
 }
 
 /** What was typed before a click isn't for what the click opens. */
-function leaveByClick(opening: Opening) {
+function leaveByClick() {
   if (!isClicked) return
   isClicked = false
-  const text = !opening.text && forWindow?.text
-  if (text) passKeysTo(text)
   leaveSought()
 }
 
@@ -418,7 +419,7 @@ function listen() {
 let opensNow: Opening | null = null
 
 function holdKeys(opening: Opening): HeldKeys {
-  leaveByClick(opening)
+  leaveByClick()
   opensNow = opening
   queueMicrotask(() => (opensNow = null))
   if (forWindow) {
