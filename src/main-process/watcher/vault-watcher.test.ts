@@ -155,6 +155,16 @@ test('windows hear of what others do to the vault', async () => {
   expect(index.listNotePathsAndTitles().map(({ path }) => path)).toEqual([at('old.md')])
 })
 
+test('names of listed files are known wherever they are, and nobody waits for the list', async () => {
+  mkdirSync(at('Photos'), { recursive: true })
+  for (const name of ['one.jpg', 'two.jpg.yorv-lock']) writeFileSync(at(`Photos/${name}`), '')
+  const starting = watcher.startWatching(vault)
+  expect((await watcher.nameCheck())('one.jpg')).toBe(false)
+  await starting
+  const isKnown = await watcher.nameCheck()
+  expect(['one.jpg', 'two.jpg', 'three.jpg'].map(isKnown)).toEqual([true, true, false])
+})
+
 test('files that no list shows are found as notes are, wherever they have gone', async () => {
   for (const name of ['Trip/talk.mp3', 'Work/Letters/talk.mp3', 'Work/Plan.docx', 'Work/.hidden.csv', 'top.csv']) {
     mkdirSync(dirname(at(name)), { recursive: true })

@@ -346,9 +346,13 @@ export function createVaultWatcher({
         isFinding = false
       }
     },
-    /** Returns a check whether a file somewhere in the vault has a name. */
+    /**
+     * Returns a check whether a file somewhere in the vault has a name. Until a slow disk has listed them all, it knows
+     * none: a picture that is pasted must not wait for that.
+     */
     async nameCheck(): Promise<(name: string) => boolean> {
-      const watched = await (watching ?? ahead?.opened)?.catch(() => null)
+      const nothing = Promise.resolve(null)
+      const watched = await Promise.race([watching ?? ahead?.opened ?? nothing, nothing]).catch(() => null)
       return (name) => watched?.hasFileNamed(name) ?? false
     },
     countUnlisted: (folders: string[]) => countUnlistedFiles(folders, excludedNames()),
