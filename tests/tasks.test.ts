@@ -139,3 +139,41 @@ test('a click on the date of a task in a note opens a calendar, and keeps no wor
   await calendar.getByRole('button', { name: 'Clear' }).click()
   await yorv.untilSaved('Plan.md', 'Top\n\n- [ ] Call Ann and bring cake\n')
 })
+
+test.each([
+  ['Ctrl+Z', 'Control+z', 'Control+y', {}],
+  ['Vim’s "u"', 'u', 'Control+r', { 'editor.vimMode': true }],
+])('%s takes back a task that was ticked in a list before the words that were typed earlier', async (...row) => {
+  const [, undo, redo, settings] = row
+  const isVim = undo === 'u'
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Top\n\n- [ ] Call Ann\n- [ ] Paint\n' }, settings })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'Top')
+  const write = async (words: string) => {
+    if (isVim) await yorv.press('Shift+A')
+    await yorv.type(words)
+  }
+  await yorv.press('Control+Home', ...(isVim ? [] : ['End']))
+  await write(' of the day')
+  await yorv.untilSaved('Plan.md', 'Top of the day\n\n- [ ] Call Ann\n- [ ] Paint\n')
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await page.getByRole('tab', { name: 'This note' }).click()
+  const tick = (task: string) => page.getByRole('checkbox', { name: `Mark done: ${task}` }).click()
+  await tick('Call Ann')
+  const ticked = `Top of the day\n\n- [x] Call Ann ✅ ${today}\n- [ ] Paint\n`
+  await yorv.untilSaved('Plan.md', ticked)
+  await tick('Paint')
+  const bothTicked = ticked.replace('- [ ] Paint', `- [x] Paint ✅ ${today}`)
+  await yorv.untilSaved('Plan.md', bothTicked)
+  await page.locator('.cm-line').first().click()
+  if (isVim) await yorv.press('Escape')
+  await yorv.press(undo)
+  await yorv.untilSaved('Plan.md', ticked)
+  await yorv.press(undo)
+  await yorv.untilSaved('Plan.md', 'Top of the day\n\n- [ ] Call Ann\n- [ ] Paint\n')
+  await yorv.press(redo, redo)
+  await yorv.untilSaved('Plan.md', bothTicked)
+  await yorv.press(undo, undo, undo)
+  await yorv.until('the words to go', async () => !(await yorv.read('Plan.md')).includes('day'))
+  expect(await yorv.read('Plan.md')).toContain('- [ ] Call Ann\n- [ ] Paint\n')
+})

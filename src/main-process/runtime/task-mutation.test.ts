@@ -33,11 +33,11 @@ beforeEach(() => {
 })
 
 test('a note is replaced only while it holds the text that the window has read', async () => {
-  expect(await mutate()).toEqual({ written: true })
+  expect(await mutate()).toMatchObject({ written: true })
   expect(await mutate()).toEqual({ written: false, current: '- [x] a\r\n' })
   expect(await mutate({ expected: null })).toEqual({ written: false, current: '- [x] a\r\n' })
   expect(await mutate({ path: join(vault, 'b.md') })).toEqual({ written: false, current: null })
-  expect(await mutate({ path: 'New\\b.markdown', expected: null, content: 'new' })).toEqual({ written: true })
+  expect(await mutate({ path: 'New\\b.markdown', expected: null, content: 'new' })).toMatchObject({ written: true })
   expect([text(), text('New/b.markdown')]).toEqual(['- [x] a\r\n', 'new'])
 })
 

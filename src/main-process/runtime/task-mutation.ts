@@ -56,5 +56,6 @@ async function applyTaskMutation(
   if (current !== expected) return { written: false, current }
   if (note && !note.isUtf8) throw new Error(NOT_UTF8)
   const answer = await writeNoteText(path, content, { expected: note && note.version, check })
-  return 'version' in answer ? { written: true } : { written: false, current: answer.current && answer.current.text }
+  if ('version' in answer) return { written: true, version: answer.version }
+  return { written: false, current: answer.current && answer.current.text }
 }

@@ -8,4 +8,4 @@ export interface TaskMutation {
 }
 
 /** `current` is what the note holds instead of the expected text; null if it doesn't exist. */
-export type TaskMutationAnswer = { written: true } | { written: false; current: string | null }
+export type TaskMutationAnswer = { written: true; version: string } | { written: false; current: string | null }

@@ -1,6 +1,7 @@
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { dashboardWidgets } from '../dashboard/dashboard-widgets.ts'
+import type { RewriteOptions } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
@@ -38,9 +39,9 @@ const isEmpty = (value: FieldValue | undefined) =>
 const othersThan = ({ path }: CollectionEntry, entries: readonly CollectionEntry[]) =>
   entries.filter((entry) => entry.path !== path)
 
-async function changeEntry({ path }: CollectionEntry, edit: NoteEdit): Promise<void> {
+async function changeEntry({ path }: CollectionEntry, edit: NoteEdit, options?: RewriteOptions): Promise<void> {
   if ((await notesController.read(path)) === null) throw new Error('This entry could not be read')
-  await notesController.rewrite(path, edit)
+  await notesController.rewrite(path, edit, options)
 }
 
 /** The one door through which screens read and change collections. Notes and files of the vault are all there is. */
@@ -140,7 +141,7 @@ export const collectionsController: CollectionsController = {
   },
 
   async updateEntry(definition, entry, patch) {
-    await changeEntry(entry, (text) => patchEntryNote(definition, text, patch))
+    await changeEntry(entry, (text) => patchEntryNote(definition, text, patch), { isUndoable: true })
     const change = patch.name !== undefined ? 'name' : patch.cover !== undefined ? 'cover' : 'field'
     trackEvent('collection_entry_edited', { template: definition.template, change })
   },

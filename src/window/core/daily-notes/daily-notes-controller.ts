@@ -23,6 +23,7 @@ import { trackEvent } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { vaultTree } from '../workspace/vault-tree.ts'
 import { writeWhenFound } from '../notes/focus-text.ts'
+import type { RewriteOptions } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { holdingKeys } from '../focus/typed-ahead.ts'
 import { dailyNoteCalendarIndex, dailyNoteNeighbors } from './daily-note-days.ts'
@@ -156,7 +157,8 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
      * Changes a note as `rewriteNote` does: what is typed and what others write stay. Throws when it could not be saved,
      * and then nothing has changed.
      */
-    writeNote: (path: string, edit: NoteEdit): Promise<string | null> => notesController.rewrite(path, edit),
+    writeNote: (path: string, edit: NoteEdit, options?: RewriteOptions): Promise<string | null> =>
+      notesController.rewrite(path, edit, options),
     async show(path: string): Promise<IpcResult<{ content: string }>> {
       const content = await readNote(path)
       return content === null ? { success: false, error: 'Unable to read note' } : { success: true, content }

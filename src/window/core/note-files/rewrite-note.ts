@@ -1,24 +1,27 @@
-import { editNoteText, type NoteEdit, type NoteText } from '#shared/notes/index.ts'
+import { editNoteText, type NoteEdit, type NoteText, type NoteWriteAnswer } from '#shared/notes/index.ts'
 import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import { displayName } from './note-titles.ts'
+import { undoableEdits } from './undoable-edits.ts'
 
 export interface NoteWriter {
-  /**
-   * Writes the text if the note is unchanged since it was read. Otherwise returns its current state, or null if it is
-   * gone.
-   */
-  write(path: string, text: string, read: NoteText): Promise<'written' | NoteText | null>
+  write(path: string, text: string, read: NoteText): Promise<NoteWriteAnswer>
   /** An attempt fails only if another window or the main process has written meanwhile. */
   mostAttempts: number
 }
 
+export interface RewriteOptions {
+  writer?: NoteWriter
+  /**
+   * Whether the user changes something in this note only, so that an open editor can take it back. A task that moves to
+   * another note would stand in both.
+   */
+  isUndoable?: boolean
+}
+
 const versionWriter: NoteWriter = {
-  async write(path, text, { version }) {
-    const answer = await requireAppBridge().writeNoteText(path, text, { expected: version })
-    return 'version' in answer ? 'written' : answer.current
-  },
+  write: (path, text, { version }) => requireAppBridge().writeNoteText(path, text, { expected: version }),
   // Only a note that changes all the time needs more attempts.
   mostAttempts: 50,
 }
@@ -31,20 +34,27 @@ const inTurn = createKeyedQueues()
  * `edit` gets the text on the disk, and the editors show the result while the user can go on typing. Returns the new
  * text, or null if `edit` changed nothing. Throws if something could not be saved.
  */
-export const rewriteNote = (path: string, edit: NoteEdit, writer = versionWriter): Promise<string | null> =>
+export const rewriteNote = (path: string, edit: NoteEdit, options?: RewriteOptions): Promise<string | null> =>
   finishBeforeLeaving(
-    inTurn.run(path, () => rewriteNow(path, edit, writer)),
+    inTurn.run(path, () => rewriteNow(path, edit, options)),
     `changes to "${displayName(path)}"`,
   )
 
-async function rewriteNow(path: string, edit: NoteEdit, writer: NoteWriter): Promise<string | null> {
+async function rewriteNow(
+  path: string,
+  edit: NoteEdit,
+  { writer = versionWriter, isUndoable = false }: RewriteOptions = {},
+): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })
   for (let attempt = 0; attempt < writer.mostAttempts; attempt++) {
     const { text, written } = editNoteText(current, edit)
     if (written === null) return text
     const answer = await writer.write(path, written, current!)
-    if (answer === 'written') return text
-    current = answer
+    if ('version' in answer) {
+      if (isUndoable) undoableEdits.add(answer.version)
+      return text
+    }
+    current = answer.current
   }
   throw new Error('The note kept changing. Try again.')
 }

@@ -20,7 +20,7 @@ import { displayName } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { isDiskAway } from '../note-files/disk-away.ts'
 import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
-import { rewriteNote, type NoteWriter } from '../note-files/rewrite-note.ts'
+import { rewriteNote, type RewriteOptions } from '../note-files/rewrite-note.ts'
 import { finishBeforeLeaving, tryLater } from '../lib/finish-before-leaving.ts'
 import { holdKeysFor, holdKeysWhile } from '../focus/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
@@ -420,8 +420,8 @@ function createNotesController(options: NotesControllerOptions) {
     },
 
     /** Changes an existing note, see `rewriteNote`. */
-    async rewrite(path: string, edit: NoteEdit, writer?: NoteWriter): Promise<string | null> {
-      const text = await rewriteNote(path, edit, writer)
+    async rewrite(path: string, edit: NoteEdit, options?: RewriteOptions): Promise<string | null> {
+      const text = await rewriteNote(path, edit, options)
       if (text !== null) controller.updateContent(path, text)
       return text
     },

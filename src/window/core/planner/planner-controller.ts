@@ -8,6 +8,7 @@ import { canvasController } from '../drawings/canvas-controller.ts'
 import { exportController } from '../export/export-controller.ts'
 import { linkTo } from '../note-files/note-names.ts'
 import type { Purpose } from '../notes/focus-text.ts'
+import type { RewriteOptions } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { openLater } from '../notes/open-later.ts'
 import { tellOfOpenItem } from '../notes/tell-open-files.ts'
@@ -99,8 +100,8 @@ function write<Result>(work: () => Promise<Result>, ...shown: PlanChange[]): Pro
   return pendingBlocks.during([[vaultPath, show]], () => inTurn(begin))
 }
 
-const writeBlock = (path: string, block: TimeBlock, patch: TimeBlockPatch) =>
-  writePlannerNote(path, (text) => timeBlockGrammar.update(text, block, patch))
+const writeBlock = (path: string, block: TimeBlock, patch: TimeBlockPatch, options?: RewriteOptions) =>
+  writePlannerNote(path, (text) => timeBlockGrammar.update(text, block, patch), options)
 /** The day is that of the note. */
 const replacement = (path: string, block: TimeBlock, changed: TimeBlock) => {
   const date = dailyNoteDateOf(path)
@@ -108,9 +109,13 @@ const replacement = (path: string, block: TimeBlock, changed: TimeBlock) => {
 }
 
 /** Returns the new block as it is read from the note. */
-async function addBlock(date: string, block: NewTimeBlock): Promise<{ path: string; block: TimeBlock | undefined }> {
+async function addBlock(
+  date: string,
+  block: NewTimeBlock,
+  options?: RewriteOptions,
+): Promise<{ path: string; block: TimeBlock | undefined }> {
   const path = await ensureDailyNotePath(date)
-  const text = await writePlannerNote(path, (old) => timeBlockGrammar.insert(old, block))
+  const text = await writePlannerNote(path, (old) => timeBlockGrammar.insert(old, block), options)
   const line = formatTimeBlockLine(block)
   return { path, block: timeBlockGrammar.parse(text ?? '').find(({ raw }) => raw === line) }
 }
@@ -174,7 +179,7 @@ export const plannerController = {
     method: 'click' | 'drag',
   ): Promise<{ path: string; block: TimeBlock | undefined }> {
     const shown = withBlock(date, likelyDailyNotePath(date), expectedBlock(block))
-    const added = await write(() => addBlock(date, block), shown)
+    const added = await write(() => addBlock(date, block, { isUndoable: true }), shown)
     report('block_created', { method, duration_min: block.end - block.start })
     return added
   },
@@ -184,7 +189,8 @@ export const plannerController = {
     patch: TimeBlockPatch,
     reason: 'edit' | 'resize' | 'complete',
   ): Promise<void> {
-    await write(() => writeBlock(path, block, patch), ...replacement(path, block, changedBlock(block, patch)))
+    const change = () => writeBlock(path, block, patch, { isUndoable: true })
+    await write(change, ...replacement(path, block, changedBlock(block, patch)))
     if (reason === 'resize') report('block_resized')
     if (reason === 'complete') report('block_completed', { done: patch.done === true })
   },
@@ -208,7 +214,7 @@ export const plannerController = {
   async deleteBlock(path: string, block: TimeBlock): Promise<void> {
     const date = dailyNoteDateOf(path)
     await write(
-      () => writePlannerNote(path, (text) => timeBlockGrammar.delete(text, block)),
+      () => writePlannerNote(path, (text) => timeBlockGrammar.delete(text, block), { isUndoable: true }),
       ...(date === null ? [] : [withoutBlock(date, block)]),
     )
     report('block_deleted')

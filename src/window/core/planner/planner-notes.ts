@@ -2,6 +2,7 @@ import type { NoteEdit } from '#shared/notes/index.ts'
 import { forwardSlashPath, pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
+import type { RewriteOptions } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { dailyNotesFolderOf } from '../notes/open-daily-note-service.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -19,8 +20,8 @@ export function onPlannerNoteWritten(listener: (path: string, text: string) => v
   return () => void listeners.delete(listener)
 }
 
-export async function writePlannerNote(path: string, edit: NoteEdit): Promise<string | null> {
-  const text = await writeNote(path, edit)
+export async function writePlannerNote(path: string, edit: NoteEdit, options?: RewriteOptions): Promise<string | null> {
+  const text = await writeNote(path, edit, options)
   if (text !== null) for (const listener of listeners) listener(path, text)
   return text
 }
@@ -52,7 +53,7 @@ export async function moveBlockToDate(
   times: { start: number; end: number },
 ): Promise<void> {
   if (toDate === fromDate) {
-    await writePlannerNote(path, (text) => timeBlockGrammar.update(text, block, times))
+    await writePlannerNote(path, (text) => timeBlockGrammar.update(text, block, times), { isUndoable: true })
     return
   }
   const { childLines } = await checkBlock(path, block)

@@ -177,7 +177,7 @@ export function createFakeBridge({ vaultPath, notes, settings = {}, sql: engine 
     runtimeTaskMutation: async ({ path, content, expected }) => {
       const answer = await members.writeNoteText!(path, content, { expected })
       return 'version' in answer
-        ? { written: true }
+        ? { written: true, version: answer.version }
         : { written: false, current: answer.current && answer.current.text }
     },
     runtimeFsRename: async (oldPath, newPath) => rename(oldPath, newPath),

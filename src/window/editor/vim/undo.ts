@@ -6,6 +6,10 @@ import { CodeMirror, getCM, Vim } from '@replit/codemirror-vim'
 /** Whether a change begins what one "u" takes back, or belongs to the change before. */
 const beginsCommand = StateEffect.define<boolean>()
 
+/** Whether the user has changed the note without the editor, as by ticking a task in a list. */
+const isFromScreen = (transaction: Transaction) =>
+  transaction.annotation(Transaction.remote) === true && transaction.annotation(Transaction.addToHistory) !== false
+
 function belongsToLast(transaction: Transaction | undefined) {
   const marks = transaction?.effects.filter((effect) => effect.is(beginsCommand)) ?? []
   return marks.length > 0 && marks.every(({ value }) => !value)
@@ -42,7 +46,7 @@ export function commandSteps(): Extension {
     invertedEffects.of(({ effects }) => effects.filter((effect) => effect.is(beginsCommand))),
     EditorState.transactionExtender.of((transaction) => {
       if (!transaction.docChanged || transaction.isUserEvent('undo') || transaction.isUserEvent('redo')) return null
-      const begins = !isWriting && !isInCommand()
+      const begins = isFromScreen(transaction) || (!isWriting && !isInCommand())
       return { effects: beginsCommand.of(begins), annotations: begins ? isolateHistory.of('before') : [] }
     }),
     ViewPlugin.define((view) => {
@@ -57,7 +61,8 @@ export function commandSteps(): Extension {
           const isOwn = (one: Transaction) => one.docChanged && one.annotation(Transaction.addToHistory) !== false
           // A typed closing sign only moves the cursor if the sign is already there.
           const isTyped = transactions.some((one) => isOwn(one) || one.isUserEvent('input'))
-          if (isTyped) isWriting ||= cm?.state.vim?.insertMode === true
+          if (transactions.some(isFromScreen)) isWriting = false
+          else if (isTyped) isWriting ||= cm?.state.vim?.insertMode === true
           else if ((selectionSet || focusChanged) && !cm?.curOp?.isVimOp) isWriting = false
         },
       }
