@@ -282,7 +282,7 @@ test('what is typed into a field that saves only when it is left outlives a kill
   await yorv.page.getByRole('button', { name: 'Movies' }).click()
   await typeAndKill('Director', 'Andrei Tarkovsky', async () => {
     await openCollections()
-    await yorv.page.getByRole('button', { name: 'Stalker' }).click()
+    await yorv.page.getByRole('button', { name: 'Stalker', exact: true }).click()
   })
   await yorv.press('Escape')
   const film = '---\ncollection: Movies\ndirector: Andrei Tarkovsky\n---\n'
