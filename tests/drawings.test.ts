@@ -129,6 +129,16 @@ test('a drawing from somebody else loads nothing, and keeps what it would have l
   website.close()
 })
 
+test('a drawing whose last shape is deleted stays empty, also when it is closed at once', async () => {
+  yorv = await Driver.start({ notes: { 'Boat.excalidraw.md': boatFile, 'Plan.md': '# Plan' } })
+  const { page } = yorv
+  await page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
+  await drawShape('d')
+  await yorv.press('Control+a', 'Delete')
+  await yorv.openNote('Plan', 'Plan')
+  await yorv.until('the empty drawing', async () => (await shapesIn('Boat.excalidraw.md')) === '')
+})
+
 test('strokes that were just drawn are saved when their file is renamed, and when the program ends', async () => {
   yorv = await Driver.start({ notes: { 'Boat.excalidraw.md': boatFile } })
   const { page } = yorv

@@ -38,12 +38,14 @@ const isLive = ({ isDeleted }: DrawingElement) => !isDeleted
 const byId = (elements: readonly DrawingElement[]) => new Map(elements.map((element) => [element.id, element]))
 
 /** Pictures that were deleted go, but nothing that another program keeps in its file. */
-function filesToStore({ elements, files }: ExcalidrawScene, shown: ShownDrawing): Record<string, unknown> {
+function filesToStore(
+  { elements, files }: ExcalidrawScene,
+  next: readonly DrawingElement[],
+  shown: ShownDrawing['files'],
+): Record<string, unknown> {
   const idsIn = (all: readonly DrawingElement[]) => new Set(all.filter(isLive).map(({ fileId }) => fileId))
-  const [before, now] = [idsIn(elements), idsIn(shown.elements)]
-  const kept = Object.entries({ ...files, ...shown.files }).filter(
-    ([id]) => now.has(id) || (id in files && !before.has(id)),
-  )
+  const [before, now] = [idsIn(elements), idsIn(next)]
+  const kept = Object.entries({ ...files, ...shown }).filter(([id]) => now.has(id) || (id in files && !before.has(id)))
   return Object.fromEntries(kept)
 }
 
@@ -82,25 +84,37 @@ export class DrawingBaseline {
     return known !== undefined && (known.version === versionOf(element) || known.shown === contentOf(element))
   }
 
+  /** The user can have deleted only what the whiteboard has shown. What it can't show, or hasn't yet, stays in the file. */
+  #withHidden(live: readonly DrawingElement[]): DrawingElement[] {
+    const all = [...live]
+    const places = new Map(live.map(({ id }, place) => [id, place]))
+    let place = all.length
+    for (const element of this.scene.elements.toReversed()) {
+      const { id } = element
+      if (places.has(id)) place = places.get(id)!
+      else if (isLive(element) && !this.#known.has(id)) all.splice(place, 0, element)
+    }
+    return all
+  }
+
   /** What to save, and the baseline once that is done; null if nothing was changed. */
   changes(shown: ShownDrawing): { scene: ExcalidrawScene; saved: DrawingBaseline } | null {
     const live = shown.elements.filter(isLive)
     const { appState } = this.scene
-    // A drawing is never emptied.
-    if (!live.length && this.scene.elements.some(isLive)) return null
     const changedView = differences(this.#view, viewOf(shown.appState))
     const isSameOrder = live.map(({ id }) => id).join() === this.#order
     if (!Object.keys(changedView).length && isSameOrder && live.every((element) => this.#isSame(element))) return null
+    const elements = this.#withHidden(
+      live.map((element) => (this.#isSame(element) ? this.#known.get(element.id)!.stored : structuredClone(element))),
+    )
     const scene: ExcalidrawScene = {
       ...this.scene,
       type: 'excalidraw',
       version: 2,
       source: DRAWING_SOURCE,
-      elements: live.map((element) =>
-        this.#isSame(element) ? this.#known.get(element.id)!.stored : structuredClone(element),
-      ),
+      elements,
       appState: { ...appState, ...changedView },
-      files: filesToStore(this.scene, shown),
+      files: filesToStore(this.scene, elements, shown.files),
     }
     return { scene, saved: new DrawingBaseline(scene, shown, this) }
   }
@@ -115,7 +129,7 @@ export class DrawingBaseline {
     shown: ShownDrawing,
   ): { shown: ShownDrawing; baseline: DrawingBaseline } {
     const mine = byId(shown.elements.filter(isLive))
-    const theirElements = byId(theirs.elements)
+    const theirElements = byId(theirs.elements.filter(isLive))
     const isTheirChange = (id: string) =>
       JSON.stringify(theirElements.get(id)) !== JSON.stringify(this.#known.get(id)?.stored)
     /** Untouched elements stay the same objects, so that a selection or a stroke goes on. */

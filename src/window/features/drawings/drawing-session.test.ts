@@ -12,7 +12,7 @@ const shape = (id: string, x = 0): Shape => ({ id, type: 'rectangle', version: 1
 const sceneOf = (...elements: Shape[]): ExcalidrawScene => ({ ...EMPTY_DRAWING_SCENE, elements })
 const fileOf = (scene: object) => JSON.stringify(scene, null, 2)
 
-/** Behaves like the whiteboard: adds missing fields, changes elements in place, and keeps deleted ones. */
+/** Behaves like the whiteboard: adds missing fields, leaves out what it can't show, and keeps deleted elements. */
 class FakeWhiteboard {
   drawing: ShownDrawing = { elements: [], appState: {}, files: {} }
   readonly session: DrawingSession
@@ -22,7 +22,8 @@ class FakeWhiteboard {
     const { elements, appState, files } = session.drawing
     this.show({ elements: this.restore(elements), appState: { ...appState, gridSize: appState.gridSize ?? 20 }, files })
   }
-  restore = (elements: readonly DrawingElement[]) => elements.map((element) => ({ index: 'a', ...element }))
+  restore = (elements: readonly DrawingElement[]) =>
+    elements.filter(({ type }) => type === 'rectangle').map((element) => ({ index: 'a', ...element }))
   show = (drawing: ShownDrawing) => {
     this.drawing = drawing
     this.session.changed(drawing)
@@ -57,16 +58,14 @@ async function open(file?: string) {
 const stored = () => JSON.parse(fake.files.get(path)!) as ExcalidrawScene & { mine?: number }
 const positions = () => (stored().elements as Shape[]).map(({ id, x }) => `${id}${x}`).join(' ')
 
-test('opening, looking around and emptying write nothing; a change leaves what it does not concern', async () => {
+test('opening and looking around write nothing; a change leaves what it does not concern', async () => {
   // Indented in another way, and with members that only the other program knows.
   const file = JSON.stringify({ elements: [shape('a'), shape('b')], appState: { theme: 'dark' }, mine: 1 })
   const board = await open(file)
   board.show({ ...board.drawing })
-  board.show({ ...board.drawing, elements: board.drawing.elements.map((one) => ({ ...one, isDeleted: true })) })
   await vi.advanceTimersByTimeAsync(20_000)
   expect([fake.files.get(path), board.session.unsaved]).toEqual([file, false])
 
-  board.show({ ...board.drawing, elements: board.restore([shape('a'), shape('b')]) })
   board.change('b', { x: 5 })
   await vi.advanceTimersByTimeAsync(999)
   expect(fake.files.get(path)).toBe(file)
@@ -76,6 +75,24 @@ test('opening, looking around and emptying write nothing; a change leaves what i
     shape('a'),
     { ...shape('b', 5), index: 'a', version: 2, versionNonce: expect.any(Number) },
   ])
+})
+
+test('what the user deletes is gone, also the last shape; what the whiteboard has never shown stays', async () => {
+  const picture = { ...shape('new', 9), type: 'from a later version', fileId: 'f' }
+  const scene = sceneOf(shape('a'), picture, shape('b'))
+  const board = await open(fileOf({ ...scene, files: { f: {} } }))
+  board.change('a', { isDeleted: true })
+  await board.session.save()
+  expect(positions()).toBe('new9 b0')
+  board.change('b', { isDeleted: true })
+  expect(board.session.unsaved).toBe(true)
+  await board.session.save()
+  expect([positions(), stored().files]).toEqual(['new9', { f: {} }])
+
+  const last = await open(fileOf(sceneOf(shape('a'))))
+  last.change('a', { isDeleted: true })
+  await last.session.save()
+  expect(positions()).toBe('')
 })
 
 test('two windows draw in one file, and neither loses a stroke', async () => {
@@ -112,13 +129,16 @@ test('what another program draws meanwhile goes into a copy, unless it left the 
 })
 
 test('a drawing that could not be saved comes back at the next start', async () => {
-  const board = await open(fileOf(sceneOf(shape('a'), shape('b'))))
+  const board = await open(fileOf(sceneOf(shape('a'), shape('b'), shape('c'), shape('d'))))
   ports.fault = new Error('disk full')
   board.change('a', { x: 1 })
+  board.change('c', { x: 1 })
+  board.change('d', { isDeleted: true })
   await board.session.save()
   ports.fault = null
-  fake.files.set(path, fileOf(sceneOf(shape('a'), shape('b', 3))))
+  // Some programs only mark what was deleted.
+  fake.files.set(path, fileOf(sceneOf(shape('a'), shape('b', 3), { ...shape('c'), isDeleted: true }, shape('d'))))
   const next = await open()
   await next.session.save()
-  expect(positions()).toBe('a1 b3')
+  expect(positions()).toBe('a1 b3 c1')
 })
