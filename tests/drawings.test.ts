@@ -129,14 +129,23 @@ test('a drawing from somebody else loads nothing, and keeps what it would have l
   website.close()
 })
 
-test('a drawing whose last shape is deleted stays empty, also when it is closed at once', async () => {
+test('a drawing whose last shape is deleted stays empty, until that is undone when it opens again', async () => {
   yorv = await Driver.start({ notes: { 'Boat.excalidraw.md': boatFile, 'Plan.md': '# Plan' } })
   const { page } = yorv
-  await page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
+  const open = () => page.getByRole('treeitem', { name: 'Boat.excalidraw' }).click()
+  const untilHolds = (shapes: string) => expect.poll(() => shapesIn('Boat.excalidraw.md')).toBe(shapes)
+  await open()
   await drawShape('d')
   await yorv.press('Control+a', 'Delete')
   await yorv.openNote('Plan', 'Plan')
-  await yorv.until('the empty drawing', async () => (await shapesIn('Boat.excalidraw.md')) === '')
+  await untilHolds('')
+  await open()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await untilHolds('rectangle,diamond')
+  await yorv.openNote('Plan', 'Plan')
+  await open()
+  await page.getByRole('button', { name: 'Redo' }).click()
+  await untilHolds('')
 })
 
 test('strokes that were just drawn are saved when their file is renamed, and when the program ends', async () => {

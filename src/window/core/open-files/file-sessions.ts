@@ -8,12 +8,13 @@ interface SessionKind<Session> {
   /** Whether all editors of a file have one session. Others meet in the file, like two programs of one user. */
   isShared: boolean
   create(path: string, ports: OpenFilePorts): Session
+  onEnd?(session: Session): void
 }
 
 /** The sessions of one kind of files that are no text. */
 export function createFileSessions<Session extends FileSession<object>>(kind: SessionKind<Session>) {
-  const { thing, isShared, create } = kind
-  const sessions = createOpenFiles<Session>({ thing, isUsed: ({ editors }) => editors > 0 })
+  const { thing, isShared, create, onEnd } = kind
+  const sessions = createOpenFiles<Session>({ thing, isUsed: ({ editors }) => editors > 0, onEnd })
   return {
     /** Each editor has to leave the session again. */
     join(path: string): Session {

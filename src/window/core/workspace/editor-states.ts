@@ -58,8 +58,8 @@ interface KeptSelection {
  */
 export function endSelections(path: string): void {
   for (const notes of states.values()) {
-    const state = notes.get(path) as KeptSelection | undefined
-    if (!state) continue
+    const state = notes.get(path) as Partial<KeptSelection> | undefined
+    if (!state?.selection) continue
     const { anchor, head } = state.selection.ranges[state.selection.main]!
     const end = Math.max(anchor, head)
     notes.set(path, { ...state, selection: { ranges: [{ anchor: end, head: end }], main: 0 } })
