@@ -18,9 +18,7 @@ async function drawShape(key: string, row = 0) {
   const box = (await page.locator('.excalidraw canvas').last().boundingBox())!
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2 + row * 90]
   const board = page.locator('.excalidraw-container')
-  // While its file is being moved, nobody can draw.
-  const takesFocus = () => board.focus().then(() => board.evaluate((element) => element === document.activeElement))
-  await expect.poll(takesFocus).toBe(true)
+  await board.focus()
   await page.keyboard.press(key)
   await page.mouse.move(x, y)
   await page.mouse.down()
@@ -156,6 +154,8 @@ test('strokes that were just drawn are saved when their file is renamed, and whe
   await page.locator('.page-head').getByText('Boat', { exact: true }).dblclick()
   await page.keyboard.type('Ship')
   await page.keyboard.press('Enter')
+  // The next key is for the drawing again, also while its file is being moved.
+  await page.locator('.excalidraw-container:focus').waitFor()
   await yorv.until('the renamed drawing', async () => (await shapesIn('Ship.excalidraw.md')) === 'rectangle,diamond')
   await page.locator('.excalidraw canvas').first().waitFor()
   await drawShape('o', 1)

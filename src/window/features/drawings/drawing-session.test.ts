@@ -18,7 +18,7 @@ class FakeWhiteboard {
   readonly session: DrawingSession
   constructor(session: DrawingSession) {
     this.session = session
-    session.viewer = { restore: this.restore, show: this.show, pause: () => {} }
+    session.viewer = { restore: this.restore, show: this.show }
     const { elements, appState, files } = session.drawing
     this.show({ elements: this.restore(elements), appState: { ...appState, gridSize: appState.gridSize ?? 20 }, files })
   }

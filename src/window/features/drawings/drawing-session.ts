@@ -14,7 +14,6 @@ export interface DrawingViewer {
   /** Elements of a file as the whiteboard shows them. */
   restore(elements: readonly DrawingElement[]): readonly DrawingElement[]
   show(drawing: ShownDrawing): void
-  pause(isPaused: boolean): void
 }
 
 /** What a drawing needs besides its file so that the user can undo what was done before it was closed. */
@@ -128,10 +127,5 @@ export class DrawingSession extends FileSession<ExcalidrawScene> {
     this.#shown = shown
     this.#fingerprint = fingerprint(shown)
     this.viewer?.show(shown)
-  }
-
-  override pause(isPaused: boolean): void {
-    this.viewer?.pause(isPaused)
-    super.pause(isPaused)
   }
 }
