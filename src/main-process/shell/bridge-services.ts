@@ -52,7 +52,7 @@ export function createBridgeServices({
     'bridge:submenu': (page, id) => menus.loadSubmenu(page, id),
     'bridge:edit-command': (page, command) => windowOf(page)?.editCommand(command),
     'bridge:saved': pageSaved,
-    'bridge:saving': (_page, changes) => pageSaving(changes),
+    'bridge:saving': pageSaving,
     'bridge:question-answer': answerQuestion,
     'bridge:path-answer': answerQuestion,
     'bridge:list-folder': (_page, folder) => listFolderForPicker(folder),

@@ -39,6 +39,15 @@ export async function askInPage(page: Page, question: Omit<Question, 'id'>, sign
   return Number.isInteger(button) ? (button as number) : 0
 }
 
+/** Names what is unsaved. `what` closes once everything is saved. */
+export function stillSaving(what: string, changes: string[]): Pick<Question, 'title' | 'message'> {
+  const unsaved = changes.length ? `Not saved yet: ${changes.join(', ')}. ` : ''
+  return {
+    title: 'Yorv is still saving',
+    message: `${unsaved}${what} closes by itself as soon as everything is saved.`,
+  }
+}
+
 /** Has a path chosen in the page, where the desktop has no dialog for that. */
 export async function choosePathInPage(page: Page | null, question: PathQuestion): Promise<string | null> {
   const path = page && (await answerOf(page, (id) => page.tellBridge('bridge:path-question', { id, ...question })))

@@ -4,25 +4,41 @@ const LONGEST_SILENCE = 6000
 /** In milliseconds. A writer is waiting, and a page that is late merges the written text into its own. */
 const LONGEST_NOTE_WAIT = 2000
 
-const waiting = new WeakMap<Page, Map<number, (saved: boolean) => void>>()
+interface Asked {
+  answered(saved: boolean, reason?: string): void
+  tellSlow?(changes: string[]): void
+}
+
+const waiting = new WeakMap<Page, Map<number, Asked>>()
 let lastId = 0
 
-/** Returns false if something could not be saved. Without a path, the page is about to close and saves everything. */
-function savePage(page: Page, path?: string): Promise<boolean> {
+interface Saved {
+  saved: boolean
+  /** Tells the user why something could not be saved. */
+  reason?: string
+}
+
+function askPage(page: Page, tell: (id: number) => void, tellSlow?: Asked['tellSlow']): Promise<Saved> {
   return new Promise((resolve) => {
     const id = ++lastId
-    const answers = waiting.get(page) ?? new Map<number, (saved: boolean) => void>()
-    const stop = page.onGone(() => resolve(true))
-    waiting.set(
-      page,
-      answers.set(id, (saved) => {
-        stop()
-        resolve(saved)
-      }),
-    )
-    page.tellBridge('bridge:save', { id, path })
+    const asked = waiting.get(page) ?? new Map<number, Asked>()
+    const stop = page.onGone(() => resolve({ saved: true }))
+    function answered(saved: boolean, reason?: string) {
+      stop()
+      resolve({ saved, reason })
+    }
+    waiting.set(page, asked.set(id, { answered, tellSlow }))
+    tell(id)
   })
 }
+
+/** Returns false if something could not be saved. Without a path, the page is about to close and saves everything. */
+const savePage = async (page: Page, path?: string, tellSlow?: Asked['tellSlow']): Promise<boolean> =>
+  (await askPage(page, (id) => page.tellBridge('bridge:save', { id, path }), tellSlow)).saved
+
+/** Waits for what the page is saving right now. If this takes a second, `tellSlow` gets the names of what is unsaved. */
+export const finishPage = (page: Page, tellSlow: (changes: string[]) => void): Promise<Saved> =>
+  askPage(page, (id) => page.tellBridge('bridge:finish', { id }), tellSlow)
 
 /** What pages have said since the last `savePages` began. */
 const reasons = new Set<string>()
@@ -33,9 +49,12 @@ export const whyNotSaved = (): string => [...reasons].join(' ')
 export function pageSaved(page: Page, id: number, saved: boolean, reason?: string) {
   if (!saved) console.error('[Main] A page could not save everything')
   if (reason) reasons.add(reason)
-  waiting.get(page)?.get(id)?.(saved)
+  waiting.get(page)?.get(id)?.answered(saved, reason)
   waiting.get(page)?.delete(id)
 }
+
+export const pageSaving = (page: Page, id: number, changes: string[]): void =>
+  waiting.get(page)?.get(id)?.tellSlow?.(changes)
 
 async function within<Answer>(longestWait: number, work: Promise<Answer>): Promise<Answer | undefined> {
   let timer: NodeJS.Timeout | undefined
@@ -60,14 +79,6 @@ interface SavingOptions {
   longestSilence?: number
 }
 
-let tellSlow: SavingOptions['tellSlow']
-
-/** The user needs to hear it only once, though several pages may be slow. */
-export function pageSaving(changes: string[]): void {
-  tellSlow?.(changes)
-  tellSlow = undefined
-}
-
 /**
  * Called before the program ends: only the pages know what was typed last, and which of many notes are still to be
  * changed.
@@ -77,10 +88,15 @@ export async function savePages(
   options: SavingOptions = {},
 ): Promise<'saved' | 'not saved' | 'no answer'> {
   const { isGivenUp, longestSilence = LONGEST_SILENCE } = options
-  tellSlow = options.tellSlow
+  let { tellSlow } = options
+  /** The user needs to hear it only once, though several pages may be slow. */
+  function tellOnce(changes: string[]) {
+    tellSlow?.(changes)
+    tellSlow = undefined
+  }
   let isFailed = false
   reasons.clear()
-  const save = async (page: Page) => void ((await savePage(page)) || (isFailed = true))
+  const save = async (page: Page) => void ((await savePage(page, undefined, tellOnce)) || (isFailed = true))
   const saving = Promise.all(pages.all().map(save))
   let isFirstWait = true
   for (;;) {

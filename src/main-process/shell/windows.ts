@@ -2,6 +2,7 @@ import type { Desktop, DesktopWindow, WindowOptions } from '#desktop'
 import type { EventName, EventPayload } from '#shared/channels'
 import type { Page, Pages, WindowMode } from '../channels/types.ts'
 import type { HungWindow } from './hung-window.ts'
+import { createTrayClosing } from './close-to-tray.ts'
 import { askInPage } from './questions.ts'
 import { createWindowVisibility, type WindowKind, type WindowReports } from './window-visibility.ts'
 
@@ -192,10 +193,20 @@ export function createWindows({
     window.on('close', (keep) => {
       if (isQuitting()) return
       keep()
-      if (mainWindowClosed() === 'hide') window.hide()
+      if (mainWindowClosed() === 'hide') void trayClosing.close(window, pageOf(window))
     })
     return window
   }
+
+  /** Brings the main window forward, wherever the wish came from. */
+  function showMainWindow(action = 'tray') {
+    trayClosing.stay()
+    const window = getMainWindow() ?? createMainWindow()
+    window.setFocusable(true)
+    visibility.revealWindow(window, 'main', action)
+  }
+
+  const trayClosing = createTrayClosing({ showMainWindow, showMessage })
 
   const focusableAgain = () => setTimeout(() => getMainWindow()?.setFocusable(true), FOCUSABLE_AGAIN)
 
@@ -268,12 +279,7 @@ export function createWindows({
       createCaptureWindow(name)
       return showCaptureWindow(name)
     },
-    /** Brings the main window forward, wherever the wish came from. */
-    showMainWindow(action = 'tray') {
-      const window = getMainWindow() ?? createMainWindow()
-      window.setFocusable(true)
-      visibility.revealWindow(window, 'main', action)
-    },
+    showMainWindow,
     destroyQuickCaptureWindow() {
       captures.quickCapture?.destroy()
       delete captures.quickCapture

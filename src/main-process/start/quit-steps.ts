@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopWindow } from '#desktop'
-import { askInPage } from '../shell/questions.ts'
+import { askInPage, stillSaving } from '../shell/questions.ts'
 import { savePages, whyNotSaved } from '../shell/save-pages.ts'
 import {
   answersAtAll,
@@ -88,10 +88,8 @@ export async function mayLoseTexts(program: Program, signal: AbortSignal): Promi
 }
 
 export function mayLeaveUnfinished(program: Program, changes: string[], isForced: boolean, signal: AbortSignal) {
-  const unsaved = changes.length ? `Not saved yet: ${changes.join(', ')}. ` : ''
-  const message = `${unsaved}Yorv closes by itself as soon as everything is saved.`
   const buttons = isForced ? { buttons: ['OK'] } : LEAVE_BUTTONS
-  return mayLeave(program, { title: 'Yorv is still saving', message, ...buttons }, signal)
+  return mayLeave(program, { ...stillSaving('Yorv', changes), ...buttons }, signal)
 }
 
 /** The program stays open. Once the vault's disk answers, the pages ask again for what they were refused meanwhile. */

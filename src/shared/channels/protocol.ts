@@ -44,10 +44,10 @@ export interface BridgeRequests {
   'bridge:path-answer': (id: number, path: string | null) => void
   /** Runs a standard editing command as if its keys were pressed, so that pasting includes rich content. */
   'bridge:edit-command': (command: EditCommand) => void
-  /** The response to `bridge:save`. */
+  /** The response to `bridge:save` and `bridge:finish`. */
   'bridge:saved': (id: number, saved: boolean, reason?: string) => void
   /** Sent before the response if this takes seconds, with the names of what is still unsaved. */
-  'bridge:saving': (changes: string[]) => void
+  'bridge:saving': (id: number, changes: string[]) => void
 }
 
 /** Events that only the bridge script itself handles. */
@@ -61,6 +61,8 @@ export interface BridgeEvents {
   'bridge:path-question': PathQuestion & { id: number }
   /** The page is about to close, or the note at this path is about to be written. The response repeats the id. */
   'bridge:save': { id: number; path?: string }
+  /** The window is about to be hidden. The page responds once it has finished what it is saving. */
+  'bridge:finish': { id: number }
 }
 
 export interface Question {
@@ -121,6 +123,9 @@ export const MENU_EVENT = 'yorv-menu'
 
 /** Sent before the window closes or reloads, or before a note is written: the page must save its unsaved changes. */
 export const SAVE_EVENT = 'yorv-save'
+
+/** Sent before the window is hidden: the page goes on, but the user doesn't see any more what it is still saving. */
+export const FINISH_EVENT = 'yorv-finish'
 
 export interface SaveRequest {
   /** Only this note must be saved: the page isn't closing. */

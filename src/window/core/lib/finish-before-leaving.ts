@@ -1,4 +1,4 @@
-import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
+import { FINISH_EVENT, SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { readableError } from '#shared/files/index.ts'
 import { NOTE_MISSING } from '#shared/notes/index.ts'
 import { errorCode, type IpcResult } from '#shared/result.ts'
@@ -69,6 +69,9 @@ if (typeof addEventListener === 'function') {
   addEventListener(SAVE_EVENT, (event) => {
     const { path, wait } = (event as CustomEvent<SaveRequest>).detail
     if (path === undefined) wait(finishAll(), unsaved)
+  })
+  addEventListener(FINISH_EVENT, (event) => {
+    ;(event as CustomEvent<SaveRequest>).detail.wait(finishAll(), unsaved)
   })
 }
 

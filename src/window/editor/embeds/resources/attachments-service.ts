@@ -1,3 +1,5 @@
+import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
+import { displayName } from '#core/note-files/note-titles.ts'
 import { droppedFilePath, followNote, mayDelete } from '#core/notes/index.ts'
 import { getPlatformPort } from '#core/platform/index.ts'
 import { findAppBridge, getRuntimeAdapters, requireAppBridge } from '#core/runtime/index.ts'
@@ -38,7 +40,7 @@ async function isNamedElsewhere({ id, note_path, file_path }: NoteAttachment): P
 }
 
 /** Follows the note's path, since the user may rename the note while a large file is copied. */
-async function addTo(notePath: string, add: (notePath: string) => Promise<Added>): Promise<Added> {
+async function addFollowing(notePath: string, add: (notePath: string) => Promise<Added>): Promise<Added> {
   const note = followNote(notePath)
   try {
     const added = await add(notePath)
@@ -53,6 +55,9 @@ async function addTo(notePath: string, add: (notePath: string) => Promise<Added>
     note.stop()
   }
 }
+
+const addTo = (...adding: Parameters<typeof addFollowing>): Promise<Added> =>
+  finishBeforeLeaving(addFollowing(...adding), `a file in "${displayName(adding[0])}"`)
 
 /** Manages the files that belong to a note but are not in its text. The main process keeps a copy of each. */
 export const attachmentsService = {
