@@ -196,6 +196,14 @@ test('a folder that is not there yet is made and opened', async () => {
   expect(await readdir(folder)).toEqual([])
 })
 
+test('a folder with texts that Yorv does not show is not called empty', async () => {
+  const folder = tempFolder()
+  await writeFile(join(folder, 'Plan.txt'), 'water')
+  yorv = await Driver.start({ isFirstDay: true, args: [folder] })
+  await yorv.page.getByText("1 other file stays in the folder and isn't shown").waitFor()
+  expect(await yorv.page.getByText('An empty folder').count()).toBe(0)
+})
+
 test('the release notes open once after an update, when nobody is typing', async () => {
   yorv = await Driver.start({
     notes: { 'Plan.md': 'water' },

@@ -12,15 +12,18 @@ export async function countUnlistedFiles(folders: string[]): Promise<number> {
   }
 }
 
-/** Says that a vault holds more than its lists; null if it doesn't, or as long as nobody knows. */
-export function useUnlistedFiles(vault: string | null): string | null {
-  const [count, setCount] = useState(0)
+/** Says that a vault holds more than its lists; null if it doesn't, and undefined as long as nobody knows. */
+export function useUnlistedFiles(vault: string | null): string | null | undefined {
+  const [count, setCount] = useState<number>()
   useEffect(() => {
     let isCurrent = true
     if (vault) void countUnlistedFiles([vault]).then((counted) => isCurrent && setCount(counted))
-    return () => void (isCurrent = false)
+    return () => {
+      isCurrent = false
+      setCount(undefined)
+    }
   }, [vault])
-  if (!count) return null
+  if (!count) return count === 0 ? null : undefined
   return count === 1
     ? "1 other file stays in the folder and isn't shown"
     : `${count.toLocaleString()} other files stay in the folder and aren't shown`
