@@ -104,9 +104,13 @@ test.each([
     'behind a slide',
     '<p style="height: 9em; background: url(&quot;yorv-asset://vault/a.jpg&quot;) 0 / cover no-repeat">',
   ],
-])('a photo of an upright camera %s stays a photo in the PDF', async (_place, html) => {
-  const asset = async (): Promise<Asset> => ({ status: 200, contentType: 'image/jpeg', body: photo })
-  const pdf = Buffer.from(await desktop.pdf(html, { asset })).toString('latin1')
-  const count = (text: string) => pdf.split(text).length - 1
-  expect([count('/Subtype /Image'), count('/DCTDecode')]).toEqual([1, 1])
+])('a photo %s stays a photo in the PDF, to the byte unless its camera was held upright', async (_place, html) => {
+  const level = Buffer.from(photo)
+  level[photo.indexOf('1201030001000000', 0, 'hex') + 8] = 1
+  for (const body of [photo, level]) {
+    const asset = async (): Promise<Asset> => ({ status: 200, contentType: 'image/jpeg', body })
+    const pdf = Buffer.from(await desktop.pdf(html, { asset }))
+    const count = (text: string) => pdf.toString('latin1').split(text).length - 1
+    expect([count('/Subtype /Image'), count('/DCTDecode'), pdf.includes(body)]).toEqual([1, 1, body === level])
+  }
 })
