@@ -191,6 +191,9 @@ test('what is typed into a field counts when the program ends, and a template th
   await yorv.type('Chairs')
   await yorv.quit()
   expect(await yorv.read('_kanban/Refit.md')).toContain('"Chairs"')
+  /** They would be saved a second time. */
+  const kept = () => readdir(join(yorv.data, 'unsaved-texts')).catch(() => [])
+  expect(await kept()).toEqual([])
 
   await yorv.launch()
   await yorv.page.getByRole('button', { name: 'Open Tasks' }).click()
@@ -198,6 +201,7 @@ test('what is typed into a field counts when the program ends, and a template th
   await yorv.page.getByLabel('Title').fill('Pay the rent')
   await yorv.quit()
   expect(await yorv.read('Plan.md')).toBe('- [ ] Pay the rent 📅 2020-01-01\n')
+  expect(await kept()).toEqual([])
 
   await yorv.launch()
   const content = () => yorv.page.getByLabel('Template Content')

@@ -1,7 +1,7 @@
 import { SAVE_EVENT, type SaveRequest } from '#shared/channels/protocol.ts'
 import { draftPath } from '#shared/notes/index.ts'
 import { withSpaceAfter } from '#shared/search/unspaced-search.ts'
-import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
+import { finishBeforeLeaving, untilFinished } from '../lib/finish-before-leaving.ts'
 import { takesText } from '../focus/key-defaults.ts'
 import { requireAppBridge } from '../runtime/index.ts'
 import { appStore } from '../workspace/index.ts'
@@ -135,7 +135,7 @@ export class UnsavedDraft {
     drafts.add(this)
     addEventListener(SAVE_EVENT, (event) => {
       const { path, wait } = (event as CustomEvent<SaveRequest>).detail
-      if (path === undefined) wait(this.#store())
+      if (path === undefined) wait(this.#storeBeforeLeaving())
     })
     addEventListener('pagehide', () => void this.#store().catch(warn))
     addEventListener('focusout', () =>
@@ -144,6 +144,13 @@ export class UnsavedDraft {
       }),
     )
     await this.#read()
+  }
+
+  /** What is being saved must not come back once it is saved, even if the page closes right then. */
+  async #storeBeforeLeaving(): Promise<void> {
+    await this.#store()
+    await untilFinished()
+    await this.#store()
   }
 
   /** Takes what was stored for the open vault. */
