@@ -7,8 +7,8 @@ import { Driver } from './driver.ts'
 let yorv: Driver
 afterEach(() => yorv?.close())
 
-function boardWith(text: string): string {
-  const tasks = [{ id: text, text, column: 0, order: 0 }]
+function boardWith(...texts: string[]): string {
+  const tasks = texts.map((text, position) => ({ id: text, text, column: 0, position }))
   const data = { version: 1, name: 'Refit', columns: ['To Do', 'Doing', 'Done'], tasks }
   return `---\nkanban: true\n---\n\n\`\`\`yorv-kanban\n${JSON.stringify(data)}\n\`\`\`\n`
 }
@@ -145,4 +145,27 @@ test('after a reference on a board, the next note is written in where its cursor
   await yorv.openNote('Log', 'eight')
   await yorv.type('zero ')
   await yorv.untilSaved('Log.md', `zero ${log}`)
+})
+
+test('a note that is opened beside a board stands beside the last note, and a board leaves the panes as they are', async () => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'Mine', 'Log.md': 'Yours', '_kanban/Refit.md': boardWith('Lamps') } })
+  const { page } = yorv
+  const pane = (side: string, text: string) => page.locator(`[data-pane="${side}"] .cm-content`, { hasText: text })
+  await yorv.row('Refit').click()
+  await page.getByText('Lamps').waitFor()
+  await yorv.chooseFor('Plan', 'Split Right')
+  await yorv.untilWritingIn('Mine')
+  await yorv.row('Refit').click()
+  await page.getByText('Lamps').waitFor()
+  await yorv.chooseFor('Log', 'Split Down')
+  await yorv.untilWritingIn('Yours', 'secondary')
+  await pane('primary', 'Mine').waitFor()
+  await yorv.chooseFor('Refit', 'Split Right')
+  await page.getByText('Lamps').waitFor()
+  // The panes are behind the board.
+  await yorv.press('Control+\\')
+  await page.getByText('Open a note first').waitFor()
+  await yorv.row('Log').click()
+  await yorv.untilWritingIn('Yours', 'secondary')
+  await pane('primary', 'Mine').waitFor()
 })

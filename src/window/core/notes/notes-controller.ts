@@ -264,9 +264,15 @@ function createNotesController(options: NotesControllerOptions) {
       reportOpen(path, source)
       openFor(purpose, path, () => state().openNote(path, false, { allowDuplicateTabs: true }))
     },
-    openInPane(path: string, purpose: Purpose, pane: PaneId, source?: string): void {
+    openInPane(
+      path: string,
+      purpose: Purpose,
+      pane: PaneId,
+      source?: string,
+      orientation?: SplitViewState['orientation'],
+    ): void {
       reportOpen(path, source)
-      openFor(purpose, path, () => state().openNoteInPane(path, pane, tabOptions()), pane)
+      openFor(purpose, path, () => state().openNoteInPane(path, pane, { ...tabOptions(), orientation }), pane)
     },
     /**
      * Opens a note in the second pane, which appears if there is only one. The tabs of both panes stay. A board needs the
@@ -274,9 +280,7 @@ function createNotesController(options: NotesControllerOptions) {
      */
     openInSplit(path: string, purpose: Purpose, orientation: SplitViewState['orientation'], source?: string): void {
       if (isKanbanBoardPath(path)) return controller.open(path, purpose, false, source)
-      const { splitView, toggleSplitView } = state()
-      if (!splitView.enabled || splitView.orientation !== orientation) toggleSplitView(orientation)
-      controller.openInPane(path, purpose, 'secondary', source)
+      controller.openInPane(path, purpose, 'secondary', source, orientation)
     },
     /**
      * Shows a note with the key that asks for it. Its file follows, and the note then gets the file's path. If there is none,

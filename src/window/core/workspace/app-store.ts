@@ -83,7 +83,7 @@ interface WorkspaceActions {
   setSecondaryActiveTab(tabId: string | null): void
   setSplitDividerPosition(percent: number): void
   resetSplitDivider(): void
-  openNoteInPane(path: string, pane: PaneId, options?: tabs.OpenNoteOptions): void
+  openNoteInPane(path: string, pane: PaneId, options?: panes.OpenInPaneOptions): void
   moveTabToPane(tabId: string, pane: PaneId, options?: panes.MoveTabOptions): void
   swapPanes(): void
   closePane(pane: PaneId): void

@@ -1,3 +1,4 @@
+import { isKanbanBoardPath } from '#shared/markdown/index.ts'
 import {
   activateInPane,
   activeTabIdOf,
@@ -27,6 +28,11 @@ import {
 } from './workspace-state.ts'
 
 type Orientation = SplitViewState['orientation']
+
+export interface OpenInPaneOptions extends OpenNoteOptions {
+  /** Turns the split, or begins one. */
+  orientation?: Orientation
+}
 
 export interface MoveTabOptions {
   targetIndex?: number
@@ -62,9 +68,13 @@ export function toggleSplitView(state: WorkspaceState, wanted?: Orientation): Wo
   }
 }
 
+/** A board needs the whole page. */
+const isBoard = (state: WorkspaceState, { path }: WorkspaceTab) =>
+  path !== null && (path === state.activeKanbanBoardPath || isKanbanBoardPath(path))
+
 /** The note that stays in the primary pane while the secondary one shows another. */
 function findAnchor(state: WorkspaceState) {
-  const withNotes = tabsOfPane(state.tabs, 'primary').filter(({ path }) => path)
+  const withNotes = tabsOfPane(state.tabs, 'primary').filter((tab) => tab.path && !isBoard(state, tab))
   const active = withNotes.find(({ id }) => id === state.activeTabId)
   return active ?? withNotes.toSorted((one, other) => +other.lastAccess - +one.lastAccess)[0]
 }
@@ -73,25 +83,28 @@ export function openNoteInPane(
   state: WorkspaceState,
   path: string,
   wanted: PaneId,
-  options: OpenNoteOptions,
+  { allowDuplicateTabs, orientation }: OpenInPaneOptions,
 ): WorkspaceChange {
   const anchor = wanted === 'secondary' ? findAnchor(state) : undefined
   const pane = anchor ? 'secondary' : 'primary'
   // Without a note to stand beside there is nothing to split.
   const gathers = wanted === 'secondary' && !anchor
+  const split = !orientation
+    ? state.splitView
+    : { ...(state.splitView.enabled ? state.splitView : DEFAULT_SPLIT_VIEW), orientation }
   const before: WorkspaceState = {
     ...state,
     tabs: gathers ? inPane(state.tabs, 'primary') : state.tabs,
     activeTabId: anchor?.id ?? state.activeTabId,
     splitView: gathers
-      ? withoutSplit(state.splitView)
-      : { ...state.splitView, enabled: Boolean(anchor) || state.splitView.enabled, focusedPane: pane },
+      ? withoutSplit(split)
+      : { ...split, enabled: Boolean(anchor) || split.enabled, focusedPane: pane },
   }
   const { activeTabId, splitView } = before
   const shown = { ...showFiles, activeTabId, splitView }
 
   const inThisPane = tabsOfPane(before.tabs, pane)
-  const known = options.allowDuplicateTabs ? undefined : inThisPane.find((tab) => tab.path === path)
+  const known = allowDuplicateTabs ? undefined : inThisPane.find((tab) => tab.path === path)
   const active = inThisPane.find(({ id }) => id === activeTabIdOf(before, pane))
   if (known) {
     const tabs = replaceTab(before.tabs, { ...known, lastAccess: new Date() })
@@ -143,12 +156,14 @@ export function moveTabToPane(
     { ...tab, pane, lastAccess: new Date() },
     targetIndex,
   )
-  if (!left.length) {
+  const standing = left.filter((other) => !isBoard(state, other))
+  if (!standing.length) {
     const splitView = { ...withoutSplit(state.splitView), orientation }
     const moved = target.filter((other) => other.id === id)
-    return { ...showFiles, tabs: inPane(withoutCopies(target, moved), 'primary'), activeTabId: id, splitView }
+    const tabs = inPane([...left, ...withoutCopies(target, moved)], 'primary')
+    return { ...showFiles, tabs, activeTabId: id, splitView }
   }
-  const stays = pickActiveTabId(left, activeTabIdOf(state, tab.pane), place)
+  const stays = pickActiveTabId(standing, activeTabIdOf(state, tab.pane), place)
   const [activeTabId, activeSecondaryTabId] = pane === 'primary' ? [id, stays] : [stays, id]
   return {
     ...showFiles,

@@ -138,6 +138,24 @@ test.each<[string, (state: AppState) => void, string]>([
   ],
   ['[a] | b >[board]', (state) => state.openKanbanBoard('board'), '[a] | >[b] board'],
   ['[a] | >[board]', (state) => state.openKanbanBoard('board'), 'a'],
+  [
+    'board a [b]',
+    (state) => {
+      state.openKanbanBoard('board')
+      state.openNoteInPane('x', 'secondary')
+    },
+    'board [a] b | >[x]',
+  ],
+  [
+    '[board]',
+    (state) => {
+      state.openKanbanBoard('board')
+      state.openNoteInPane('x', 'secondary')
+    },
+    'board [x]',
+  ],
+  ['a _kanban/b [c]', (state) => state.moveTabToPane('a', 'secondary'), '_kanban/b [c] | >[a]'],
+  ['_kanban/b [a]', (state) => state.moveTabToPane('a', 'secondary'), '_kanban/b [a]'],
   ['[a] | !b [c]', (state) => state.moveTabToPane('a', 'secondary', { targetIndex: 0 }), '!b [a] c'],
   ['!a [b] | [c]', (state) => state.moveTabToPane('c', 'primary'), '!a b [c]'],
   ['!a b [c]', (state) => state.moveTabToPane('c', 'primary', { targetIndex: 0 }), '![c] !a b'],

@@ -11,6 +11,7 @@ import {
   uiController,
   type WorkspaceTab,
 } from '#core/workspace/index.ts'
+import { mainViews } from '#core/registry/views.ts'
 import { isKanbanBoardPath } from '#shared/markdown/index.ts'
 import { writeIn } from '#core/notes/index.ts'
 import { trackEvent, type TrackEvent } from '#core/telemetry/index.ts'
@@ -40,6 +41,9 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
   } = options
   const state = () => store.getState()
   const split = () => state().splitView
+  /** A board or another view may stand before the panes, and takes no commands for them. */
+  const isCovered = () => mainViews.find(state().currentView) !== undefined
+  const isSplit = () => split().enabled && !isCovered()
   const activeTab = (pane: PaneId) => findTab(state(), activeTabIdOf(state(), pane))
 
   function write() {
@@ -51,6 +55,7 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
     focusedPane: (): PaneId => focusedPaneOf(state()),
 
     split(orientation: SplitViewState['orientation'], source: SplitSource): void {
+      if (isCovered()) return toast(NOTHING_TO_SPLIT)
       const { enabled, focusedPane } = split()
       if (!enabled) {
         if (!canStandInPane(activeTab('primary'))) return toast(NOTHING_TO_SPLIT)
@@ -71,28 +76,28 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
     },
 
     closeSplit(source: SplitSource): void {
-      if (!split().enabled) return
+      if (!isSplit()) return
       state().closeSplitView()
       track('split_view_closed', { source })
       write()
     },
 
     closePane(pane: PaneId, source: SplitSource): void {
-      if (!split().enabled) return
+      if (!isSplit()) return
       state().closePane(pane)
       track('split_pane_closed', { pane, source })
       write()
     },
 
     focus(pane: PaneId): void {
-      if (!split().enabled) return
+      if (!isSplit()) return
       state().setSplitFocus(pane)
       write()
     },
     focusOther: (): void => controller.focus(otherPane(split().focusedPane)),
 
     swap(source: SplitSource): void {
-      if (!split().enabled) return
+      if (!isSplit()) return
       state().swapPanes()
       track('split_panes_swapped', { source })
       write()
@@ -113,7 +118,7 @@ export function createSplitPanesController(options: SplitPanesControllerOptions 
       const pane = controller.focusedPane()
       const tab = activeTab(pane)
       if (!tab) return
-      if (split().enabled) controller.moveTab(tab.id, otherPane(pane), source)
+      if (isSplit()) controller.moveTab(tab.id, otherPane(pane), source)
       else controller.split('horizontal', source)
     },
 
