@@ -53,10 +53,12 @@ export async function indexBoardsOfFolder(db: RuntimeDatabase, fs: FsDriver, fol
   const indexed = new Map((await kanbanRepository.listBoards(db)).map((row) => [row.note_path, row.updated_at]))
   const present = new Set(files.map(({ path }) => path))
   for (const path of indexed.keys()) {
+    if (present.has(path)) continue
     // Boards of another vault don't belong into this index.
-    const isThere =
-      present.has(path) || (isAtOrBelow(path, vault) && ((await fs.exists(path)) || (await isDiskAway(path))))
-    if (!isThere) await forgetBoard(db, path)
+    const isOwn = isAtOrBelow(path, vault)
+    // The user may have moved it to any other folder.
+    if (isOwn && (await fs.exists(path))) files.push(await fs.stat(path))
+    else if (!isOwn || !(await isDiskAway(path))) await forgetBoard(db, path)
   }
   for (const { path, isDirectory, modified } of files) {
     if (isDirectory || !isMarkdownNotePath(path)) continue

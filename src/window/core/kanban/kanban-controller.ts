@@ -1,4 +1,4 @@
-import { withoutClosingSlashes } from '#shared/paths/index.ts'
+import { isBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { registerFeatureService } from '../registry/feature-services.ts'
@@ -30,7 +30,7 @@ declare module '../registry/window-events.ts' {
 declare module '../registry/feature-services.ts' {
   interface FeatureServices {
     boards: {
-      /** Indexes boards that are new or that other programs changed. */
+      /** Indexes the boards among notes that are new or that were changed. */
       index(paths: readonly string[]): Promise<void>
     }
   }
@@ -80,9 +80,13 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
         CreateKanbanBoardService.call(db, fs, { vaultPath, folder: kanbanFolder(vaultPath), name, color }),
       )
     },
-    /** Adds the cards of these board files to the lists of tasks. */
+    /** Brings the cards in the lists of tasks in line with those of these notes that are boards. */
     async indexBoards(paths: readonly string[]): Promise<void> {
-      for (const path of paths) await IndexKanbanBoardService.call(db, fs, path)
+      const folder = kanbanFolder(vaultDir() ?? '')
+      // The user may have moved a board to any other folder.
+      const known = new Set((await kanbanRepository.listBoards(db)).map((row) => row.note_path))
+      for (const path of paths)
+        if (isBelow(path, folder) || known.has(path)) await IndexKanbanBoardService.call(db, fs, path)
     },
     getBoard: (path: string) => LoadKanbanBoardService.call(db, fs, path),
     saveBoard: (path: string, change: BoardChange) => notified(SaveKanbanBoardService.call(db, fs, path, change)),

@@ -101,6 +101,25 @@ test('a board that is written only after another vault has opened leaves nothing
   expect([...rows.flat(), ...tasksStore.getState().tasks]).toEqual([])
 })
 
+test('the cards of a board that was moved out of the folder for boards still follow its file', async () => {
+  const path = '/v/Projects/Plan.md'
+  openVault({ 'Projects/Plan.md': noteOf(plan(card('a'))), 'Note.md': noteOf(plan(card('b'))) })
+  const { runtimeFsScanDir } = fake.bridge
+  fake.bridge.runtimeFsScanDir = async (folder) =>
+    (await runtimeFsScanDir(folder)).filter((file) => file.path.startsWith(folder))
+  const texts = () => index.getDb().prepare('SELECT text FROM action_items').pluck().all()
+  const change = (text: string) => fake.files.set(path, fake.files.get(path)!.replace(/Card a\w*/, text))
+  await kanban.saveBoard(path, changeCard('a', { column: 1 }))
+  change('Card ab')
+  await kanban.indexBoards([path, '/v/Note.md'])
+  expect(texts()).toEqual(['Card ab'])
+  // While the program was closed.
+  change('Card ac')
+  index.getDb().prepare("UPDATE kanban_boards SET updated_at = '2000-01-01T00:00:00.000Z'").run()
+  await kanban.listBoards()
+  expect(texts()).toEqual(['Card ac'])
+})
+
 test('the typed text of a card stays when others change the card meanwhile, or delete it', async () => {
   openVault({ '_kanban/Plan.md': noteOf(plan({ ...card('a'), text: 'Old card a' }, card('c', 1))) })
   const path = '/v/_kanban/Plan.md'

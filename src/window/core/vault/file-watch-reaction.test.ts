@@ -99,7 +99,7 @@ function start(disk: VaultEntry[], rows: KnownRow[] = [], port: FileWatcherPort 
     refreshBus: bus,
     noteMoveEvents: { subscribe: () => () => {} },
     reloadTasks: () => log.push('tasks'),
-    boardsChanged: (paths) => log.push(`boards ${paths}`),
+    followBoards: () => {},
     refreshTags: () => {},
     showError: (message) => log.push(message),
   }

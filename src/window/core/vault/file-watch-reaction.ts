@@ -50,8 +50,8 @@ export interface FileWatchDependencies {
   refreshBus: Subscribe<RefreshHandler>
   noteMoveEvents: Subscribe<(move: NoteMove) => void>
   reloadTasks(): unknown
-  /** Called after boards changed, since their cards are tasks, too. */
-  boardsChanged(paths: readonly string[]): unknown
+  /** Called after notes changed. Some may be boards, whose cards are tasks, too. */
+  followBoards(paths: readonly string[]): unknown
   refreshTags(): void
   showError(message: string): void
 }
@@ -207,8 +207,7 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
   }
 
   function followBoards(paths: readonly string[]): void {
-    const boards = paths.filter((path) => path.startsWith(`${vaultPath}/_kanban/`))
-    if (isLive && boards.length) dependencies.boardsChanged(boards)
+    if (isLive && paths.length) dependencies.followBoards(paths)
   }
 
   /** Runs a read, and tells it which paths were deleted meanwhile, so that it doesn't bring them back. */

@@ -32,7 +32,10 @@ const dependencies: FileWatchDependencies = {
     void featureService('task-lists')
       ?.loadAll()
       .catch((error) => console.error('[fileWatcher] tasks failed:', error)),
-  boardsChanged: (paths) => featureService('boards')?.index(paths),
+  followBoards: (paths) =>
+    void featureService('boards')
+      ?.index(paths)
+      .catch((error) => console.error('[fileWatcher] boards failed:', error)),
   refreshTags: tagsController.refreshSoon,
   showError(message) {
     if (!isIndexFull) uiController.showToast(message, 'error')
