@@ -1,4 +1,4 @@
-import { appendFile } from 'node:fs/promises'
+import { appendFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility.ts'
@@ -145,6 +145,60 @@ test('after a reference on a board, the next note is written in where its cursor
   await yorv.openNote('Log', 'eight')
   await yorv.type('zero ')
   await yorv.untilSaved('Log.md', `zero ${log}`)
+})
+
+test('what is being typed on a board goes where its file goes, and deleted cards come back there', async () => {
+  yorv = await Driver.start({ notes: { '_kanban/Refit.md': boardWith('Lamps', 'Chairs', 'Ropes'), 'Box/a.md': 'a' } })
+  const { page } = yorv
+  const card = (text: string) => page.getByRole('button', { name: text, exact: true })
+  const field = (name: string) => page.getByRole('textbox', { name })
+  await yorv.row('Refit').click()
+  await page.getByRole('button', { name: 'Delete task: Chairs' }).click()
+  await page.getByRole('button', { name: 'Undo' }).waitFor()
+  await page.getByRole('button', { name: 'Add task to To Do' }).click()
+  await yorv.type('Half a card')
+  await card('Lamps').click()
+  await yorv.type(' of brass')
+
+  await yorv.chooseFor('Refit', 'Rename')
+  await yorv.press('Control+a')
+  await yorv.type('Voyage')
+  await yorv.press('Enter')
+  await yorv.row('Voyage').waitFor()
+  await yorv.until('the new name', () => yorv.read('_kanban/Voyage.md'))
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await card('Chairs').waitFor()
+  // Another program tells nobody where it moves the file.
+  await rename(join(yorv.vault, '_kanban/Voyage.md'), join(yorv.vault, 'Box/Trip.md'))
+  await page.getByRole('tab', { name: 'Trip' }).waitFor()
+  expect(await field('New task').inputValue()).toBe('Half a card')
+  await field('Task').and(page.locator(':not([placeholder])')).press('Enter')
+  await field('New task').press('Enter')
+  await yorv.until('the cards', async () => {
+    const text = await yorv.read('Box/Trip.md')
+    return ['Lamps of brass', 'Chairs', 'Ropes', 'Half a card'].every((words) => text.includes(`"text": "${words}"`))
+  })
+  expect(await page.getByRole('alert').count()).toBe(0)
+})
+
+test('an open board shows what others write, and a card stays where the user writes in it', async () => {
+  const text = boardWith('Lamps', 'Chairs')
+  yorv = await Driver.start({ notes: { '_kanban/Refit.md': text } })
+  const { page } = yorv
+  const cards = (lane: number) => page.locator('[data-lane]').nth(lane).getByRole('listitem').allTextContents()
+  await yorv.row('Refit').click()
+  await page.getByRole('button', { name: 'Lamps', exact: true }).click()
+  await yorv.type(' of brass')
+  await yorv.press('ArrowLeft')
+  // Both cards are in the last column now.
+  await yorv.write(
+    '_kanban/Refit.md',
+    text.replaceAll('"column":0', '"column":2').replace('"text":"L', '"text":"Old L'),
+  )
+  await expect.poll(() => cards(2)).toEqual(['Chairs'])
+  await yorv.type('z')
+  await yorv.press('Enter')
+  await expect.poll(() => cards(2)).toEqual(['Old Lamps of braszs', 'Chairs'])
 })
 
 test('a note that is opened beside a board stands beside the last note, and a board leaves the panes as they are', async () => {

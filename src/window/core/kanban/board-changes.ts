@@ -89,3 +89,20 @@ export const withCardBack =
   (card: KanbanTask, place: number): BoardChange =>
   (board) =>
     board.tasks.some(({ id }) => id === card.id) ? board : placeCard(card.id, card.column, place)(withCard(board, card))
+
+/** The board as it is shown while the user writes or drags some cards, which stay in their columns until then. */
+export function withCardsHeld(
+  board: KanbanBoardData,
+  shown: KanbanBoardData | null,
+  ids: ReadonlySet<string>,
+): KanbanBoardData {
+  let next = board
+  for (const card of shown?.tasks ?? []) {
+    if (!ids.has(card.id)) continue
+    const now = board.tasks.find(({ id }) => id === card.id)
+    if (now?.column === card.column) continue
+    const place = cardsOfColumn(shown!.tasks, card.column).indexOf(card)
+    next = placeCard(card.id, card.column, place)(now ? next : withCard(next, card))
+  }
+  return next
+}

@@ -1,8 +1,10 @@
-import { errorText, type IpcResult } from '#shared/result.ts'
+import { NOTE_MISSING } from '#shared/notes/index.ts'
+import { errorText, errorWithCode, type IpcResult } from '#shared/result.ts'
 import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { createUnderFreeName } from '../note-files/new-files.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { notesController } from '../notes/notes-controller.ts'
+import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import {
@@ -18,6 +20,7 @@ import {
 } from './board-file.ts'
 import { nextPosition, withCard, withoutCard, type BoardChange } from './board-changes.ts'
 import { indexBoard, showCardChanges } from './board-index.ts'
+import { followBoard, whereItIs } from './followed-boards.ts'
 import { kanbanRepository, type KanbanBoardRow } from './kanban-repository.ts'
 
 async function answered<Data extends object>(service: string, work: () => Promise<Data>): Promise<IpcResult<Data>> {
@@ -33,13 +36,16 @@ async function answered<Data extends object>(service: string, work: () => Promis
 const boardQueues = createKeyedQueues()
 
 /** Applies a change to the current text of the board's file. */
-const changeBoard = (db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange): Promise<KanbanBoardData> =>
-  boardQueues.run(path, async () => {
+function changeBoard(db: RuntimeDatabase, fs: FsDriver, path: string, change: BoardChange): Promise<KanbanBoardData> {
+  const followed = followBoard(path)
+  return boardQueues.run(followed.id, async () => {
     let board: KanbanBoardData | undefined
-    await notesController.rewrite(path, (text) => editBoardText(text, (present) => (board = change(present))))
-    await indexBoard(db, fs, path, board!)
+    const edit = (text: string) => editBoardText(text, (present) => (board = change(present)))
+    await whereItIs(followed, (place) => notesController.rewrite(place, edit))
+    await whereItIs(followed, (place) => indexBoard(db, fs, place, board!))
     return board!
   })
+}
 
 export interface NewBoard {
   vaultPath: string
@@ -69,10 +75,20 @@ export const CreateKanbanBoardService = {
   },
 }
 
+function readBoard(path: string): Promise<string> {
+  const followed = followBoard(path)
+  return whereItIs(followed, async (place) => {
+    const note = await requireAppBridge().readNoteText(place)
+    if (!note) throw errorWithCode(NOTE_MISSING, 'The note is missing.')
+    followed.version = note.version
+    return note.text
+  })
+}
+
 export const LoadKanbanBoardService = {
-  call(db: RuntimeDatabase, fs: FsDriver, path: string) {
+  call(db: RuntimeDatabase, path: string) {
     return answered<{ data: KanbanBoardData; record: KanbanBoardRow | null }>('LoadKanbanBoardService', async () => {
-      const data = parseKanbanBoard(await fs.readFile(path))
+      const data = parseKanbanBoard(await readBoard(path))
       if (!data) throw new Error(INVALID_BOARD)
       return { data, record: await kanbanRepository.findBoardByPath(db, path) }
     })
@@ -82,7 +98,7 @@ export const LoadKanbanBoardService = {
 export const IndexKanbanBoardService = {
   call: (db: RuntimeDatabase, fs: FsDriver, path: string) =>
     answered('IndexKanbanBoardService', () =>
-      boardQueues.run(path, async () => {
+      boardQueues.run(followBoard(path).id, async () => {
         const board = parseKanbanBoard(await fs.readFile(path))
         if (board) await indexBoard(db, fs, path, board)
         return {}
@@ -99,7 +115,7 @@ export const SaveKanbanBoardService = {
 export const DeleteKanbanBoardService = {
   call: (db: RuntimeDatabase, path: string) =>
     answered('DeleteKanbanBoardService', () =>
-      boardQueues.run(path, async () => {
+      boardQueues.run(followBoard(path).id, async () => {
         const cards = await kanbanRepository.getBoardActionItems(db, path)
         if (!(await notesController.delete(path, { closeTabs: true })))
           throw new Error('The board could not be deleted.')

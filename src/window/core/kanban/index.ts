@@ -6,7 +6,16 @@ export {
   type KanbanBoardData,
   type KanbanTask,
 } from './board-file.ts'
-export { cardsOfColumn, changeCard, editCard, placeCard, withCardBack, type BoardChange } from './board-changes.ts'
+export {
+  cardsOfColumn,
+  changeCard,
+  editCard,
+  placeCard,
+  withCardBack,
+  withCardsHeld,
+  type BoardChange,
+} from './board-changes.ts'
+export { followBoard } from './followed-boards.ts'
 export { kanbanController } from './kanban-controller.ts'
 export type { KanbanBoardRow } from './kanban-repository.ts'
 export type { KanbanOrderEntry } from './order-sidecar.ts'

@@ -88,7 +88,7 @@ function createKanbanController(options: KanbanControllerOptions = {}) {
       for (const path of paths)
         if (isBelow(path, folder) || known.has(path)) await IndexKanbanBoardService.call(db, fs, path)
     },
-    getBoard: (path: string) => LoadKanbanBoardService.call(db, fs, path),
+    getBoard: (path: string) => LoadKanbanBoardService.call(db, path),
     saveBoard: (path: string, change: BoardChange) => notified(SaveKanbanBoardService.call(db, fs, path, change)),
     /** Moves cards between columns by their status, as lists of tasks do. */
     setCardStatuses: (path: string, statuses: ReadonlyMap<string, string>) =>

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
+import { notesController } from '../notes/notes-controller.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { tasksStore } from '../tasks/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
@@ -99,6 +100,34 @@ test('a board that is written only after another vault has opened leaves nothing
     index.getDb().prepare(`SELECT * FROM ${table}`).all(),
   )
   expect([...rows.flat(), ...tasksStore.getState().tasks]).toEqual([])
+})
+
+test('a card that is added while its board is on the way to another folder stands in it once', async () => {
+  openVault({ '_kanban/Plan.md': noteOf(plan()), 'Box/a.md': '' })
+  const { moveFiles, readNoteText } = fake.bridge
+  let leave = () => {}
+  const isGone = new Promise<void>((resolve) => (leave = resolve))
+  fake.bridge.readNoteText = (...given) => isGone.then(() => readNoteText(...given))
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  fake.bridge.moveFiles = async (...given) => {
+    const moved = await moveFiles(...given)
+    leave()
+    await answered
+    return moved
+  }
+  const adding = kanban.addTask('/v/_kanban/Plan.md', 'Oars', 0)
+  const moving = notesController.move('/v/_kanban/Plan.md', '/v/Box')
+  await isGone
+  // Only the end of the move tells where the board is.
+  expect(await Promise.race([adding, new Promise((resolve) => setTimeout(resolve, 50, 'waits'))])).toBe('waits')
+  answer()
+  await moving
+  expect(await adding).toMatchObject({ success: true })
+  expect(columnsOf(boardIn('/v/Box/Plan.md'))[0]).toEqual(['Oars'])
+  expect(index.getDb().prepare('SELECT text, note_path FROM action_items').raw().all()).toEqual([
+    ['Oars', '/v/Box/Plan.md'],
+  ])
 })
 
 test('the cards of a board that was moved out of the folder for boards still follow its file', async () => {

@@ -27,6 +27,8 @@ export type CardOrder = Readonly<Record<string, readonly string[]>>
 
 export interface CardBoardProps {
   order: CardOrder
+  /** Called when a card is taken, and the returned function once it is dropped. */
+  hold?(id: string): () => void
   /** Also called if the card is dropped at its old place. */
   onDrop(id: string, to: CardPlace, from: CardPlace): void
   textOf(id: string): string
@@ -96,11 +98,14 @@ function placeUnder(lanes: HTMLElement, x: number, y: number, id: string): CardP
 }
 
 /** Columns of cards that are moved by mouse or keyboard: Space takes and drops a card, arrows carry it. */
-export function CardBoard({ order, onDrop, textOf, children }: CardBoardProps) {
+export function CardBoard({ order, hold, onDrop, textOf, children }: CardBoardProps) {
   const lanes = useRef<HTMLDivElement>(null)
   const [grip, setGrip] = useState<Grip | null>(null)
   const [held, setHeld] = useState<HeldCard | null>(null)
   const [landings, setLandings] = useState(0)
+  const heldId = held?.id
+  const holdHere = useEffectEvent((id: string) => hold?.(id))
+  useEffect(() => (heldId === undefined ? undefined : holdHere(heldId)), [heldId])
   const columns = Object.keys(order)
   const focused = held?.isByKeys ? held.place : grip && placeIn(order, grip.id)
   const place = focused ? `${columns.indexOf(focused.column) + 1}, ${focused.index + 1}` : ''

@@ -14,10 +14,11 @@ export interface KanbanColumnProps {
   boardPath: string
   label: string
   tasks: readonly KanbanTask[]
+  hold(id: string): () => void
   onLabelChange(label: string): void
   /** Returns whether the task was added to the board. */
   onAddTask(text: string): Promise<boolean>
-  onUpdateTaskText(card: KanbanTask, typed: string, read: string): void
+  onUpdateTaskText(card: KanbanTask, typed: string, read: string): Promise<boolean>
   onDeleteTask(id: string): void
   onMoveTask(id: string, direction: 'left' | 'right'): void
 }
@@ -144,6 +145,7 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
           key={task.id}
           task={task}
           boardPath={boardPath}
+          hold={actions.hold}
           canMoveLeft={columnIndex > 0}
           canMoveRight={columnIndex < 2}
           onUpdateText={(typed, read) => actions.onUpdateTaskText(task, typed, read)}

@@ -5,6 +5,7 @@ import {
   cardsOfColumn,
   changeCard,
   editCard,
+  followBoard,
   kanbanController,
   placeCard,
   type KanbanBoardData,
@@ -112,7 +113,7 @@ interface BoardProps extends Omit<ReturnType<typeof useBoard>, 'board' | 'state'
   path: string
 }
 
-function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: BoardProps) {
+function Board({ board, path, isSaving, change, hold, addTask, deleteTask, forget }: BoardProps) {
   const page = useRef<HTMLDivElement>(null)
   const columns = COLUMNS.map((column) => cardsOfColumn(board.tasks, column))
   const order = Object.fromEntries(columns.map((tasks, column) => [columnId(column), tasks.map(({ id }) => id)]))
@@ -125,14 +126,14 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
 
   function drop(id: string, to: CardPlace, from: CardPlace) {
     kanbanController.cardMoved({ method: 'drag' })
-    if (to.column !== from.column || to.index !== from.index) change(placeCard(id, columnOf(to.column), to.index))
+    if (to.column !== from.column || to.index !== from.index) void change(placeCard(id, columnOf(to.column), to.index))
   }
 
   function step(id: string, from: number, direction: 'left' | 'right') {
     const column = from + (direction === 'left' ? -1 : 1)
     if (!COLUMNS.includes(column)) return
     kanbanController.cardMoved({ from_column: from, to_column: column, method: 'chevron' })
-    flushSync(() => change(changeCard(id, { column })))
+    flushSync(() => void change(changeCard(id, { column })))
     // The card is a new element in its new column.
     const card = page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
     const button = card?.querySelector<HTMLElement>(`[data-tool="Move ${direction}"]`) ?? card?.querySelector('button')
@@ -156,12 +157,17 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
     <div className={styles.page} ref={page} style={colorStyle(board.color)} data-board-color={knownColor(board.color)}>
       <header className={styles.head}>
         <IconButton icon={ArrowLeft} turns label="Back to boards" onClick={navigationController.openKanbanManager} />
-        <BoardName name={board.name} onRename={(name) => change((shown) => ({ ...shown, name }))} />
+        <BoardName name={board.name} onRename={(name) => void change((shown) => ({ ...shown, name }))} />
         <span className={styles.saving}>{isSaving && 'Saving...'}</span>
-        <ColorButton color={board.color} onChoose={(color) => change((shown) => ({ ...shown, color }))} />
+        <ColorButton color={board.color} onChoose={(color) => void change((shown) => ({ ...shown, color }))} />
         <IconButton icon={Trash2} label="Delete board" onClick={() => void remove()} />
       </header>
-      <CardBoard order={order} onDrop={drop} textOf={(id) => board.tasks.find((task) => task.id === id)?.text ?? ''}>
+      <CardBoard
+        order={order}
+        hold={hold}
+        onDrop={drop}
+        textOf={(id) => board.tasks.find((task) => task.id === id)?.text ?? ''}
+      >
         {columns.map((tasks, column) => (
           <KanbanColumn
             key={column}
@@ -170,8 +176,9 @@ function Board({ board, path, isSaving, change, addTask, deleteTask, forget }: B
             boardPath={path}
             label={String(board.columns[column])}
             tasks={tasks}
+            hold={hold}
             onLabelChange={(label) =>
-              change((current) => ({ ...current, columns: current.columns.with(column, label) }))
+              void change((current) => ({ ...current, columns: current.columns.with(column, label) }))
             }
             onAddTask={(text) => addTask(text, column)}
             onUpdateTaskText={(card, typed, read) => change(editCard(card, read, typed))}
@@ -247,5 +254,6 @@ function BoardPage({ path }: { path: string }) {
 export default function StandaloneKanban() {
   const path = appStore((state) => state.activeKanbanBoardPath)
   useEffect(() => void loadNewCards(), [])
-  return path && <BoardPage key={path} path={path} />
+  // The same page stays while the board is renamed or moved, with all that is being typed.
+  return path && <BoardPage key={followBoard(path).id} path={path} />
 }

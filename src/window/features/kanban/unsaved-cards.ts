@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { followPlaces, type Place } from '#core/notes/followed-places.ts'
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
@@ -14,7 +15,7 @@ export const newCards = create<Texts>(() => ({}))
 const draft = new UnsavedDraft()
 let loading: Promise<void> | undefined
 /** On their way to the board. */
-const sent = new Set<{ place: string; text: string }>()
+const sent = new Set<Place & { text: string }>()
 
 const joined = (...texts: (string | undefined)[]) => texts.filter((text) => text?.trim()).join('\n')
 
@@ -37,6 +38,7 @@ export const loadNewCards = (): Promise<void> =>
   (loading ??= draft.load('new-cards', { isFor: 'one vault', onReplaced: take }).then(() => {
     take(draft.text)
     newCards.subscribe(keep)
+    followPlaces(newCards, [sent])
   }))
 
 /** Empties the field at once, and fills it again if `add` returns false. */
@@ -48,5 +50,5 @@ export async function sendNewCard(place: string, add: (text: string) => Promise<
   const isAdded = !text.trim() || (await add(text))
   sent.delete(card)
   if (isAdded) keep()
-  else newCards.setState((cards) => ({ [place]: joined(text, cards[place]) }))
+  else newCards.setState((cards) => ({ [card.place]: joined(text, cards[card.place]) }))
 }

@@ -17,7 +17,12 @@ export interface TypedText {
   read: string
 }
 
-export type TypedState = [TypedText | null, Dispatch<SetStateAction<TypedText | null>>]
+export type TypedState = [
+  typed: TypedText | null,
+  setTyped: Dispatch<SetStateAction<TypedText | null>>,
+  /** Keeps a text that has left the field until it is saved. If the promise returns false, the text comes back. */
+  hold?: (done: TypedText, saving: Promise<unknown>) => void,
+]
 
 /**
  * A text field whose value counts only when the user leaves it or presses Enter, since every change is written to a
@@ -28,7 +33,7 @@ export type TypedState = [TypedText | null, Dispatch<SetStateAction<TypedText | 
  */
 export function useDraft(value: string, onDone: (text: string, read: string) => unknown, kept?: TypedState) {
   const own = useState<TypedText | null>(null)
-  const [typed, setTyped] = kept ?? own
+  const [typed, setTyped, hold]: TypedState = kept ?? own
   const [isBack] = useState(typed !== null && typed.text !== value)
   const hasKeys = useRef(false)
   const typedInto = useRef<Field>(null)
@@ -38,7 +43,9 @@ export function useDraft(value: string, onDone: (text: string, read: string) => 
     // A half-typed date has no value, but the field isn't empty either.
     if (!done || done.text === value || field?.validity.badInput) return
     const saving = onDone(done.text, done.read)
-    if (saving instanceof Promise) void saving.then((isSaved) => isSaved === false && setTyped((now) => now ?? done))
+    if (!(saving instanceof Promise)) return saving
+    if (hold) hold(done, saving)
+    else void saving.then((isSaved) => isSaved === false && setTyped((now) => now ?? done))
     return saving
   }
   useBeforeLeaving(typed !== null, () => finish(typedInto.current, typed))
