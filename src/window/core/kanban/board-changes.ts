@@ -90,6 +90,13 @@ export const withCardBack =
   (board) =>
     board.tasks.some(({ id }) => id === card.id) ? board : placeCard(card.id, card.column, place)(withCard(board, card))
 
+/** Takes back a move of a card to another place, unless somebody has moved it on to another column since. */
+export function moveCardBack(before: KanbanBoardData, { id, column }: KanbanTask, movedTo: number): BoardChange {
+  const place = cardsOfColumn(before.tasks, column).findIndex((task) => task.id === id)
+  const back = placeCard(id, column, place)
+  return (board) => (board.tasks.find((task) => task.id === id)?.column === movedTo ? back(board) : board)
+}
+
 /** The board as it is shown while the user writes or drags some cards, which stay in their columns until then. */
 export function withCardsHeld(
   board: KanbanBoardData,

@@ -42,7 +42,7 @@ async function showBoard(tasks: object[], answers = {}) {
     await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
   const file = () => files.get('/vault/_kanban/Plan.md')
-  return { bridge, untilBoth, shown, stored, file, lane: (index: number) => lanes.nth(index) }
+  return { bridge, files, untilBoth, shown, stored, file, lane: (index: number) => lanes.nth(index) }
 }
 
 test('cards are written one after the other, and moved by mouse, keys and buttons', async () => {
@@ -111,6 +111,45 @@ test('a deleted card comes back to its place', async () => {
   await untilBoth([['a', 'c'], [], []])
   await page.getByRole('button', { name: 'Undo' }).click()
   await untilBoth([['a', 'b', 'c'], [], []])
+})
+
+test('Ctrl+Z takes back deletions and moves one by one, and leaves what others have changed since', async () => {
+  const { untilBoth, files, lane } = await showBoard([
+    card('a', 0, 0),
+    card('b', 0, 1),
+    card('c', 0, 2),
+    card('d', 1, 0),
+  ])
+  const { page } = bench
+  const press = async (name: string) => {
+    // A second Enter right after the first would count as held.
+    await page.keyboard.press('ArrowDown')
+    await page.getByRole('button', { name, exact: true }).press('Enter')
+  }
+  await press('Delete task: b')
+  await untilBoth([['a', 'c'], ['d'], []])
+  await press('Move right: a')
+  await untilBoth([['c'], ['a', 'd'], []])
+  await press('Move right: d')
+  await untilBoth([['c'], ['a'], ['d']])
+  await press('Delete task: c')
+  await untilBoth([[], ['a'], ['d']])
+  // Somebody has taken this card on, so its move is not the last step any more.
+  const [[path, text]] = [...files].filter(([name]) => name.endsWith('Plan.md')) as [[string, string]]
+  files.set(path, text.replace(/("text": "d",\s+"column": )2/, '$10').replace('"Plan"', '"Voyage"'))
+  // Each field takes back its own words.
+  await lane(0).getByRole('button', { name: 'Add task' }).click()
+  await page.keyboard.type('x')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+z')
+  await untilBoth([['c', 'd'], ['a'], []])
+  await page.locator(':focus', { hasText: 'c' }).waitFor()
+  await page.keyboard.press('Control+z')
+  await untilBoth([['a', 'c', 'd'], [], []])
+  await page.keyboard.press('Control+z')
+  await untilBoth([['a', 'b', 'c', 'd'], [], []])
+  await page.getByRole('heading', { name: 'Voyage' }).waitFor()
 })
 
 test('what is still being typed when the board is left is kept, unless it was cancelled', async () => {

@@ -10,6 +10,7 @@ import {
   placeCard,
   type KanbanBoardData,
 } from '#core/kanban/index.ts'
+import { takesText } from '#core/focus/key-defaults.ts'
 import { showInFolder, useAskedFocus } from '#core/notes/index.ts'
 import { useReadFailure } from '#core/open-files/index.ts'
 import { Button, EmptyState, IconButton, Popover, selectWhenDrawn, TextField } from '#core/ui/index.ts'
@@ -17,6 +18,7 @@ import { vaultController } from '#core/vault/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 import { type FileTrouble, fileTrouble, TROUBLE_TEXTS } from '#shared/files/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
+import { isCommandPress, shortcutKeyOf } from '#shared/shortcut-key.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
 import { CardBoard } from './card-board.tsx'
 import { ColorSwatches } from './color-swatches.tsx'
@@ -113,7 +115,7 @@ interface BoardProps extends Omit<ReturnType<typeof useBoard>, 'board' | 'state'
   path: string
 }
 
-function Board({ board, path, isSaving, change, hold, addTask, deleteTask, forget }: BoardProps) {
+function Board({ board, path, isSaving, change, hold, addTask, moveTask, deleteTask, undo, forget }: BoardProps) {
   const page = useRef<HTMLDivElement>(null)
   const columns = COLUMNS.map((column) => cardsOfColumn(board.tasks, column))
   const order = Object.fromEntries(columns.map((tasks, column) => [columnId(column), tasks.map(({ id }) => id)]))
@@ -126,14 +128,16 @@ function Board({ board, path, isSaving, change, hold, addTask, deleteTask, forge
 
   function drop(id: string, to: CardPlace, from: CardPlace) {
     kanbanController.cardMoved({ method: 'drag' })
-    if (to.column !== from.column || to.index !== from.index) void change(placeCard(id, columnOf(to.column), to.index))
+    if (to.column === from.column && to.index === from.index) return
+    const column = columnOf(to.column)
+    moveTask(id, column, placeCard(id, column, to.index))
   }
 
   function step(id: string, from: number, direction: 'left' | 'right') {
     const column = from + (direction === 'left' ? -1 : 1)
     if (!COLUMNS.includes(column)) return
     kanbanController.cardMoved({ from_column: from, to_column: column, method: 'chevron' })
-    flushSync(() => void change(changeCard(id, { column })))
+    flushSync(() => moveTask(id, column, changeCard(id, { column })))
     // The card is a new element in its new column.
     const card = page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
     const button = card?.querySelector<HTMLElement>(`[data-tool="Move ${direction}"]`) ?? card?.querySelector('button')
@@ -152,6 +156,24 @@ function Board({ board, path, isSaving, change, hold, addTask, deleteTask, forge
     const place = next ?? previous ?? lane?.querySelector<HTMLElement>('[data-add-task]')
     place?.focus({ preventScroll: true })
   }
+
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const { target, defaultPrevented, shiftKey, altKey } = event
+    if (defaultPrevented || shiftKey || altKey || !isCommandPress(event) || shortcutKeyOf(event) !== 'z') return
+    // Each field takes back its own words.
+    const isMeant = target === document.body || (target instanceof Element && page.current?.contains(target))
+    if (!isMeant || takesText(target as Element)) return
+    event.preventDefault()
+    const id = flushSync(undo)
+    const card = id && page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
+    if (!card) return
+    card.querySelector<HTMLElement>(`[${CARD_HANDLE}]`)?.focus({ preventScroll: true })
+    card.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  })
+  useEffect(() => {
+    addEventListener('keydown', press)
+    return () => removeEventListener('keydown', press)
+  }, [])
 
   return (
     <div className={styles.page} ref={page} style={colorStyle(board.color)} data-board-color={knownColor(board.color)}>

@@ -4,6 +4,7 @@ import {
   followBoard,
   INVALID_BOARD,
   kanbanController,
+  moveCardBack,
   withCardBack,
   withCardsHeld,
   type BoardChange,
@@ -16,6 +17,12 @@ import { isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 
 type Answer = IpcResult<{ data: KanbanBoardData }>
+
+/** A deletion or move of a card, which the user can take back. */
+interface Step {
+  card: string
+  undo: BoardChange
+}
 
 /** Returns null if another read or a change has begun meanwhile: the answer is too old then. */
 async function readLatest(reads: RefObject<number>, path: string): Promise<Answer | null> {
@@ -38,6 +45,7 @@ export function useBoard(path: string) {
   /** What the file held when it could last be read. A change that could not be written goes back to it. */
   const stored = useRef<KanbanBoardData | null>(null)
   const held = useRef(new Set<string>())
+  const steps = useRef<Step[]>([])
   const isDeleted = useRef(false)
   const returns = useVaultReturns()
   // A protected board disappears when it is locked.
@@ -102,6 +110,20 @@ export function useBoard(path: string) {
     return (await write(kanbanController.saveBoard(file.path, edit))).success
   }
 
+  /** The step can be taken back at once, unless it fails. */
+  async function take(step: Step, writing: Promise<boolean>): Promise<boolean> {
+    steps.current.push(step)
+    const isWritten = await writing
+    if (!isWritten) drop(step)
+    return isWritten
+  }
+  const drop = (step: Step) => void (steps.current = steps.current.filter((other) => other !== step))
+  function takeBack(step: Step) {
+    if (!steps.current.includes(step)) return
+    drop(step)
+    void change(step.undo)
+  }
+
   return {
     board,
     state,
@@ -118,17 +140,25 @@ export function useBoard(path: string) {
     },
     addTask: async (text: string, column: number) =>
       isDeleted.current || (await write(kanbanController.addTask(file.path, text, column))).success,
+    moveTask(id: string, column: number, edit: BoardChange) {
+      const card = board?.tasks.find((task) => task.id === id)
+      if (card) void take({ card: id, undo: moveCardBack(board!, card, column) }, change(edit))
+    },
     async deleteTask(id: string) {
       const card = board?.tasks.find((task) => task.id === id)
       if (!card) return
       const place = cardsOfColumn(board!.tasks, card.column).indexOf(card)
       setBoard((shown) => shown && { ...shown, tasks: shown.tasks.filter((task) => task !== card) })
-      const { success } = await write(kanbanController.deleteTask(file.path, id))
-      if (!success) return
-      uiController.showToast('Card deleted', 'info', {
-        label: 'Undo',
-        onPress: () => void change(withCardBack(card, place)),
-      })
+      const step = { card: id, undo: withCardBack(card, place) }
+      const writing = write(kanbanController.deleteTask(file.path, id)).then(({ success }) => success)
+      if (await take(step, writing))
+        uiController.showToast('Card deleted', 'info', { label: 'Undo', onPress: () => takeBack(step) })
+    },
+    /** Takes back the last step that still counts, and returns its card. */
+    undo(): string | undefined {
+      const step = steps.current.findLast(({ undo }) => board && undo(board) !== board)
+      if (step) takeBack(step)
+      return step?.card
     },
   }
 }
