@@ -291,7 +291,9 @@ export class FileApply {
       const occupant = await this.#files.measure(targetPath)
       if (!occupant) return
       const isReceived = isSameContent(occupant, measureOf(this.#versions.describe(change.itemId, incoming)))
-      if (isReceived && !decision.merged && !(await this.#isClaimed(run, targetPath))) return
+      const leaf = this.#versions.pathClaim(targetPath)
+      // A file that was deleted, or has moved away, doesn't claim the path any more.
+      if (isReceived && !decision.merged && !(await this.#journal.isPathTaken(run, leaf, change.itemId))) return
       const bytes = await this.#files.read(targetPath)
       decision.targetBefore = bytes && this.#versions.seal(change.itemId, targetPath, bytes)
       decision.review = 'path_occupied'
@@ -299,17 +301,6 @@ export class FileApply {
       if (!isUnsupported(error)) throw error
       decision.review = 'unsupported_path'
     }
-  }
-
-  /** A file that has moved away since doesn't claim the path any more. */
-  async #isClaimed(run: RunToken, path: string): Promise<boolean> {
-    const owners = await this.#journal.filePathOwners(run, this.#versions.pathClaim(path))
-    for (const { itemId } of owners) {
-      const current = this.#versions.describe(itemId, (await this.#journal.item(run, itemId))?.current ?? null)
-      if (!current || pathIdentityKey(current.path) === pathIdentityKey(path)) return true
-    }
-    // There may be more than these two.
-    return owners.length > 1
   }
 
   /** Carries out a prepared intent, and continues where an earlier attempt has stopped. */
