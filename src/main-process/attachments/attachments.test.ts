@@ -136,7 +136,9 @@ test('a picture for a protected note is never readable on the disk, and takes th
     await ask('save-image', text('one'), 'a.png', note),
     await ask('save-image-file', `${root}/a.png`, note),
   ]
-  expect(saved.map(({ relativePath }) => relativePath)).toEqual(['Notes/a.png', 'Notes/a-1.png'])
+  expect(saved).toMatchObject(
+    ['Notes/a.png', 'Notes/a-1.png'].map((relativePath) => ({ relativePath, isEncrypted: true })),
+  )
   expect(readdirSync(folder)).toEqual(['a-1.png.yorv-lock', 'a.png.yorv-lock', 'folder.yorv-keys'])
   expect(await protection.readProtectedFile(`${folder}/a-1.png.yorv-lock`)).toMatchObject({ content: 'two' })
 })

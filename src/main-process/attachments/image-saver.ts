@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
-import type { IpcResult } from '#shared/channels'
+import type { SavedImage } from '#shared/channels/attachments.ts'
 import { deduplicateFilename, forwardSlashPath, LOCKED_FILE_SUFFIX, pathBaseName } from '#shared/paths/index.ts'
 import { uniqueAttachmentName } from './attachment-service.ts'
 import { sanitizeImageFilename } from '../pages/attachment-names.ts'
@@ -34,8 +34,6 @@ interface Picture {
   read(): Promise<Uint8Array>
 }
 
-type Saved = IpcResult<{ relativePath: string }>
-
 export function createImageSaver({ files, protection, attachmentDir, nameCheck, ...ports }: ImageSaverPorts) {
   async function placeUnderFreeName(
     folder: string,
@@ -54,7 +52,7 @@ export function createImageSaver({ files, protection, attachmentDir, nameCheck, 
     }
   }
 
-  async function save({ vaultPath, notePath }: Image, picture: Picture): Promise<Saved> {
+  async function save({ vaultPath, notePath }: Image, picture: Picture): Promise<SavedImage> {
     if (!vaultPath) return { success: false, error: 'No vault configured' }
     const { place, read } = picture
     const folder = attachmentDir(notePath)
@@ -78,7 +76,8 @@ export function createImageSaver({ files, protection, attachmentDir, nameCheck, 
           throw new Error(UNLOCK_TO_IMPORT)
       }
       const path = await placeUnderFreeName(folder, name, isTaken, root ? placeEncrypted : place)
-      return { success: true, relativePath: forwardSlashPath(relative(vaultPath, path)) }
+      const relativePath = forwardSlashPath(relative(vaultPath, path))
+      return { success: true, relativePath, ...(root && { isEncrypted: true }) }
     })
   }
 

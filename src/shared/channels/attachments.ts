@@ -85,7 +85,7 @@ type InsightsAnswer = IpcResult<{
 }>
 
 /** `relativePath` is relative to the vault, with forward slashes. */
-type SavedImage = IpcResult<{ relativePath: string }>
+export type SavedImage = IpcResult<{ relativePath: string; isEncrypted?: true }>
 type ChosenImage = SavedImage | { success: false; cancelled: true }
 
 /** Attachments, images and voice recordings. */

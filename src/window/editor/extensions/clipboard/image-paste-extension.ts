@@ -6,7 +6,7 @@ export const imagePasteExtension = (getNotePath: () => string | null) =>
   imagePaste(getNotePath, {
     async save(bytes, fileName, notePath) {
       const saved = await imageServiceInstance.save(bytes, fileName, notePath ?? undefined)
-      if (saved.success) tellOfOpenFiles(notePath)
+      if (saved.success && !saved.isEncrypted) tellOfOpenFiles(notePath)
       return saved
     },
   })

@@ -2,10 +2,9 @@ import { Facet, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { savePatiently } from '#core/open-files/index.ts'
 import { uiController } from '#core/workspace/index.ts'
-import { errorText, type IpcResult } from '#shared/result.ts'
+import type { SavedImage } from '#shared/channels/attachments.ts'
+import { errorText } from '#shared/result.ts'
 import { awaitText } from '../awaited-text.ts'
-
-type SavedImage = IpcResult<{ relativePath: string }>
 
 export interface ImagePastePorts {
   save(bytes: Uint8Array, fileName: string, notePath: string | null): Promise<SavedImage>

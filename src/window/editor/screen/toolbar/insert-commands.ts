@@ -59,13 +59,17 @@ export async function insertChosenImage(editor: MarkdownEditor): Promise<void> {
   const space = drawnBlockAt(view.state, to)?.to === to ? '\n\n' : ''
   const finish = awaitText(view, { from: to, to, label: 'Adding...' })
   let link = ''
+  let isReadable = false
   try {
     const chosen = await imageServiceInstance.chooseForNote(path ?? undefined)
-    if (chosen.success) link = `${space}${imageLink(chosen.relativePath)}\n`
+    if (chosen.success) {
+      link = `${space}${imageLink(chosen.relativePath)}\n`
+      isReadable = !chosen.isEncrypted
+    }
   } finally {
     await finish(link)
   }
-  if (link) tellOfOpenFiles(path)
+  if (isReadable) tellOfOpenFiles(path)
   if (editor.path === path) view.focus()
 }
 
