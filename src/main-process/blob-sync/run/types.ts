@@ -203,6 +203,8 @@ export interface PlannedConflict {
   /** Set for a file that is new to this vault. Other files are downloaded when the conflict is resolved. */
   remoteContent?: RemoteContent
   wrappedDek?: Uint8Array | null
+  /** The service has damaged the metadata. The content may be an older one, so nothing here gives way to it. */
+  isUnproven?: true
 }
 
 /** A second blob at the path of another one, with other content. */
