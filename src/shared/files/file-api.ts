@@ -12,6 +12,8 @@ export interface FileApi {
   hashStableFile?(path: string): Promise<{ byteLength: number; sha256: string }>
   /** Whether the file is locked, and only the keys of its protected folder open it. */
   needsFolderKeys?(path: string): Promise<boolean>
+  /** Whether the file, or its folder, is being protected, locked or opened right now, which takes several steps. */
+  isBeingChanged?(path: string): Promise<boolean>
   /** Returns all folders below this one that are disks of their own and were taken out. Their files were not deleted. */
   findAwayDisks?(folder: string): Promise<string[]>
   /** Missing folders are created. Whatever happens, the file holds the old or the new text. */
@@ -48,6 +50,7 @@ export const FILE_OPERATIONS: readonly FileOperation[] = [
   'readStableFileBytes',
   'hashStableFile',
   'needsFolderKeys',
+  'isBeingChanged',
   'findAwayDisks',
   'writeFile',
   'writeFileBytes',

@@ -1,5 +1,7 @@
+import type { FileApi } from '#shared/files/index.ts'
 import { isProtectionManifestPath, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { decodeSyncText } from '#shared/sync/file-metadata.ts'
+import { isBeingChanged } from '../../vault/files/index.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import { deleteSyncStateRow, type SyncStateRow, upsertSyncStateRow } from '../ground/index.ts'
 import type {
@@ -269,7 +271,10 @@ async function applyDeletion(
   const { fs, vaultDir, vaultId, runId, signal } = context
   const expected = { exists: expectedLocalExists, hash: expectedLocalHash }
   if (expected.exists && !(await saveEditors(context, path))) return null
-  if (!sameFileState(await readLocalPathState(fs, vaultDir, path, signal), expected)) return null
+  const target = toAbsoluteVaultPath(vaultDir, path)
+  const isAsPlanned = async (files: FileApi) =>
+    !isBeingChanged(target) && sameFileState(await readLocalPathState(files, vaultDir, path, signal), expected)
+  if (!(await isAsPlanned(fs))) return null
   const identity = { kind: 'delete' as const, path, expected, remoteBlobId, remoteVersion }
   const operationId = pullOperationId(identity)
   const mutation: PullDeleteMutation = {
@@ -277,12 +282,11 @@ async function applyDeletion(
     operationId,
     dbPostcondition: { kind: 'state_delete', path, vaultId, runId, operationId },
   }
-  const target = toAbsoluteVaultPath(vaultDir, path)
   await orRequireRecovery('Could not prepare recovery for a delete pull operation.', async () =>
     context.onBeforeLocalPathMutation?.(mutation),
   )
   const isDeleted = await holdVaultFiles(fs, [target], async (held) => {
-    if (!sameFileState(await readLocalPathState(held, vaultDir, path), expected)) return false
+    if (!(await isAsPlanned(held))) return false
     context.markSyncWrite?.(target, DELETED_WRITE_MARKER)
     if (!expected.exists) return true
     await orRequireRecovery('A delete pull operation may be partially applied and requires recovery.', () =>

@@ -1,5 +1,6 @@
 import type { FileApi } from '#shared/files/index.ts'
 import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
+import { isBeingChanged } from '../../vault/files/index.ts'
 import { saveNoteEditors } from '../../vault/note-texts/index.ts'
 import {
   DELETED_WRITE_MARKER,
@@ -80,7 +81,10 @@ async function applyRename(context: VaultMutationContext, plan: PullPlan, rename
       [oldPath, newPath].map((path) => readLocalPathState(files, vaultDir, path, signal)),
     )
     const isSameFile = from!.exists && to!.exists && ((await files.isSameFile?.(source, target)) ?? false)
-    const isExpected = sameFileState(from!, expectedSource) && (isSameFile || sameFileState(to!, expectedTarget))
+    const isExpected =
+      !isBeingChanged(source) &&
+      sameFileState(from!, expectedSource) &&
+      (isSameFile || sameFileState(to!, expectedTarget))
     return { isExpected, isTaken: to!.exists && !isSameFile, to: to! }
   }
 

@@ -7,6 +7,7 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
 import { encodeLockFile } from '../../vault/files/index.ts'
 import { connectNoteTexts } from '../../vault/note-texts/index.ts'
+import { changeProtection } from '../../vault/protection/turns.ts'
 import { bindingControls } from '../control/binding-controls.ts'
 import { getSyncStateRow, remoteRenameApplies, upsertSyncStateRow } from '../ground/index.ts'
 import { protectionReplacementIntents } from '../protection-replacements.ts'
@@ -481,6 +482,25 @@ test('many notes that are protected at once are so on the other device, too, and
   await a.sync()
   expect((await b.sync()).deletionDecisions.pendingCount).toBe(25)
   expect(cloud.trash()).toHaveLength(25)
+})
+
+test('a note that another device moves while it is being protected stays, and the user is asked about the readable one', async () => {
+  for (const name of ['Private/Plan', 'b', 'c']) a.write(`/${name}.md`, name)
+  await syncBoth()
+  b.rename('/Private', '/Secret')
+  await b.sync()
+  const [open, locked] = ['/Private/Plan.md', '/Private/Plan.md.yorv-lock'] as const
+  await changeProtection(join(a.vaultDir, 'Private'), async () => {
+    a.write(locked, 'sealed')
+    await a.sync()
+    a.remove(open)
+  })
+  await protectionReplacementIntents.add(a.db, 'cloud', { createdPaths: [locked], deletedPaths: [open] })
+  expect((await a.sync()).deletionDecisions.pendingCount).toBe(1)
+  const binding = { localVaultPath: a.vaultDir, remoteVaultId: 'cloud' }
+  await deletionDecisionStore.requestResolution(a.db, binding, 'local-to-cloud', 'propagate-deletion', [open])
+  await syncBoth()
+  for (const device of [a, b]) expect(visibleFiles(device)).toEqual([locked, '/b.md', '/c.md'])
 })
 
 test('a note that is moved into a protected folder leaves no readable one, but one that is deleted does', async () => {

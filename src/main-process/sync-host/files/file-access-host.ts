@@ -61,6 +61,8 @@ async function execute(files: FileApi, command: FileCommand): Promise<unknown> {
       return files.hashStableFile!(command.path)
     case 'needsFolderKeys':
       return files.needsFolderKeys!(command.path)
+    case 'isBeingChanged':
+      return files.isBeingChanged!(command.path)
     case 'awayDisks':
       return files.findAwayDisks!(command.path)
     case 'exists':

@@ -1,5 +1,6 @@
 export type { FileApi } from '#shared/files/index.ts'
 export { isHeldOpen, isKeptOpen, readLateAdditions } from './appending-programs.ts'
+export { isBeingChanged, whileChanging } from './changing-items.ts'
 export { isAccessDenied, isWriteProtected } from './access-denied.ts'
 export {
   answersAtAll,

@@ -15,6 +15,7 @@ import { promisify } from 'node:util'
 import type { FileInfo } from '#shared/channels'
 import type { FileApi } from '#shared/files/index.ts'
 import { FOLDER_TOO_LARGE } from '#shared/sync/binding/files.ts'
+import { isBeingChanged } from './changing-items.ts'
 import { findAwayDisks } from './inner-disks.ts'
 import { createFileSystem, describeListed, SMALL_FILE } from './local-file-system.ts'
 import { needsFolderKeys } from './lock-file.ts'
@@ -163,6 +164,8 @@ export function createRootFileAccess(
     readFile: async (path) => plain.readFile(check(path)),
     readFileBytes: async (path) => plain.readFileBytes(check(path)),
     needsFolderKeys: async (path) => needsFolderKeys(check(path)),
+    // Sync says later what is wrong with a path that leads through a link.
+    isBeingChanged: async (path) => isBeingChanged(path),
     findAwayDisks: async (folder) => findAwayDisks(check(folder)),
     writeFile: async (path, text) => plain.writeFile(check(path), text),
     writeFileBytes: async (path, bytes) => plain.writeFileBytes(check(path), bytes),

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
-import { PathLockCoordinator } from '../files/index.ts'
+import { PathLockCoordinator, whileChanging } from '../files/index.ts'
 import { absolute, isProtectedPath, plaintextPathFor } from './locate.ts'
 
 // The files' own locks last for one file. These last for all that is done with an item, and nothing that has one of them
@@ -14,7 +14,7 @@ const turns = new PathLockCoordinator()
 
 /** Protects, locks, unlocks or opens an item for good. It waits for files that are on their way into, out of or within it. */
 export const changeProtection = <Result>(path: string, work: () => Promise<Result>): Promise<Result> =>
-  turns.run([absolute(path)], work)
+  turns.run([absolute(path)], () => whileChanging(absolute(path), work))
 
 /** Called before the program ends. It waits for the files that are on their way now, and lets no other one begin. */
 export async function endTurns(): Promise<void> {

@@ -82,7 +82,7 @@ export class FileApply {
     const incoming = await this.#journal.incoming(run, revision)
     if (!incoming) return { outcome: 'waiting' }
     const item = await this.#currentItem(run, change, incoming)
-    if (item === 'busy') return { outcome: 'waiting' }
+    if (item === 'busy' || (await this.#mustStay(item, incoming))) return { outcome: 'waiting' }
 
     const begun = await this.#journal.applyIntent(run, change.itemId)
     const isMisplaced = begun !== null && (await this.#isMisplaced(begun))
@@ -95,6 +95,15 @@ export class FileApply {
       if (isUnsupported(error)) return this.#review(run, intent, 'unsupported_path')
       throw error
     }
+  }
+
+  /**
+   * Whether the change would take a file away that is just being encrypted or decrypted. Its other form would stay behind.
+   */
+  async #mustStay(item: ItemState | null, incoming: ItemCapture): Promise<boolean> {
+    const from = item && this.#versions.describe(item.itemId, item.current)?.path
+    if (!from || from === this.#versions.describe(item.itemId, incoming)?.path) return false
+    return this.#files.isBeingChanged(from)
   }
 
   /** Captures what the file holds now. Returns its item, or null if this device has none. */

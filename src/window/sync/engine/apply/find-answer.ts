@@ -1,5 +1,6 @@
-import { isLockedFilePath, otherFormPath } from '#shared/paths/index.ts'
-import type { OpenedFile } from '../codecs/index.ts'
+import { hasProtectedLockMagic, readLockFile } from '#shared/files/lock-file.ts'
+import { isLockedFilePath, isProtectionManifestPath, otherFormPath } from '#shared/paths/index.ts'
+import { ENVELOPE_OVERHEAD, type OpenedFile } from '../codecs/index.ts'
 import { mergeVersions } from './merge-versions.ts'
 import { newWordsInFile } from './new-words-in-file.ts'
 import { type InspectedCase, versionId } from './review-case.ts'
@@ -14,8 +15,19 @@ interface Given {
   open(id: string): Promise<OpenedFile | null>
   /** Whether no file had the path yet when both sides still had the same version. */
   isNew(path: string): Promise<boolean>
-  /** Returns the length of the text in a locked file. */
-  lockedBytes(path: string): Promise<number | null>
+  read(path: string): Promise<Uint8Array | null>
+  /** Whether the keys at this path open a locked file, also one that is not here yet. */
+  areKeysNeeded(path: string): Promise<boolean>
+}
+
+/** Returns the length of the text in the file, which may be locked, or null if the file is damaged. */
+function textBytes(file: Uint8Array): number | null {
+  if (!hasProtectedLockMagic(file)) return file.length
+  try {
+    return readLockFile(file).body.length - ENVELOPE_OVERHEAD
+  } catch {
+    return null
+  }
 }
 
 /**
@@ -23,8 +35,13 @@ interface Given {
  * - Another device has changed the file again, for example has put a deleted note back, and both sides can be merged now.
  * - One side has protected the note. Its text must not stay readable on the other one until the user decides, so only the
  *   words that were written there meanwhile stay, in a note of their own.
+ * - One side has removed the password, and the other one has only moved the locked note or the keys. The text is in the
+ *   readable note.
  */
-export async function findAnswer(found: InspectedCase, { open, isNew, lockedBytes }: Given): Promise<Answer | null> {
+export async function findAnswer(
+  found: InspectedCase,
+  { open, isNew, read, areKeysNeeded }: Given,
+): Promise<Answer | null> {
   const { metadata, versions, guards, otherForm, localVersionId, resolving, spelled } = found
   const { intent, item, remotes } = metadata
   if (resolving || !item?.base || intent.targetBefore) return null
@@ -42,10 +59,18 @@ export async function findAnswer(found: InspectedCase, { open, isNew, lockedByte
       !isHere && guards.some(({ path, before }) => path === spelled(merged.path) && before?.kind === 'put')
     return isTaken ? null : { versionId: isHere ? localVersionId! : remoteId, text: merged.bytes }
   }
-  if (!otherForm || !isLockedFilePath(otherForm) || !(await isNew(otherForm))) return null
+  const isOnlyMoved = text.header.plaintextSha256 === base.header.plaintextSha256
+  const deletion = { versionId: versionId(null), text: new Uint8Array() }
+  if (isProtectionManifestPath(text.header.path))
+    return isOnlyMoved && !(await areKeysNeeded(spelled(text.header.path))) ? deletion : null
+  if (!otherForm || !(await isNew(otherForm))) return null
+  const other = await read(otherForm)
+  const length = textBytes(base.plaintext)
+  const isSameLength = other !== null && length !== null && textBytes(other) === length
+  if (!isLockedFilePath(otherForm)) return isOnlyMoved && isSameLength ? deletion : null
   // In another folder, the locked note may be another one of the same name.
   const isBeside = [base, text].some(({ header }) => otherFormPath(spelled(header.path)) === otherForm)
-  if (!isBeside && (await lockedBytes(otherForm)) !== base.header.plaintextBytes) return null
+  if (!isBeside && !isSameLength) return null
   const words = newWordsInFile(text, base)
   const written = local ? localVersionId! : remoteId
   return words && { versionId: words.length > 0 ? written : versionId(null), text: words }

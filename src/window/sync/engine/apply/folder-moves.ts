@@ -49,7 +49,8 @@ export class FolderMoves {
     const place = await withFiles(async (files) => {
       const [from, to] = [await files.localSpelling(move.from), await files.localSpelling(move.to)]
       await folders.prepare(files, to)
-      return (await files.exists(from)) && !(await files.exists(to)) ? { from, to } : null
+      const isFree = (await files.exists(from)) && !(await files.exists(to)) && !(await files.isBeingChanged(from))
+      return isFree ? { from, to } : null
     }).catch(() => null)
     // The files move one by one. What is wrong with their places shows then.
     if (!place) return

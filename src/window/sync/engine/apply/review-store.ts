@@ -1,7 +1,12 @@
-import { assertNoPortableCollisions, isLockedFilePath } from '#shared/paths/index.ts'
-import { hasProtectedLockMagic, readLockFile } from '#shared/files/lock-file.ts'
+import {
+  assertNoPortableCollisions,
+  isBelow,
+  isLockedFilePath,
+  pathDirName,
+  pathIdentityKey,
+} from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
-import { ENVELOPE_OVERHEAD, type FileCodec, type ItemCapture, type OpenedFile } from '../codecs/index.ts'
+import { type FileCodec, type ItemCapture, type OpenedFile } from '../codecs/index.ts'
 import {
   FoundationJournalError,
   type Resolution,
@@ -136,6 +141,8 @@ export class ReviewStore {
   }
 
   async #carryOut(run: RunToken, plan: ResolutionPlan, otherForm: string | null): Promise<ResolutionResult> {
+    for (const { path, after } of plan.changes)
+      assertReview(after || !(await this.#files.isBeingChanged(path)), 'review-changed')
     const result = await this.execute(run, await this.#journal.prepareResolution(run, plan))
     if (result.outcome === 'resolved') this.#options.onResolved(plan.itemId, result.paths, otherForm)
     return result
@@ -148,12 +155,19 @@ export class ReviewStore {
     const answer = await findAnswer(found, {
       open: (id) => this.#openVersion(run, caseId, found, id),
       isNew: (path) => this.#journal.isPathNewSince(run, this.#versions.pathClaim(path), itemId),
-      lockedBytes: async (path) => {
-        const file = await this.#files.read(path)
-        return file && hasProtectedLockMagic(file) ? readLockFile(file).body.length - ENVELOPE_OVERHEAD : null
-      },
+      read: (path) => this.#files.read(path),
+      areKeysNeeded: async (path) => (await this.#isAwaitingLocked(run, path)) || (await this.#files.needsKeys(path)),
     })
     return answer && { found, answer }
+  }
+
+  /** Whether a locked file in the folder of these keys was received, but is not in place. It may be in a conflict, too. */
+  async #isAwaitingLocked(run: RunToken, keysPath: string): Promise<boolean> {
+    const folder = pathIdentityKey(pathDirName(keysPath))
+    return (await this.#journal.filesToApply(run)).some(({ itemId, metadataCiphertext }) => {
+      const path = this.#options.codec.receivedPath(this.#versions.identity(itemId), metadataCiphertext)
+      return path === null || (isLockedFilePath(path) && isBelow(pathIdentityKey(path), folder))
+    })
   }
 
   /** Settles a conflict that needs no decision of the user. Returns null if this one does. */

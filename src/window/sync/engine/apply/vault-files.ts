@@ -51,6 +51,11 @@ export class VaultFiles {
     return this.#at(path, (absolute) => this.#files.exists(absolute))
   }
 
+  /** Whether the file is being protected, locked or opened by another part of the program, so that it must not move now. */
+  async isBeingChanged(path: string): Promise<boolean> {
+    return (await this.#files.isBeingChanged?.(this.absolute(path))) ?? false
+  }
+
   /** Returns size and hash of the file without transferring its content, or null if there is no file. */
   async measure(path: string): Promise<FileMeasure | null> {
     if (!(await this.exists(path))) return null

@@ -41,7 +41,7 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
     const bytes = await send({ kind, path })
     return require(isBytes(bytes), bytes as Uint8Array)
   }
-  const ask = async (kind: 'exists' | 'needsFolderKeys', path: string) => {
+  const ask = async (kind: 'exists' | 'needsFolderKeys' | 'isBeingChanged', path: string) => {
     const answer = await send({ kind, path })
     return require(typeof answer === 'boolean', answer as boolean)
   }
@@ -71,6 +71,7 @@ export function foundationFileApi(send: (command: FileCommand) => Promise<unknow
       return require(isValid, { removed, folderRemoved } as { removed: number; folderRemoved: boolean })
     },
     needsFolderKeys: (path) => ask('needsFolderKeys', path),
+    isBeingChanged: (path) => ask('isBeingChanged', path),
     async findAwayDisks(path) {
       const folders = await send({ kind: 'awayDisks', path })
       const isValid = Array.isArray(folders) && folders.every((folder) => typeof folder === 'string')
