@@ -36,6 +36,12 @@ test.each([
     await b.type(' wombatino')
     await b.until('the saved words', async () => (await b.read(file)).includes('wombatino'))
     if (offline === 'protector') await untilSent(b)
+    // The device that takes the older words out of the note tells what is still readable.
+    const message =
+      offline === 'writer'
+        ? b.page.getByText('Unlock its folder to protect your new words, too.')
+        : a.page.getByText(`Some files in "${folder}" can be read without the password until you unlock it.`)
+    const isTold = message.waitFor({ timeout: 120_000 })
     await protectFolder(a, folder)
     if (offline === 'writer') await untilSent(a)
     await setPageOnline(offline === 'writer' ? b : a, true)
@@ -46,6 +52,7 @@ test.each([
       words += ' on'
       return !existsSync(join(b.vault, file))
     })
+    await isTold
     await b.type(' later')
     await untilArrived([a, b], 'the new words', async () =>
       [a, b].every((device) => [...newNotes(device).values()].join().includes(`${words} later`)),

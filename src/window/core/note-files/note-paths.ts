@@ -15,7 +15,7 @@ export const sanitizeNoteTitle = (title: string): string =>
   safeFileName(title).replace(/\.(md|markdown)$/i, '') || 'Untitled'
 
 /** The nearest folder upwards, the given one included, that holds a protection manifest. */
-async function findProtectedFolder(
+export async function findProtectedFolder(
   fs: Pick<FsDriver, 'exists'>,
   vaultPath: string,
   folder: string,

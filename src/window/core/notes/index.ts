@@ -21,6 +21,6 @@ export { noteMoveEvents } from './note-move-events.ts'
 export { notesController } from './notes-controller.ts'
 
 export { showInFolder } from './show-in-folder.ts'
-export { tellOfOpenFiles, tellOfOpenItem } from './tell-open-files.ts'
+export { tellOfNewWords, tellOfOpenFiles, tellOfOpenItem } from './tell-open-files.ts'
 export { useUnlistedFiles } from './unlisted-files.ts'
 export { protectedFilesService, type ProtectedItemInfo } from './protected-files-service.ts'

@@ -1,6 +1,8 @@
+import { tellOfNewWords } from '#core/notes/index.ts'
 import { tasksController } from '#core/tasks/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { uiController } from '#core/workspace/index.ts'
+import { appStore, uiController } from '#core/workspace/index.ts'
+import { toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { AccountInfo, ConflictResolution, StorageQuota, SyncRunSuccess } from '#shared/sync/service/index.ts'
 import { fileExtensionToken } from './diagnostic-tokens.ts'
 import { recordFinishedSyncRun } from './run-history.ts'
@@ -44,8 +46,8 @@ async function tellConflicts({ conflictsResolved }: SyncRunSuccess, refreshConfl
 function tellProtected({ localFileChanges }: SyncRunSuccess) {
   const changed = localFileChanges.find(({ source }) => source === 'new_words')
   if (!changed) return
-  const text = `"${nameOf(changed.path)}" was protected on another device. Only your new words are still shown.`
-  uiController.showToast(text, 'info')
+  const { vaultPath } = appStore.getState()
+  if (vaultPath) void tellOfNewWords(toAbsoluteVaultPath(vaultPath, changed.path), `"${nameOf(changed.path)}"`)
 }
 
 function trackConflicts({ conflictsResolved, autoMerged }: SyncRunSuccess) {

@@ -1,4 +1,4 @@
-import { notesController } from '#core/notes/index.ts'
+import { notesController, tellOfNewWords } from '#core/notes/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { noteBaseName } from '#shared/paths/index.ts'
 import { isKeptCopyOf } from '../apply/kept-copy-path.ts'
@@ -10,17 +10,14 @@ import { isKeptCopyOf } from '../apply/kept-copy-path.ts'
 export function tellOfKeptCopy(copy: string): void {
   const { tabs } = appStore.getState()
   const hasFollowed = tabs.some(({ path }) => path === copy)
-  if (!hasFollowed && !tabs.some(({ path }) => path !== null && isKeptCopyOf(copy, path))) return
+  const isOpen = tabs.some(({ path }) => path !== null && isKeptCopyOf(copy, path))
   // The message has one line.
   const name = noteBaseName(copy).replace(/([0-9a-f]{8})[0-9a-f]{24}\)$/, '$1…)')
   const open = { label: 'Open', onPress: () => notesController.open(copy, 'read') }
   const tell = () =>
-    hasFollowed
-      ? uiController.showToast(
-          'This note was protected on another device. Only your new words are still shown.',
-          'info',
-        )
-      : uiController.showToast(`Both versions were kept. The other one is "${name}".`, 'info', open)
+    isOpen && !hasFollowed
+      ? uiController.showToast(`Both versions were kept. The other one is "${name}".`, 'info', open)
+      : void tellOfNewWords(copy, hasFollowed ? 'This note' : null)
   if (document.hasFocus()) tell()
   else addEventListener('focus', tell, { once: true })
 }
