@@ -227,6 +227,22 @@ test('what is typed and pasted after the name of a new note stands in its text, 
   await yorv.untilSaved('Egret.md', 'Its text')
 }, 300_000)
 
+test('a new note takes its name and its text while other parts of the window are still loading, whatever is clicked then', async () => {
+  yorv = await Driver.start({ notes: { 'Alpha.md': 'first\n' } })
+  const { page } = yorv
+  await whileLoading(async () => {
+    await yorv.press('Control+n')
+    await yorv.type('Heron')
+    await yorv.press('Escape')
+    await yorv.type('grey')
+    await page.getByRole('button', { name: 'View options' }).click()
+    await page.locator('[role="menu"]:focus').waitFor()
+  }, /tag-footer-/)
+  await yorv.press('Escape')
+  await yorv.type('!')
+  await yorv.untilSaved('Heron.md', 'grey!')
+})
+
 test('a note of a template takes what is typed at once, and a name that is refused later is told', async () => {
   yorv = await Driver.start({
     notes: { 'Alpha.md': 'first\n', 'Templates - Yorv/Trip.md': '# {{title}}\n\n## Plan\n' },

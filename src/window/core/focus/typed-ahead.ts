@@ -126,7 +126,7 @@ class HeldKeys {
   over = Promise.resolve()
   /** The user has clicked elsewhere, and no key waits for what is opening. */
   isLeft = false
-  /** The field that has opened, while other views are still loading. */
+  /** The field that has opened. What is typed is for it, while other views may still be loading. */
   opened: HTMLElement | null = null
 
   constructor(field: Element | null, opening: Opening) {
@@ -142,6 +142,7 @@ class HeldKeys {
   waitFor(opening: Opening) {
     this.#openings.push(opening)
     this.#last = opening
+    this.opened = null
     this.isLeft = false
     if (opening.isSought) {
       const end = () => (this.#sought.delete(opening), undefined)
@@ -217,7 +218,7 @@ class HeldKeys {
     let time = longest === undefined ? null : startTime(longest)
     while (!this.isGivenUp) {
       const isLate = time?.isOver
-      const opening = this.#openings.shift() ?? (this.#field || isLate ? undefined : untilAllTakeKeys())
+      const opening = this.#openings.shift() ?? (this.#field || this.opened || isLate ? undefined : untilAllTakeKeys())
       if (opening) {
         const isThere = opening.work.catch(() => {})
         if (opening.isSought) {
@@ -294,7 +295,7 @@ export function holdWord(start: CompositionEvent): boolean {
   return true
 }
 
-/** Lets input methods write into a field that has just opened: what is typed is for it. */
+/** Call this when a field that was waited for has the focus. It takes what is typed before the rest of its view is there. */
 export function writeInOpened(field: HTMLElement): void {
   if (forWindow) forWindow.opened = field
 }
