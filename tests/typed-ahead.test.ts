@@ -288,8 +288,12 @@ test('rule 4: accents, composed text and bold that are typed while a note gets i
   const name = async (title: string) => {
     await yorv.press('Control+n')
     await page.locator('[aria-label="Name"]:focus').waitFor()
-    // The field is there before the note itself.
-    await page.locator('.cm-content[contenteditable="true"]', { hasText: "What's on your mind?" }).waitFor()
+    // The field and an empty page are there before the note itself. It gets its name only after a word begun on that page.
+    await page
+      .locator('.note-page:not(:has(.note-loading)) .cm-content[contenteditable="true"]', {
+        hasText: "What's on your mind?",
+      })
+      .waitFor()
     await yorv.type(title)
   }
   await name('Heron')
