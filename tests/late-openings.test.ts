@@ -64,6 +64,25 @@ test('a new note gets its name, also if the user leaves the notes before it is t
   await yorv.untilSaved('Boats.md', 'kayak and oars')
 })
 
+test('the first notes of a vault have what was typed for them, also if the user goes elsewhere before they are made', async () => {
+  yorv = await Driver.start({ notes: {} })
+  const field = yorv.page.getByRole('textbox', { name: 'Search vault' })
+  await yorv.press('Control+Shift+F')
+  await field.waitFor()
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+d')
+    await yorv.type('It rained.')
+    await field.click()
+    await yorv.press('Control+n')
+    await yorv.type('Boats\nkayak')
+    await field.click()
+    await yorv.type('ibis')
+  })
+  await yorv.untilSaved(`Daily Notes - Yorv/${today}.md`, `# ${today}\n\nIt rained.`)
+  await yorv.untilSaved('Boats.md', 'kayak')
+  expect(await field.inputValue()).toBe('ibis')
+})
+
 test('Enter in the search waits for the note that only gets the typed name', async () => {
   const others = { 'Meeting Bert.md': 'At noon\n' }
   yorv = await Driver.start({ notes: others })

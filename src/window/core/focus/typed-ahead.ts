@@ -105,12 +105,32 @@ function wordsOf(input: Input | string): string | null {
   return isPaste(input) ? input.clipboardData!.getData('text/plain') : signOf(input)
 }
 
-interface Opening {
+/** A note for which the user types before it is there. */
+interface ComingNote {
+  /** Returns the text in which the user will write, once that is drawn. */
+  text?(): HTMLElement | null
+  /** Takes what was typed if the user goes elsewhere before that. */
+  keep?(words: string): void
+}
+
+interface Opening extends ComingNote {
   work: Promise<unknown>
   /** It is still being looked for or made. */
   isSought?: boolean
-  /** For a note, returns the text in which the user will write. */
-  text?(): HTMLElement | null
+}
+
+function textOf(held: readonly Held[]): string {
+  let words = ''
+  for (const next of held) {
+    if (typeof next === 'function') continue
+    if (!isForText(next)) break
+    if (typeof next === 'string' || isPaste(next)) words += wordsOf(next) ?? ''
+    // Each of them leads from the name of a new note to its text.
+    else if (/^(Enter|Tab|Escape)$/.test(next.key)) words += '\n'
+    else if (next.key === 'Backspace') words = words.replace(/.$/su, '')
+    else words += wordsOf(next) ?? ''
+  }
+  return words
 }
 
 /** Keys and pastes that came too early. They are replayed in their order, in one field or in whatever has the focus then. */
@@ -171,23 +191,22 @@ class HeldKeys {
 
   /** Takes out what was typed for a note, which ends with the first key for the window. */
   takeForNote(): Held[] {
-    if (!this.#last.text) return []
+    if (!this.#last.text && !this.#last.keep) return []
     const end = this.#held.findIndex((next) => typeof next === 'function' || !isForText(next))
     return this.#held.splice(0, end < 0 ? this.#held.length : end)
   }
 
+  /** What was typed for the note stays with it. */
+  leaveNote() {
+    const { text } = this
+    if (text) return passKeysTo(text)
+    const words = textOf(this.takeForNote())
+    if (words) this.#last.keep?.(words)
+  }
+
   /** The text that the held keys write, if there is nothing else yet. */
   takeWords(): string {
-    let words = ''
-    for (const next of this.#held.splice(0)) {
-      if (typeof next === 'function') continue
-      if (!isForText(next)) break
-      if (typeof next === 'string' || isPaste(next)) words += wordsOf(next) ?? ''
-      else if (next.key === 'Enter') words += '\n'
-      else if (next.key === 'Backspace') words = words.replace(/.$/su, '')
-      else words += wordsOf(next) ?? ''
-    }
-    return words
+    return textOf(this.#held.splice(0))
   }
 
   /** This step is done in any case. */
@@ -390,8 +409,7 @@ function followClick({ isTrusted, detail, target }: MouseEvent) {
   isClicked = true
   setTimeout(() => (isClicked = false))
   // Whatever the click gives the focus to, what was typed before isn't for that.
-  const text = forWindow?.text
-  if (text) passKeysTo(text)
+  forWindow?.leaveNote()
   if (target instanceof Element && takesText(target)) {
     textClicks++
     leaveSought()
@@ -434,14 +452,12 @@ function holdKeys(opening: Opening): HeldKeys {
   return held
 }
 
-/**
- * Holds keys and pastes until `work` has ended and all loading views are drawn. They go to what has the focus then. For a
- * note, `text` returns the text in which the user will write.
- */
-export const holdKeysWhile = (work: Promise<unknown>, text?: Opening['text']): void => void holdKeys({ work, text })
+/** Holds keys and pastes until `work` has ended and all loading views are drawn. They go to what has the focus then. */
+export const holdKeysWhile = (work: Promise<unknown>, note?: ComingNote): void => void holdKeys({ ...note, work })
 
-/** For what opens at once. If that is a note, what is typed is still for its text. */
-export const holdKeysUntilDrawn = (): void => holdKeysWhile(Promise.resolve(), opensNow?.text)
+/** For what opens at once. If that is a note, what is typed is still for it. */
+export const holdKeysUntilDrawn = (): void =>
+  holdKeysWhile(Promise.resolve(), { text: opensNow?.text, keep: opensNow?.keep })
 
 /** Whether something has opened. */
 export type Opened = boolean | { success: boolean }
@@ -455,14 +471,14 @@ function leaveUnopened() {
  * Users press the keys of a command and type on at once, into what it opens. So what is typed is held until that is there.
  * If it can't be opened, no text gets it, unless the user has clicked into another one since.
  */
-export function holdKeysFor(opening: Promise<Opened>): void {
+export function holdKeysFor(opening: Promise<Opened>, { text, keep }: ComingNote = opensNow ?? {}): void {
   const isOpen = opening.then(
     (opened) => (typeof opened === 'object' ? opened.success : opened),
     () => false,
   )
   const inTime = Promise.race([isOpen, untilTooLate(LONGEST_OPENING).then(() => false)])
   const work = inTime.then((isThere) => isThere || held.isGivenUp || leaveUnopened())
-  const held = holdKeys({ work, isSought: true })
+  const held = holdKeys({ work, isSought: true, text, keep })
 }
 
 /** Calls `step` once all keys held for the window have been replayed. */

@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { countOpening } from './follow-user.ts'
+import { addLeftWords } from './left-words.ts'
 import { displayName } from '../note-files/note-titles.ts'
-import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, passKeysTo, type Opened } from '../focus/typed-ahead.ts'
+import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, passKeysTo } from '../focus/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
 import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'
@@ -11,7 +12,6 @@ import { endSelections } from '../workspace/editor-states.ts'
 import { editorPanelsStore, type EditorFocusOptions } from '../workspace/editor-panels-store.ts'
 import { activeTabIdOf, focusedPaneOf } from '../workspace/tab-changes.ts'
 import type { PaneId } from '../workspace/tab-list.ts'
-import { uiStore } from '../workspace/ui-store.ts'
 
 /** A board contains the texts of its cards, so it comes before them. */
 const WRITABLE = ':is([role="application"], .excalidraw[tabindex], .cm-content[contenteditable="true"])'
@@ -91,7 +91,11 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
   const dialogs = [...document.querySelectorAll('[role="dialog"]')]
   if (tabId) editorPanelsStore.getState().requestEditorFocus(path, tabId, { ...place, dialogs })
   // Only notes have a text in which the user can write.
-  if (tabId !== null && isText(path)) holdKeysWhile(untilFocusIsTaken(), () => readableText(pane))
+  if (tabId !== null && isText(path))
+    holdKeysWhile(untilFocusIsTaken(), {
+      text: () => readableText(pane),
+      keep: (words) => void addLeftWords(path, words),
+    })
   else holdKeysUntilDrawn()
 }
 
@@ -145,11 +149,6 @@ export function useAskedFocus(path: string, isThere: boolean, takeFocus: () => v
   }, [path, isThere, asked])
 }
 
-/** What is typed while a new note is made is its name. */
-export function nameWhenMade(making: Promise<Opened>): void {
-  holdKeysFor(making.then((made) => untilNameIsAsked().then(() => made)))
-}
-
 /** What is typed while a note is looked for goes on in it. */
 export function writeWhenFound(finding: Promise<{ success: true; path: string } | { success: false }>): void {
   holdKeysFor(
@@ -157,20 +156,8 @@ export function writeWhenFound(finding: Promise<{ success: true; path: string } 
       if (found.success) writeIn(found.path, { goesOn: true })
       return found
     }),
+    { keep: (words) => void finding.then((found) => (found.success ? addLeftWords(found.path, words) : undefined)) },
   )
-}
-
-/** Ends once a new note shows the field for its name, which stands in the head of the note. Zen mode hides that. */
-export async function untilNameIsAsked(): Promise<void> {
-  const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newlyCreatedNotePath
-  if (isAsked()) return
-  await new Promise<void>((resolve) => {
-    const remove = editorPanelsStore.subscribe(() => {
-      if (!isAsked()) return
-      remove()
-      resolve()
-    })
-  })
 }
 
 /** For a view into which the note's text was moved: when the view takes the focus along, the user writes on. */

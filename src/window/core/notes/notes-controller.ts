@@ -2,7 +2,7 @@ import type { AppBridge } from '#shared/channels/index.ts'
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import { DISK_SILENT, type NoteEdit, type NoteWriteAnswer } from '#shared/notes/index.ts'
 import { isKanbanBoardPath } from '#shared/markdown/index.ts'
-import { isAtOrBelow } from '#shared/paths/index.ts'
+import { isAtOrBelow, noteFileSuffix } from '#shared/paths/index.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -14,15 +14,16 @@ import { FolderService } from '../note-files/folder-service.ts'
 import { lifecycleBuckets } from '../note-files/lifecycle-buckets.ts'
 import { NoteFileService } from '../note-files/note-file-service.ts'
 import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord } from '../note-files/note-records.ts'
-import { nameWhenMade, openFor, untilNameIsAsked, type Purpose } from './focus-text.ts'
+import { openFor, type Purpose } from './focus-text.ts'
 import { followUser } from './follow-user.ts'
+import { holdFirstWords } from './first-words.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { isDiskAway } from '../note-files/disk-away.ts'
 import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
 import { rewriteNote, type RewriteOptions } from '../note-files/rewrite-note.ts'
 import { finishBeforeLeaving, tryLater } from '../lib/finish-before-leaving.ts'
-import { holdKeysFor, holdKeysWhile } from '../focus/typed-ahead.ts'
+import { holdKeysFor } from '../focus/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { focusedPath } from '../workspace/active-note.ts'
@@ -241,7 +242,6 @@ function createNotesController(options: NotesControllerOptions) {
     return controller.showWhileMade(path, make, () => {
       addNew(path, options)
       showNew(path, options)
-      holdKeysWhile(untilNameIsAsked())
     })
   }
 
@@ -368,9 +368,9 @@ function createNotesController(options: NotesControllerOptions) {
       const { open, content, title, targetDirectory, defaultLocation, vaultPath = state().vaultPath } = options
       const isUsual = open && !content && (targetDirectory || defaultLocation === 'root')
       const path = isUsual && vaultPath ? likelyPath(vaultPath, title, targetDirectory) : null
-      if (path) return showAndCreate(path, options)
-      const making = createNote(options)
-      if (open) nameWhenMade(making)
+      const request = { ...options }
+      const making = path ? showAndCreate(path, request) : createNote(request)
+      if (open) holdFirstWords(making, request, path !== null, controller.giveName)
       return making
     },
 
@@ -459,6 +459,9 @@ function createNotesController(options: NotesControllerOptions) {
       }
       return finishBeforeLeaving(rename(), `the name "${displayName(newName)}"`)
     },
+    /** Gives a note the name that the user has typed for it. A slash would lead into a folder. */
+    giveName: (path: string, title: string): Promise<FileOperationResult> =>
+      controller.rename(path, title.replace(/[/\\]/g, '-') + (noteFileSuffix(path) || '.md')),
     async move(path: string, targetFolder: string): Promise<FileOperationResult> {
       const [result] = await controller.moveAll([path], targetFolder)
       return result!

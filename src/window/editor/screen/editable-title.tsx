@@ -2,16 +2,15 @@ import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
-import { notesController } from '#core/notes/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { whileNaming } from '#core/note-files/new-files.ts'
 import { writeInOpened } from '#core/focus/typed-ahead.ts'
 import { Icon, IconButton, isLeftForNow, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
 import { appStore, findNote, uiController } from '#core/workspace/index.ts'
-import { noteFileSuffix, pathBaseName } from '#shared/paths/index.ts'
+import { pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
 import { firstPlaceOf } from './editor-state-json.ts'
-import { giveFirstName } from './first-names.ts'
+import { giveFirstName, nameNote } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
@@ -101,14 +100,9 @@ export function EditableTitle(props: EditableTitleProps) {
 
   /** Returns why the note could not be renamed, or null if it was. */
   async function rename(title: string): Promise<string | null> {
-    const { current: path } = latestPath
     try {
-      // A slash would lead into a folder. Notes that get their title elsewhere have a hyphen in its place, too.
-      const fileName = title.replace(/[/\\]/g, '-') + (noteFileSuffix(path) || '.md')
-      const { success, newPath = path, error: refusal } = await notesController.rename(path, fileName)
-      if (!success) return refusal || RENAME_FAILED
-      void giveFirstName(path, newPath)
-      return null
+      const { success, error: refusal } = await nameNote(latestPath.current, title)
+      return success ? null : refusal || RENAME_FAILED
     } catch (failure) {
       console.error('[EditableTitle] Error renaming note:', failure)
       return RENAME_FAILED

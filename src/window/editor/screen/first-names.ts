@@ -1,5 +1,5 @@
 import { linkName } from '#core/note-files/note-names.ts'
-import { openEditorRegistry } from '#core/note-files/index.ts'
+import { openEditorRegistry, type FileOperationResult } from '#core/note-files/index.ts'
 import { notesController } from '#core/notes/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
@@ -54,4 +54,11 @@ export async function giveFirstName(path: string, newPath: string): Promise<void
   } finally {
     link.stop()
   }
+}
+
+/** Gives a note the name that the user has typed for it, and has the link follow for which the note was created. */
+export async function nameNote(path: string, title: string): Promise<FileOperationResult> {
+  const named = await notesController.giveName(path, title)
+  if (named.success) void giveFirstName(path, named.newPath ?? path)
+  return named
 }
