@@ -5,6 +5,7 @@ import { addLeftWords } from './left-words.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import { holdKeysFor, holdKeysUntilDrawn, holdKeysWhile, passKeysTo } from '../focus/typed-ahead.ts'
 import { fileViewFor, mainViews } from '../registry/views.ts'
+import { settingsStore } from '../settings/settings-store.ts'
 import { giveFocusPastLayers } from '../ui/parts/modal-layer.tsx'
 import { focusedPath } from '../workspace/active-note.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -94,7 +95,8 @@ export function writeIn(path: string, place: CursorPlace = {}): void {
   if (tabId !== null && isText(path))
     holdKeysWhile(untilFocusIsTaken(), {
       text: () => readableText(pane),
-      keep: (words) => void addLeftWords(path, words),
+      // In Vim, the first letters are commands.
+      keep: (words) => settingsStore.getState().getSetting('editor.vimMode') || void addLeftWords(path, words),
     })
   else holdKeysUntilDrawn()
 }
