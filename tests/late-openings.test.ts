@@ -64,6 +64,19 @@ test('a new note gets its name, also if the user leaves the notes before it is t
   await yorv.untilSaved('Boats.md', 'kayak and oars')
 })
 
+test('what is typed for the name of a new note stays out of the note that was still being read', async () => {
+  yorv = await Driver.start({ notes })
+  await yorv.openNote('Plan', 'heron')
+  await yorv.openNote('Diary', 'dear', { inNewTab: true })
+  await yorv.whileStalled(async () => {
+    await yorv.press('Control+w', 'Control+n')
+    await yorv.type('Boats\nkayak')
+    await yorv.page.getByRole('textbox', { name: 'Name' }).waitFor()
+  }, 'runtime:notes:read')
+  await yorv.untilSaved('Boats.md', 'kayak')
+  expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
+})
+
 test('the first notes of a vault have what was typed for them, also if the user goes elsewhere before they are made', async () => {
   yorv = await Driver.start({ notes: {} })
   const field = yorv.page.getByRole('textbox', { name: 'Search vault' })

@@ -189,9 +189,8 @@ class HeldKeys {
     this.#held.push(next)
   }
 
-  /** Takes out what was typed for a note, which ends with the first key for the window. */
+  /** Takes out what was typed for the last note, which ends with the first key for the window. */
   takeForNote(): Held[] {
-    if (!this.#last.text && !this.#last.keep) return []
     const end = this.#held.findIndex((next) => typeof next === 'function' || !isForText(next))
     return this.#held.splice(0, end < 0 ? this.#held.length : end)
   }
@@ -200,8 +199,9 @@ class HeldKeys {
   leaveNote() {
     const { text } = this
     if (text) return passKeysTo(text)
-    const words = textOf(this.takeForNote())
-    if (words) this.#last.keep?.(words)
+    const { keep } = this.#last
+    const words = keep && textOf(this.takeForNote())
+    if (words) keep(words)
   }
 
   /** The text that the held keys write, if there is nothing else yet. */
@@ -517,11 +517,11 @@ export function holdKeysIn(field: Element, opening: Promise<unknown>): void {
 }
 
 /**
- * Call this when the user leaves a note that is not there yet, and before the next one opens. What was typed since then is
- * held for this field, its text.
+ * Call this when the user leaves a note that is not there yet. What was typed since then is held for this field, its text,
+ * unless something else is opening by now, for which it was typed.
  */
 export function passKeysTo(field: Element): void {
-  const held = forWindow?.takeForNote() ?? []
+  const held = forWindow?.text === field ? forWindow.takeForNote() : []
   if (!held.length) return
   if (!forFields.has(field)) holdKeysIn(field, Promise.resolve())
   for (const next of held) forFields.get(field)!.push(next)
