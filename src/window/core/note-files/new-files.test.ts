@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { promoteAskBrainMessage } from '../ask-brain/promote-to-note.ts'
 import { brainstormBoardFile } from '../brainstorm/board-file.ts'
@@ -10,6 +10,7 @@ import { OpenDailyNoteService } from '../notes/open-daily-note-service.ts'
 import { setRuntimeVaultDir } from '../runtime/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { CreateNoteFileService } from './create-note-file-service.ts'
+import { isBeingLeft, whileLeaving } from './new-files.ts'
 import { QuickCaptureFileService } from './quick-capture-file-service.ts'
 
 const { db, fs } = getRuntime().adapters
@@ -70,3 +71,18 @@ test.each(creators)(
     if (!created) expect(answer).toEqual({ success: true, path: `/v/${arriving}`, created: false })
   },
 )
+
+test('no new note gets the old path of one that is being renamed, also if that was refused another name just before', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const path = '/v/Untitled.md'
+  await whileLeaving([path], async () => 'refused')
+  let finish = () => {}
+  const renaming = whileLeaving([path], () => new Promise<void>((resolve) => (finish = resolve)))
+  vi.runAllTimers()
+  expect(isBeingLeft(path)).toBe(true)
+  finish()
+  await renaming
+  vi.runAllTimers()
+  expect(isBeingLeft(path)).toBe(false)
+})

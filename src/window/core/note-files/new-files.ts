@@ -27,27 +27,27 @@ export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string,
   return 'version' in (await requireAppBridge().writeNoteText(path, text, { expected: null }))
 }
 
-/** The old paths of files that are being renamed. */
-const leftPaths = new Set<string>()
+/** The old paths of each rename that is running or has just ended. */
+const leftPaths = new Set<ReadonlySet<string>>()
 const HEARD_LATE = 1000
-export const isBeingLeft = (path: string): boolean => leftPaths.has(path)
+export const isBeingLeft = (path: string): boolean => [...leftPaths].some((paths) => paths.has(path))
 /** The renames that are not finished, each with the old paths. */
-const running = new Set<{ paths: readonly string[]; end: Promise<unknown> }>()
+const running = new Set<{ paths: ReadonlySet<string>; end: Promise<unknown> }>()
 
 /**
  * Returns the end of the rename that this file takes part in, if there is one. Until then the file may have left its
  * path, although the window still knows it by this path.
  */
 export const endOfRename = (path: string): Promise<unknown> | undefined =>
-  [...running].find(({ paths }) => paths.some((old) => isAtOrBelow(path, old)))?.end
+  [...running].find(({ paths }) => [...paths].some((old) => isAtOrBelow(path, old)))?.end
 
 /**
  * Keeps new notes away from the old paths of files for a moment after their rename. Code that hears of the rename late
  * would otherwise take the new note for the renamed one.
  */
 export async function whileLeaving<Result>(given: readonly string[], rename: () => Promise<Result>): Promise<Result> {
-  const paths = given.map(forwardSlashPath)
-  for (const path of paths) leftPaths.add(path)
+  const paths = new Set(given.map(forwardSlashPath))
+  leftPaths.add(paths)
   const renaming = rename()
   const entry = { paths, end: renaming.catch(() => {}) }
   running.add(entry)
@@ -55,7 +55,7 @@ export async function whileLeaving<Result>(given: readonly string[], rename: () 
     return await renaming
   } finally {
     running.delete(entry)
-    setTimeout(() => paths.forEach((path) => leftPaths.delete(path)), HEARD_LATE)
+    setTimeout(() => leftPaths.delete(paths), HEARD_LATE)
   }
 }
 
@@ -115,7 +115,7 @@ export async function createUnderFreeName(
   const create = async (name: string) => {
     const path = `${folder}/${name}${suffix}`
     const isForAnother = name !== wanted && coming.has(path)
-    if (isForAnother || leftPaths.has(path) || (await isNameTaken(fs, path))) return null
+    if (isForAnother || isBeingLeft(path) || (await isNameTaken(fs, path))) return null
     return (await createNoteFile(fs, path, text)) ? { name, path } : null
   }
   try {
