@@ -42,6 +42,12 @@ async function unlock(yorv: Driver, folder: string): Promise<void> {
   await yorv.press('Enter')
 }
 
+/** Types as people do, who leave the page time for other work. On a slow machine, sync would otherwise never have its turn. */
+async function writeOn(yorv: Driver, text: string): Promise<void> {
+  await yorv.type(text)
+  await yorv.page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 })))
+}
+
 test('the diary goes on in its folder when another device has renamed it', async () => {
   const days = [-3, -2, -1].map((day) => `${dateFromToday(day)}.md`)
   const board = (folder: string) => {
@@ -62,22 +68,22 @@ test('the diary goes on in its folder when another device has renamed it', async
   await b.type('Rain ')
   await setPageOnline(b, true)
   await untilArrived([a, b], 'the new name', async () => {
-    await b.type('again ')
+    await writeOn(b, 'again ')
     return existsSync(join(b.vault, 'Diary', today))
   })
   await b.type('and sun')
   await untilArrived([a, b], 'the words', async () => /Rain (?:again )+and sun/.test(await a.read(`Diary/${today}`)))
-  for (const device of [a, b]) {
-    await device.press('Control+d')
-    await device.untilWritingIn('and sun')
-    expect([...newNotes(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
-    expect(newAtTop(device)).toEqual(['Diary', 'Map.brain', 'Own.brain'])
-  }
   for (const name of ['Map.brain', 'Own.brain']) {
     await untilArrived([a, b], `the new name on ${name}`, async () => {
       const texts = await Promise.all([a.read(name), b.read(name)])
       return texts.every((text) => text === board('Diary'))
     })
+  }
+  for (const device of [a, b]) {
+    await device.press('Control+d')
+    await device.untilWritingIn('and sun')
+    expect([...newNotes(device).keys()].toSorted()).toEqual([...days, today].map((day) => `Diary/${day}`))
+    expect(newAtTop(device)).toEqual(['Diary', 'Map.brain', 'Own.brain'])
   }
   for (const device of [a, b]) {
     await openSettings(device, 'Sync')
@@ -101,7 +107,7 @@ test('whoever writes in a protected folder goes on while another device renames 
   await renameFolder(a, 'Private', 'Secret')
   let count = 0
   await untilArrived([a, b], 'the new name', async () => {
-    await b.type(` w${++count}`)
+    await writeOn(b, ` w${++count}`)
     return existsSync(join(b.vault, 'Secret'))
   })
   for (const end = count + 20; count < end;) await b.type(` w${++count}`)
@@ -130,7 +136,7 @@ test('a protected folder that two devices rename gets one name, and who writes i
   await setPageOnline(b, true)
   let count = 0
   await untilArrived([a, b], 'the common name', async () => {
-    await b.type(` w${++count}`)
+    await writeOn(b, ` w${++count}`)
     return existsSync(join(b.vault, 'Harbour'))
   })
   await b.type(' end')
