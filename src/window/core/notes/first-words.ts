@@ -43,12 +43,14 @@ export function holdFirstWords(
   giveName: GiveName,
 ): void {
   const keepWords = (words: string) => {
-    const [first = '', ...lines] = words.split('\n')
+    const isText = request.isNamed || uiStore.getState().zenMode
+    const [first = '', ...lines] = isText ? ['', words] : words.split('\n')
     const name = first.trim()
-    if (!name || request.isNamed || uiStore.getState().zenMode) return void keep(making, '', words, giveName)
+    const keeping = keep(making, name, lines.join('\n'), giveName)
+    if (!name) return
     request.isNamed = true
     editorPanelsStore.getState().setNewlyCreatedNotePath(null)
-    void whileNaming(name, keep(making, name, lines.join('\n'), giveName))
+    void whileNaming(name, keeping)
   }
   if (!isShown) {
     const asking = making.then((made) => untilNameIsAsked().then(() => made))
