@@ -2,26 +2,30 @@ import { foldSearchText } from '#shared/search/index.ts'
 import { dateFormat } from '../language/index.ts'
 import { dueTaskInfos, isOpenTaskType, type TaskInfo } from '#shared/tasks/index.ts'
 import { DAY_MS, daysBetween, parseLocalDate, pathBaseName } from '#shared/paths/index.ts'
-import { completedTaskInfos, noteTaskInfos, upcomingTaskGroups, type TaskViewContext } from './task-views.ts'
+import {
+  completedTaskInfos,
+  noteTaskInfos,
+  upcomingTaskGroups,
+  type NotePlace,
+  type TaskViewContext,
+} from './task-views.ts'
 
 const longWeekday = dateFormat({ weekday: 'long' })
 const shortDay = dateFormat({ weekday: 'short', month: 'short', day: 'numeric' })
 
-interface TaskNoteGroup {
+interface TaskNoteGroup extends NotePlace {
   notePath: string
   items: TaskInfo[]
-  /** True if the note was changed lately or one of its tasks has a date. */
-  recent: boolean
 }
 
-interface GroupOptions extends Pick<TaskViewContext, 'noteModified'> {
+interface GroupOptions extends Pick<TaskViewContext, 'noteModified' | 'notePlaces'> {
   recentDays?: number
 }
 
 /** Open tasks by their notes: those in use first, the latest at the top. */
 function groupTasksByNote(
   infos: readonly TaskInfo[],
-  { noteModified, recentDays = 14 }: GroupOptions,
+  { noteModified, notePlaces, recentDays = 14 }: GroupOptions,
   now = Date.now(),
 ): TaskNoteGroup[] {
   const notes = new Map<string, TaskInfo[]>()
@@ -31,14 +35,19 @@ function groupTasksByNote(
     if (items) items.push(info)
     else notes.set(info.task.note_path, [info])
   }
-  const groups = Array.from(notes, ([notePath, items]) => {
+  function placeOf(notePath: string, items: readonly TaskInfo[]): NotePlace {
     const modified = noteModified(notePath) ?? 0
     const recent = modified >= now - recentDays * DAY_MS || items.some(({ date, lapsed }) => date !== null && !lapsed)
+    return { recent, modified }
+  }
+  const groups = Array.from(notes, ([notePath, items]) => {
+    const place = notePlaces?.get(notePath) ?? placeOf(notePath, items)
+    // The list may know a new task before its note.
+    if (place.modified) notePlaces?.set(notePath, place)
     items.sort((one, other) => (one.task.line_number ?? 0) - (other.task.line_number ?? 0))
-    return { notePath, items, recent, modified }
+    return { notePath, items, ...place }
   })
-  groups.sort((one, other) => Number(other.recent) - Number(one.recent) || other.modified - one.modified)
-  return groups.map(({ notePath, items, recent }) => ({ notePath, items, recent }))
+  return groups.sort((one, other) => Number(other.recent) - Number(one.recent) || other.modified - one.modified)
 }
 
 export type TaskView = 'today' | 'upcoming' | 'note' | 'all' | 'done'

@@ -6,10 +6,19 @@ import {
   type TaskInfoContext,
 } from '#shared/tasks/index.ts'
 
+/** Where the tasks of a note stand among those of all notes. */
+export interface NotePlace {
+  /** True if the note was changed lately or one of its tasks has a date. */
+  recent: boolean
+  modified: number
+}
+
 /** What the views need to know besides the tasks. */
 export interface TaskViewContext extends TaskInfoContext {
   /** Returns when a note was changed, in milliseconds. Null if the vault has no such note. */
   noteModified(notePath: string): number | null
+  /** Keeps the places that notes first had in a list. */
+  notePlaces?: Map<string, NotePlace>
 }
 
 /** Returns the day on which a task is due or planned, but never a day before its start date. */

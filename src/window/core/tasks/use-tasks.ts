@@ -114,7 +114,7 @@ export interface TaskGroups {
 interface Grouped extends Pick<Tasks, 'infos' | 'ctx'> {
   search: string
   found: readonly TaskInfo[]
-  groups: Map<string, TaskGroups>
+  groups: Map<unknown, TaskGroups>
 }
 const MOST_SEARCHES = 4
 let grouped: Grouped[] = []
@@ -129,11 +129,15 @@ function groupedFor({ infos, ctx }: Tasks, search: string): Grouped {
 
 /** Groups the loaded tasks. The caller has to load those that it needs. */
 export function useTaskGroups(view: TaskView, notePath: string | null = null, search = ''): TaskGroups {
-  const { found, ctx, groups } = groupedFor(useLoadedTasks(), search)
-  const key = view === 'note' ? `note ${notePath}` : view
+  const tasks = useLoadedTasks()
+  const { found, ctx, groups } = groupedFor(tasks, search)
+  // A tick changes its note, which must stay where it is while the user goes through the list.
+  const isSteady = view === 'all' && !tasks.isLoading
+  const listed = useMemo(() => (isSteady ? { ...ctx, notePlaces: new Map() } : ctx), [isSteady, ctx])
+  const key = isSteady ? listed : view === 'note' ? `note ${notePath}` : view
   let group = groups.get(key)
   if (!group) {
-    const sections = taskSections(view, found, ctx, notePath)
+    const sections = taskSections(view, found, listed, notePath)
     group = { sections, count: sections.reduce((sum, { items }) => sum + items.length, 0) }
     groups.set(key, group)
   }

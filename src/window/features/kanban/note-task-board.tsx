@@ -156,7 +156,7 @@ export function NoteTaskBoard({ tasks, notePath, onTaskStatusChange, onOrderChan
   }
 
   return (
-    <div className={styles.noteBoard} ref={board}>
+    <div className={styles.noteBoard} ref={board} data-rows>
       <CardBoard order={order} onDrop={drop} textOf={(id) => taskTitle(byId.get(id)?.text ?? '')}>
         {NOTE_BOARD_STATUSES.map((status, column) => (
           <Lane

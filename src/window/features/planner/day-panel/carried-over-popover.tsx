@@ -60,6 +60,7 @@ export function CarriedOverPopover({ anchor, label, onClose, children }: Carried
       role="group"
       aria-label={label}
       data-floating
+      data-rows
       style={{
         width,
         top,

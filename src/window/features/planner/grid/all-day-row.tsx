@@ -105,6 +105,7 @@ function AllDayCell({ date, carried }: { date: string; carried: CarriedTasks }) 
   return (
     <div
       className={`${styles.cell} ${isTarget ? styles.target : ''}`}
+      data-rows
       role={isDayMode ? 'group' : undefined}
       aria-label={isDayMode ? `Tasks, ${allDay.length + (hasCarried ? carried.tasks.length : 0)}` : undefined}
       onDragEnter={dragOver}

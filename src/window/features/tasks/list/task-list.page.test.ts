@@ -60,33 +60,44 @@ test('what the keys after a tick reach does not depend on how fast they come', a
 })
 
 test('tasks that are ticked one after the other stay in their places, so that each click ticks the one it is aimed at', async () => {
-  const tasks = ['Buy rope', 'Oil the gate', 'Pay Ada', 'Sweep']
-  const text = tasks.map((task) => `- [ ] ${task} 📅 ${dateFromToday(0)}`).join('\n')
-  const { index, files, send } = await bench.show('features/tasks/index-page/task-index.tsx', {
-    notes: { 'Refit.md': text },
+  const notes = { 'New.md': '- [ ] Sweep', 'Refit.md': '- [ ] Buy rope\n- [ ] Oil the gate\n- [ ] Pay Ada\n- [ ] Rest' }
+  const { index, files, send } = await bench.show('features/tasks/list/recent-notes.fixture.tsx', {
+    notes,
+    props: { paths: ['/vault/New.md', PATH] },
   })
-  index.upsertNote({ path: PATH, title: 'Refit', created: 1, modified: 1 })
-  index.ingestTaskLinesForNote(PATH, parseTasksOfNote(text, PATH, taskExclusionOf({})))
-  send('onActionItemsChanged', { notePath: PATH })
+  function refresh(path: string) {
+    index.upsertNote({ path, title: path, created: 1, modified: 1 })
+    index.ingestTaskLinesForNote(path, parseTasksOfNote(files.get(path)!, path, taskExclusionOf({})))
+    send('onActionItemsChanged', { notePath: path })
+  }
+  refresh('/vault/New.md')
+  refresh(PATH)
   const { page } = bench
+  await page.getByRole('tab', { name: 'All notes 5' }).click()
   const boxes = page.getByRole('checkbox', { name: 'Mark done' })
-  await expect.poll(() => boxes.count()).toBe(4)
-  const [first, second, third] = await boxes.evaluateAll((all) =>
+  await expect.poll(() => boxes.count()).toBe(5)
+  const [, first, second, third] = await boxes.evaluateAll((all) =>
     all.map((box) => box.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5] as const),
   )
   await page.clock.install()
   await page.clock.pauseAt(Date.now() + 60_000)
   for (const [x, y] of [first!, second!, third!]) {
+    const before = files.get(PATH)
     await page.mouse.click(x, y)
-    await page.clock.runFor(500)
+    await expect.poll(() => files.get(PATH)).not.toBe(before)
+    refresh(PATH)
+    send('onNoteWritten', { path: PATH, version: '' })
+    await page.clock.runFor(60_000)
   }
   // A mistake is taken back where it was made.
   await page.mouse.click(...second!)
   await page.clock.resume()
+  await expect.poll(() => files.get(PATH)!.match(/(?<=\[ \] )\w+/g)).toEqual(['Oil', 'Rest'])
+  refresh(PATH)
+  await page.mouse.move(1, 1)
   await page.getByText('Pay Ada').waitFor({ state: 'detached' })
-  expect(await page.locator('.task-row').allInnerTexts()).toHaveLength(2)
-  const open = () => files.get(PATH)!.match(/(?<=\[ \] )\w+/g)
-  await expect.poll(open).toEqual(['Oil', 'Sweep'])
+  const names = await page.locator('.task-row').getByTitle('Open task details').allInnerTexts()
+  expect(names).toEqual(['Sweep', 'Oil the gate', 'Rest'])
 })
 
 /** The page of all tasks over one old note with overdue ones. */

@@ -215,11 +215,11 @@ export function TaskList(props: TaskListProps) {
   }
 
   return (
-    <div className={`${styles.list} ${styles[density]}`} ref={list} {...focusKeeping}>
+    <div className={`${styles.list} ${styles[density]}`} ref={list} data-rows {...focusKeeping}>
       {!shown.length && empty}
       <div style={{ height: before }} />
       {parts.map(({ section, items, hasHeading }) => (
-        <section key={section.key} aria-label={section.label ?? undefined}>
+        <section key={section.key} aria-label={section.label ?? undefined} onClickCapture={still.stay}>
           {hasHeading && (
             <Heading
               section={section}

@@ -20,6 +20,8 @@ export interface StillTasks<Rows> {
   /** Returns false if the task must not be changed now. */
   tick(info: TaskInfo, click: MouseEvent): boolean
   moveToToday(info: TaskInfo, click: MouseEvent): void
+  /** For a click among the rows that changes no task, such as one that selects it. Their menus stand elsewhere. */
+  stay(click: MouseEvent): void
 }
 
 /** Keeps tasks in their places while one after the other is changed. `list` names what the rows show. */
@@ -49,5 +51,6 @@ export function useStillTasks<Rows>(rows: Rows, list: string): StillTasks<Rows> 
       const fields = { ...info.fields, ...(due && due < today ? { due: today } : { scheduled: today }) }
       hold(withChanged({ ...info, fields, overdue: false, slipped: false }, click), click)
     },
+    stay: (click) => held && click.currentTarget.contains(click.target as Node) && hold(held, click),
   }
 }
