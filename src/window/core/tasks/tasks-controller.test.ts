@@ -9,7 +9,14 @@ import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
-import { bucketTasksByDay, dueTaskInfos, toTaskInfos, tasksController as tasks, tasksStore } from './index.ts'
+import {
+  applyTaskPatch,
+  bucketTasksByDay,
+  dueTaskInfos,
+  toTaskInfos,
+  tasksController as tasks,
+  tasksStore,
+} from './index.ts'
 import { tasksOfDays, tasksOfNote } from '#shared/tasks'
 
 const today = '2025-03-05'
@@ -185,6 +192,30 @@ test('a repeating task that is finished, opened and finished again has one next 
   expect(note('a.md')).toBe(
     '- [ ] Water 🔁 every day 📅 2025-03-05\n- [x] Water 🔁 every day 📅 2025-03-04 ✅ 2025-03-05',
   )
+})
+
+test.each([
+  ['in its old place', '- [ ] Water 🔁 every day 📅 2025-03-04\n- [ ] Rest', (text: string) => text],
+  ['before its note was written', '- [ ] Water 🔁 every day 📅 2025-03-04\n- [ ] Rest', null],
+  [
+    'beside its next occurrence, if that was changed meanwhile',
+    '- [ ] Water 🔁 every day 📅 2025-03-07\n- [ ] Water 🔁 every day 📅 2025-03-04\n- [ ] Rest',
+    (text: string) => text.replace('📅 2025-03-05', '📅 2025-03-07'),
+  ],
+])('a repeating task that a list still shows as finished is opened %s', async (_, expected, meanwhile) => {
+  await openVault({ 'a.md': '- [ ] Water 🔁 every day 📅 2025-03-04\n- [ ] Rest' })
+  const shown = tasksStore.getState().tasks.get(idOf('Water'))!
+  const finished = applyTaskPatch(shown, { status: 'done' })!
+  const done = tasks.mutate(shown, { status: 'done' })
+  if (meanwhile) {
+    await done
+    fake.files.set('/v/a.md', meanwhile(note('a.md')!))
+  }
+  await tasks.mutate(finished, { status: 'open' })
+  expect(note('a.md')).toBe(expected)
+  // The list shows it as it was, and it can be finished again.
+  await tasks.mutate(applyTaskPatch(finished, { status: 'open' })!, { status: 'done' })
+  expect(note('a.md')).toContain('- [x] Water 🔁 every day 📅 2025-03-04 ✅ 2025-03-05\n- [ ] Rest')
 })
 
 test('a task that has gone comes back to the list', async () => {

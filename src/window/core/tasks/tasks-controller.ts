@@ -164,8 +164,27 @@ function createTasksController(options: TasksControllerOptions) {
     else report('task_deleted')
   }
 
-  async function mutate(id: string, change: TaskChange, telemetry?: TaskTelemetry, source = 'unknown'): Promise<void> {
-    const task = taskOf(id)
+  /**
+   * Returns the row of the line that a list shows. When a repeating task is finished, its row goes on with the next
+   * occurrence, while the list may still show the finished one.
+   */
+  function rowShownAs(shown: ActionItem): ActionItem | undefined {
+    const isShown = (row: ActionItem) => row.text === shown.text && row.checked === shown.checked
+    const row = taskOf(shown.id)
+    if (row && isShown(row)) return row
+    for (const other of store.getState().tasks.values())
+      if (other.note_path === shown.note_path && isShown(other)) return other
+    return row
+  }
+
+  /** Takes the task's id, or the task as a list shows it. */
+  async function mutate(
+    wanted: string | ActionItem,
+    change: TaskChange,
+    telemetry?: TaskTelemetry,
+    source = 'unknown',
+  ): Promise<void> {
+    const task = typeof wanted === 'string' ? taskOf(wanted) : rowShownAs(wanted)
     if (!task && change.delete) return
     if (!task) throw new Error(TASK_GONE)
     const [failure] = (await changeTasks([{ task, change }], source)).unchanged
@@ -279,8 +298,8 @@ function createTasksController(options: TasksControllerOptions) {
       }
     },
 
-    toggle: (id: string, done: boolean, source?: string): Promise<boolean> =>
-      succeeds(mutate(id, { status: done ? 'done' : 'open' }, undefined, source), 'toggle'),
+    toggle: (task: string | ActionItem, done: boolean, source?: string): Promise<boolean> =>
+      succeeds(mutate(task, { status: done ? 'done' : 'open' }, undefined, source), 'toggle'),
     destroy: (id: string): Promise<boolean> => succeeds(mutate(id, { delete: true }), 'destroy'),
 
     async schedule(info: TaskInfo, target: { date: string; time: TaskTime | null }, method: string): Promise<void> {

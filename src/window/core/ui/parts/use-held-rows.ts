@@ -31,7 +31,9 @@ export function useHeldRows<Rows>(): [Rows | null, (rows: Rows, click: ReactMous
     const options = { capture: true, signal: stop.signal }
     const release = () => setHeld(null)
     const timer = isByKey(click) ? setTimeout(release, KEY_REST_MS) : undefined
-    const follow = ({ target }: Event) => !list?.contains(target as Node) && release()
+    // A menu of a row lies above the list.
+    const isAway = (place: Element) => !list?.contains(place) && !place.closest('[data-floating]')
+    const follow = ({ target }: Event) => target instanceof Element && isAway(target) && release()
     if (!isByKey(click)) for (const name of ['pointermove', 'pointerdown']) addEventListener(name, follow, options)
     // The click that holds the rows comes here, too.
     addEventListener('click', (event) => event !== click && release(), { signal: stop.signal })

@@ -24,7 +24,7 @@ export function PlannerTaskCheckbox({ info, onTick }: PlannerTaskCheckboxProps) 
   async function toggle(event: MouseEvent) {
     event.stopPropagation()
     if (onTick && !onTick(info, event)) return
-    if (await tasksController.toggle(info.task.id, !done, 'planner')) return
+    if (await tasksController.toggle(info.task, !done, 'planner')) return
     uiController.showToast('Could not change the task in its note', 'error')
   }
   return (

@@ -110,6 +110,20 @@ async function showOldTasks(tasks = ['Buy rope', 'Oil the gate']) {
   return world
 }
 
+test('a second click on a repeating task takes back the first, and a third one finishes it again', async () => {
+  const { files, index, send } = await showOldTasks(['Buy rope 🔁 every week', 'Oil the gate'])
+  const before = files.get(PATH)
+  for (const name of ['Mark done', 'Reopen', 'Mark done']) {
+    const written = files.get(PATH)
+    await bench.page.getByRole('checkbox', { name: `${name}: Buy rope` }).click()
+    await expect.poll(() => files.get(PATH)).not.toBe(written)
+    if (name === 'Reopen') expect(files.get(PATH)).toBe(before)
+    index.ingestTaskLinesForNote(PATH, parseTasksOfNote(files.get(PATH)!, PATH, taskExclusionOf({})))
+    send('onActionItemsChanged', { notePath: PATH })
+  }
+  expect(files.get(PATH)!.match(/Buy rope/g)).toHaveLength(2)
+})
+
 test('while a change still runs there is no second one, and what is selected meanwhile stays selected', async () => {
   const { bridge, files } = await showOldTasks()
   const { runtimeTaskMutation } = bridge

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import type { TaskInfo } from '#core/tasks/index.ts'
+import { applyTaskPatch, type TaskInfo } from '#core/tasks/index.ts'
 import { useHeldRows } from '#core/ui/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { isFinishedStatus, taskStatusKey } from '../pickers/task-choices.ts'
@@ -24,8 +24,10 @@ export interface StillTasks<Rows> {
   stay(click: MouseEvent): void
 }
 
-/** Keeps tasks in their places while one after the other is changed. `list` names what the rows show. */
-export function useStillTasks<Rows>(rows: Rows, list: string): StillTasks<Rows> {
+/** Keeps tasks in their places while one after the other is changed. `name` tells what the rows show. */
+export function useStillTasks<Rows>(rows: Rows, name: string): StillTasks<Rows> {
+  // Who comes back to the window on the next day wants to see what is due then.
+  const list = `${name}\n${todayDateString()}`
   const [held, hold] = useHeldRows<HeldTasks<Rows>>()
   const still: HeldTasks<Rows> = held?.list === list ? held : { list, rows, changed: new Map(), ticked: new Set() }
   function withChanged(info: TaskInfo, { currentTarget }: MouseEvent) {
@@ -38,18 +40,26 @@ export function useStillTasks<Rows>(rows: Rows, list: string): StillTasks<Rows> 
     heightOf: (info) => still.changed.get(info.task.id)?.height,
     tick(info, click) {
       const { id } = info.task
-      // By now, the id of a repeating task is that of its next occurrence. A key that is pressed again is meant for the
-      // next row.
-      const isDone = still.ticked.has(id) && Boolean(info.fields.recurrence || !click.detail)
-      const type = isFinishedStatus(taskStatusKey(info)) ? 'TODO' : 'DONE'
-      hold(isDone ? still : { ...withChanged({ ...info, type }, click), ticked: new Set(still.ticked).add(id) }, click)
-      return !isDone
+      // A key that is pressed again is meant for the next row. Some tasks are deleted when they are finished.
+      const isDone = still.ticked.has(id) && (info.fields.onCompletion === 'delete' || !click.detail)
+      if (isDone) {
+        hold(still, click)
+        return false
+      }
+      const [type, status] = isFinishedStatus(taskStatusKey(info))
+        ? (['TODO', 'open'] as const)
+        : (['DONE', 'done'] as const)
+      const task = applyTaskPatch(info.task, { status })!
+      hold({ ...withChanged({ ...info, type, task }, click), ticked: new Set(still.ticked).add(id) }, click)
+      return true
     },
     moveToToday(info, click) {
       const today = todayDateString()
       const { due } = info.fields
-      const fields = { ...info.fields, ...(due && due < today ? { due: today } : { scheduled: today }) }
-      hold(withChanged({ ...info, fields, overdue: false, slipped: false }, click), click)
+      const isLate = due !== null && due < today
+      const fields = { ...info.fields, ...(isLate ? { due: today } : { scheduled: today }) }
+      const task = applyTaskPatch(info.task, isLate ? { due_date: today } : { scheduled: today })!
+      hold(withChanged({ ...info, task, fields, overdue: false, slipped: false }, click), click)
     },
     stay: (click) => held && click.currentTarget.contains(click.target as Node) && hold(held, click),
   }

@@ -12,7 +12,7 @@ export async function changeTask(
   source: string,
 ): Promise<boolean> {
   try {
-    await tasksController.mutate(task.id, change, undefined, source)
+    await tasksController.mutate(task, change, undefined, source)
     return true
   } catch (error) {
     showTaskError(error)
