@@ -14,23 +14,36 @@ interface EntryTextInputProps {
 
 export function EntryTextInput({ field, path, value, onSave }: EntryTextInputProps) {
   const shown = Array.isArray(value) ? value.join(', ') : String(value ?? '')
+  const read = (typed: string) => readTypedValue(field, typed.trim(), value)
   const draft = useDraft(
     shown,
-    (typed) => (typed.trim() === shown ? null : onSave(readTypedValue(field, typed.trim(), value))),
+    (typed) => {
+      if (typed.trim() === shown) return null
+      const next = read(typed)
+      // It stays in the field.
+      return next === undefined ? Promise.resolve(false) : onSave(next)
+    },
     useUnsavedField(`field ${field.key} ${path}`),
   )
   return (
-    <label className="field">
-      <input
-        aria-label={field.label}
-        placeholder={PLACEHOLDERS[field.type]}
-        inputMode={field.type === 'number' ? 'decimal' : undefined}
-        dir="auto"
-        spellCheck={false}
-        autoComplete="off"
-        {...draft}
-      />
-      {field.unit && <span className={styles.unit}>{field.unit}</span>}
-    </label>
+    <>
+      <label className="field">
+        <input
+          aria-label={field.label}
+          placeholder={PLACEHOLDERS[field.type]}
+          inputMode={field.type === 'number' ? 'decimal' : undefined}
+          dir="auto"
+          spellCheck={false}
+          autoComplete="off"
+          {...draft}
+        />
+        {field.unit && <span className={styles.unit}>{field.unit}</span>}
+      </label>
+      {read(draft.value) === undefined && (
+        <p className={`hint ${styles.warning}`} role="alert">
+          Not saved: this isn’t a number.
+        </p>
+      )}
+    </>
   )
 }

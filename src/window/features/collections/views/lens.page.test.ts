@@ -67,7 +67,15 @@ test('the card of an entry saves what was changed, and nothing else', async () =
   await page.getByLabel('Author').fill('Jane Austen')
   // The field that is being written in is saved, too.
   await page.keyboard.press('Escape')
-  await untilNoteIs(...mine, 'genres: [comedy, love]', 'owned: true', 'author: Jane Austen')
+  await untilNoteIs('year: 1815', ...mine, 'genres: [comedy, love]', 'owned: true', 'author: Jane Austen')
+  // What is no number stays in its field.
+  await page.getByRole('button', { name: 'Emma' }).click()
+  await page.getByText('Not saved: this isn’t a number.').waitFor()
+  const year = page.getByLabel('Year')
+  expect(await year.inputValue()).toBe('in 1816')
+  await year.fill('1816')
+  await year.press('Enter')
+  await untilNoteIs('year: 1816', ...mine, 'genres: [comedy, love]', 'owned: true', 'author: Jane Austen')
 })
 
 test('a shelf renders the covers in view, and keeps the place of the others', async () => {
