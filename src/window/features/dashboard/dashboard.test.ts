@@ -41,7 +41,8 @@ test('the newest notes are found among files of all kinds', async () => {
 })
 
 test.each([
-  ['- [x] a\n  - [X] b\n- [ ] c\n* [ ] d\n- [/] e', { checked: 2, total: 3 }],
+  ['- [x] a\n  - [X] b\n- [ ] c\n* [ ] d\n- [/] e\n- [-] f', { checked: 2, total: 4 }],
+  ['- [/] a\n- [x] b', { checked: 1, total: 2 }],
   ['No tasks', null],
 ])('the tasks of %j are counted', (text, expected) => expect(taskProgressOf(text)).toEqual(expected))
 
