@@ -96,7 +96,14 @@ export function CollectionSettingsDialog(props: CollectionSettingsDialogProps) {
     onClose()
   }
   return (
-    <Modal givesWay className={`dialog ${styles.settings}`} label="Collection settings" onClose={close}>
+    // A new name also renames a folder, so Escape doesn't save it.
+    <Modal
+      givesWay
+      className={`dialog ${styles.settings}`}
+      label="Collection settings"
+      onEscape={onClose}
+      onClose={close}
+    >
       <header>
         <Icon of={collectionLook(definition).icon} />
         <h2>Collection settings</h2>
