@@ -5,12 +5,9 @@ import { isPress } from '../../focus/second-press.ts'
 /** Keys reach the focused row, wherever it stands. The rows only wait until the change has been seen. */
 const KEY_REST_MS = 300
 
-/** The click that a button gets from Enter or Space has no number. */
-const isByKey = ({ detail }: MouseEvent) => detail === 0
-
 interface Held<Rows> {
   rows: Rows
-  click: MouseEvent
+  isByKey: boolean
   /** What has `data-rows`. */
   list: Element | null
 }
@@ -26,17 +23,17 @@ export function useHeldRows<Rows>(): [Rows | null, (rows: Rows, click: ReactMous
 
   useEffect(() => {
     if (!held) return
-    const { click, list } = held
+    const { isByKey, list } = held
     const stop = new AbortController()
     const options = { capture: true, signal: stop.signal }
-    const release = () => setHeld(null)
-    const timer = isByKey(click) ? setTimeout(release, KEY_REST_MS) : undefined
+    const release = () => setHeld((now) => (now === held ? null : now))
+    const timer = isByKey ? setTimeout(release, KEY_REST_MS) : undefined
     // A menu of a row lies above the list.
     const isAway = (place: Element) => !list?.contains(place) && !place.closest('[data-floating]')
     const follow = ({ target }: Event) => target instanceof Element && isAway(target) && release()
-    if (!isByKey(click)) for (const name of ['pointermove', 'pointerdown']) addEventListener(name, follow, options)
-    // The click that holds the rows comes here, too.
-    addEventListener('click', (event) => event !== click && release(), { signal: stop.signal })
+    if (!isByKey) for (const name of ['pointermove', 'pointerdown']) addEventListener(name, follow, options)
+    // What is clicked next has to get the click before the rows move, and may hold them again.
+    addEventListener('click', () => setTimeout(release), options)
     // What a key leads to must not depend on how fast it comes. Only a second press is ignored, so the rows wait for it.
     addEventListener('keydown', (event) => !isModifier(event) && !isPress(event) && release(), options)
     addEventListener('blur', release, { signal: stop.signal })
@@ -46,7 +43,8 @@ export function useHeldRows<Rows>(): [Rows | null, (rows: Rows, click: ReactMous
     }
   }, [held])
 
-  const hold = (rows: Rows, { nativeEvent: click, currentTarget }: ReactMouseEvent) =>
-    setHeld({ rows, click, list: currentTarget.closest('[data-rows]') })
+  const hold = (rows: Rows, { detail, currentTarget }: ReactMouseEvent) =>
+    // The click that a button gets from Enter or Space has no number.
+    setHeld({ rows, isByKey: detail === 0, list: currentTarget.closest('[data-rows]') })
   return [held && held.rows, hold]
 }

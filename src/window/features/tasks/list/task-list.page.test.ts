@@ -110,7 +110,7 @@ async function showOldTasks(tasks = ['Buy rope', 'Oil the gate']) {
   return world
 }
 
-test('a second click on a repeating task takes back the first, and a third one finishes it again', async () => {
+test('a second click on a repeating task takes back the first, as its menu does after a third one', async () => {
   const { files, index, send } = await showOldTasks(['Buy rope 🔁 every week', 'Oil the gate'])
   const before = files.get(PATH)
   for (const name of ['Mark done', 'Reopen', 'Mark done']) {
@@ -122,6 +122,10 @@ test('a second click on a repeating task takes back the first, and a third one f
     send('onActionItemsChanged', { notePath: PATH })
   }
   expect(files.get(PATH)!.match(/Buy rope/g)).toHaveLength(2)
+  await bench.page.getByRole('checkbox', { name: 'Reopen: Buy rope' }).click({ button: 'right' })
+  await bench.page.getByRole('menuitemradio', { name: 'Todo' }).click()
+  await expect.poll(() => files.get(PATH)).toBe(before)
+  await bench.page.getByRole('checkbox', { name: 'Mark done: Buy rope' }).waitFor()
 })
 
 test('while a change still runs there is no second one, and what is selected meanwhile stays selected', async () => {
