@@ -130,9 +130,10 @@ function groupedFor({ infos, ctx }: Tasks, search: string): Grouped {
 /** Groups the loaded tasks. The caller has to load those that it needs. */
 export function useTaskGroups(view: TaskView, notePath: string | null = null, search = ''): TaskGroups {
   const tasks = useLoadedTasks()
-  const { found, ctx, groups } = groupedFor(tasks, search)
+  const { ctx, isLoading } = tasks
+  const { found, groups } = groupedFor(tasks, search)
   // A tick changes its note, which must stay where it is while the user goes through the list.
-  const isSteady = view === 'all' && !tasks.isLoading
+  const isSteady = view === 'all' && !isLoading
   const listed = useMemo(() => (isSteady ? { ...ctx, notePlaces: new Map() } : ctx), [isSteady, ctx])
   const key = isSteady ? listed : view === 'note' ? `note ${notePath}` : view
   let group = groups.get(key)

@@ -69,6 +69,8 @@ test('the card of an entry saves what was changed, and nothing else', async () =
   await page.keyboard.press('Escape')
   await untilNoteIs('year: 1815', ...mine, 'genres: [comedy, love]', 'owned: true', 'author: Jane Austen')
   // What is no number stays in its field.
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => page.getByText('Not saved').count()).toBe(0)
   await page.getByRole('button', { name: 'Emma' }).click()
   await page.getByText('Not saved: this isn’t a number.').waitFor()
   const year = page.getByLabel('Year')

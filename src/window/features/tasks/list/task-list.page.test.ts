@@ -111,21 +111,19 @@ async function showOldTasks(tasks = ['Buy rope', 'Oil the gate']) {
 }
 
 test('a second click on a repeating task takes back the first, as its menu does after a third one', async () => {
-  const { files, index, send } = await showOldTasks(['Buy rope 🔁 every week', 'Oil the gate'])
+  const { files } = await showOldTasks(['Buy rope 🔁 every week', 'Oil the gate'])
   const before = files.get(PATH)
   for (const name of ['Mark done', 'Reopen', 'Mark done']) {
     const written = files.get(PATH)
     await bench.page.getByRole('checkbox', { name: `${name}: Buy rope` }).click()
     await expect.poll(() => files.get(PATH)).not.toBe(written)
     if (name === 'Reopen') expect(files.get(PATH)).toBe(before)
-    index.ingestTaskLinesForNote(PATH, parseTasksOfNote(files.get(PATH)!, PATH, taskExclusionOf({})))
-    send('onActionItemsChanged', { notePath: PATH })
   }
   expect(files.get(PATH)!.match(/Buy rope/g)).toHaveLength(2)
   await bench.page.getByRole('checkbox', { name: 'Reopen: Buy rope' }).click({ button: 'right' })
   await bench.page.getByRole('menuitemradio', { name: 'Todo' }).click()
   await expect.poll(() => files.get(PATH)).toBe(before)
-  await bench.page.getByRole('checkbox', { name: 'Mark done: Buy rope' }).waitFor()
+  await expect.poll(() => bench.page.getByRole('checkbox', { name: 'Mark done: Buy rope' }).count()).toBe(1)
 })
 
 test('while a change still runs there is no second one, and what is selected meanwhile stays selected', async () => {
