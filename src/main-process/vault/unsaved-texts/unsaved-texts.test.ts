@@ -197,3 +197,14 @@ test('what was typed after the folder of the vault was moved is found at its new
   const found = await Promise.all(paths.map((path) => texts.find(path)))
   expect(found).toEqual(['typed', 'blind', 'in a field', null, 'elsewhere'])
 })
+
+test('texts of gone notes are found also while another text is written or removed', async () => {
+  const [vault, folder] = [tempFolder(), tempFolder()]
+  const texts = createUnsavedTexts(folder, open)
+  writeFileSync(join(vault, 'Other.md'), 'saved')
+  await texts.keep(join(vault, 'Gone.md'), 'heron')
+  // What is listed and then gone, and what is there in part.
+  symlinkSync(join(folder, 'nothing'), join(folder, 'removed'))
+  writeFileSync(join(folder, '.1.yorv-save'), '\0Unsaved text of {"pa')
+  expect(await texts.findOfGoneNotes(vault)).toEqual([{ path: join(vault, 'Gone.md'), text: 'heron' }])
+})
