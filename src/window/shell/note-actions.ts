@@ -2,6 +2,7 @@ import { bookmarksController, uiController } from '#core/workspace/index.ts'
 import { copyToClipboard } from '#core/platform/index.ts'
 import { mayDelete, notesController, saveTypedText, showInFolder } from '#core/notes/index.ts'
 import { exportController, type ExportFormat } from '#core/export/index.ts'
+import { holdName, holdNameDuring } from '#core/notes/unsaved-names.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { isMarkdownNotePath, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -9,8 +10,11 @@ import { setExpanded, useShell } from './shell-store.ts'
 
 const showError = (message: string) => uiController.showToast(message, 'error')
 
+/** For the field in which a file gets another name. */
+export const keepName = (path: string) => (name: string) => holdName({ path, name })
+
 export async function renameNote(path: string, newName: string): Promise<void> {
-  const result = await notesController.rename(path, newName)
+  const result = await holdNameDuring({ path, name: newName }, notesController.rename(path, newName))
   if (!result.success) return void showError(result.error ?? 'Could not rename the note')
   if (result.newPath && useShell.getState().expanded.has(path)) setExpanded(result.newPath, true)
 }

@@ -2,7 +2,7 @@ import type { AppBridge } from '#shared/channels/index.ts'
 import { NoteModel, type NoteRow } from '#shared/database/index.ts'
 import { DISK_SILENT, type NoteEdit, type NoteWriteAnswer } from '#shared/notes/index.ts'
 import { isKanbanBoardPath } from '#shared/markdown/index.ts'
-import { isAtOrBelow, noteFileSuffix } from '#shared/paths/index.ts'
+import { isAtOrBelow } from '#shared/paths/index.ts'
 import { isNativeMobile } from '../platform/platform.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -17,7 +17,7 @@ import { noteRecords, type FileChange, type LifecycleOverride, type NoteRecord }
 import { openFor, type Purpose } from './focus-text.ts'
 import { followUser } from './follow-user.ts'
 import { holdFirstWords } from './first-words.ts'
-import { displayName } from '../note-files/note-titles.ts'
+import { displayName, fileNameFor } from '../note-files/note-titles.ts'
 import { openEditorRegistry, type PathMove } from '../note-files/open-editor-registry.ts'
 import { isDiskAway } from '../note-files/disk-away.ts'
 import { pathOnDisk, showWhileComing, whileLeaving } from '../note-files/new-files.ts'
@@ -44,6 +44,7 @@ import type { DailyNoteResult } from './open-daily-note-service.ts'
 import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
 import { tellOfLostProtection } from './tell-open-files.ts'
+import { holdNameDuring } from './unsaved-names.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
 export interface NotesControllerOptions extends Partial<
@@ -239,10 +240,11 @@ function createNotesController(options: NotesControllerOptions) {
   /** Shows an empty note with the key that asks for it. */
   async function showAndCreate(path: string, options: CreateNoteOptions): Promise<FileOperationResult> {
     const make = () => createFile({ ...options, title: displayName(path) })
-    return controller.showWhileMade(path, make, () => {
+    const making = controller.showWhileMade(path, make, () => {
       addNew(path, options)
       showNew(path, options)
     })
+    return holdNameDuring({ path, isNew: true }, making)
   }
 
   async function createNote(options: CreateNoteOptions): Promise<FileOperationResult> {
@@ -459,9 +461,11 @@ function createNotesController(options: NotesControllerOptions) {
       }
       return finishBeforeLeaving(rename(), `the name "${displayName(newName)}"`)
     },
-    /** Gives a note the name that the user has typed for it. A slash would lead into a folder. */
-    giveName: (path: string, title: string): Promise<FileOperationResult> =>
-      controller.rename(path, title.replace(/[/\\]/g, '-') + (noteFileSuffix(path) || '.md')),
+    /** Gives a note the name that the user has typed for it. */
+    giveName(path: string, title: string): Promise<FileOperationResult> {
+      const name = fileNameFor(title, path)
+      return holdNameDuring({ path, name }, controller.rename(path, name))
+    },
     async move(path: string, targetFolder: string): Promise<FileOperationResult> {
       const [result] = await controller.moveAll([path], targetFolder)
       return result!

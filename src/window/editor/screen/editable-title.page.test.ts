@@ -20,7 +20,8 @@ test('a name that could not be given stays in the field, and the user is told', 
 })
 
 test('a name that is still being written is given before the page goes', async () => {
-  await bench.show('editor/screen/editable-title.fixture.tsx')
+  const answers = { findUnsavedText: async () => null, keepUnsavedText: async () => {} }
+  await bench.show('editor/screen/editable-title.fixture.tsx', { answers })
   const { page } = bench
   await page.getByText('Plan').dblclick()
   await page.getByRole('textbox', { name: 'Name' }).fill('Route')

@@ -2,7 +2,9 @@ import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
+import { holdName, holdNameDuring, type UnsavedName } from '#core/notes/unsaved-names.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
+import { fileNameFor } from '#core/note-files/note-titles.ts'
 import { whileNaming } from '#core/note-files/new-files.ts'
 import { writeInOpened } from '#core/focus/typed-ahead.ts'
 import { Icon, IconButton, isLeftForNow, isShortcutPress, Spinner, useBeforeLeaving } from '#core/ui/index.ts'
@@ -10,7 +12,7 @@ import { appStore, findNote, uiController } from '#core/workspace/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { FILE_DELETED } from './deleted-file.ts'
 import { firstPlaceOf } from './editor-state-json.ts'
-import { giveFirstName, nameNote } from './first-names.ts'
+import { firstLinkOf, giveFirstName, nameNote } from './first-names.ts'
 import type { MarkdownEditor } from './markdown-editor.ts'
 
 export interface EditableTitleProps {
@@ -48,6 +50,12 @@ function SaveState({
     </span>
   )
 }
+
+const unsavedName = (title: string, path: string): UnsavedName => ({
+  path,
+  name: fileNameFor(title, path),
+  link: firstLinkOf(path),
+})
 
 /** The note's name. A double click lets the user change it. */
 export function EditableTitle(props: EditableTitleProps) {
@@ -109,13 +117,20 @@ export function EditableTitle(props: EditableTitleProps) {
     }
   }
 
+  const typed = edited?.trim()
+  useEffect(() => (typed && typed !== name ? holdName(unsavedName(typed, path)) : undefined), [typed, name, path])
+
+  /** The field may go before the file has the name. */
+  const whileGiven = (title: string, naming: Promise<string | null>) =>
+    whileNaming(title, holdNameDuring(unsavedName(title, latestPath.current), naming))
+
   const tell = (refusal: string) => uiController.showToast(`"${name}" keeps its name. ${refusal}`, 'error')
 
   /** The field goes without losing the focus if the user opens another note by a key. */
   const leave = useEffectEvent(async () => {
     const next = edited?.trim()
     if (!next || next === name || isCommitting.current) return
-    const refusal = error ?? (await whileNaming(next, rename(next)))
+    const refusal = error ?? (await whileGiven(next, rename(next)))
     // A note that could not be created has no name, which the user knows already.
     if (refusal !== null && findNote(appStore.getState().notes, path)) tell(refusal)
   })
@@ -139,7 +154,7 @@ export function EditableTitle(props: EditableTitleProps) {
         void giveFirstName(path, path)
         return stop(true)
       }
-      const refusal = await finishBeforeLeaving(whileNaming(next, renameOnceRead(next)))
+      const refusal = await finishBeforeLeaving(whileGiven(next, renameOnceRead(next)))
       if (refusal === null) return stop(true)
       // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)

@@ -25,6 +25,12 @@ export function awaitFirstName(newPath: string, target: string, notePath: string
   firstLinks.set(newPath, { target, notePath: () => path, stop })
 }
 
+/** The link for which this note was made, while the user has not named the note. */
+export function firstLinkOf(path: string): { target: string; notePath: string } | undefined {
+  const link = firstLinks.get(path)
+  return link && { target: link.target, notePath: link.notePath() }
+}
+
 /** The length of the words behind the bar is limited: where links are left open, each search for an end would go on. */
 const LINK = /\[\[([^[\]|\n]+)(?=(?:\|[^\]\n]{0,1000})?\]\])/g
 

@@ -54,17 +54,26 @@ async function folderOf(names: string[], notePath: string | null, vaultPath: str
   return folder
 }
 
-async function createMissing(target: string, notePath: string | null): Promise<FileOperationResult> {
+interface Begun {
+  /** False if nothing opens. */
+  success: boolean
+  making: Promise<FileOperationResult>
+}
+
+const ended = (result: FileOperationResult): Begun => ({ success: result.success, making: Promise.resolve(result) })
+
+/** Ends as soon as the new note is on its way: from then on it takes what is typed, however long its file needs. */
+async function beginMissing(target: string, notePath: string | null): Promise<Begun> {
   const { vaultPath, unlockedProtectedRoots } = appStore.getState()
-  if (!vaultPath) return { success: false, error: 'No vault selected' }
-  if (mayNameFile(target) && (await openUnlisted(target, notePath))) return { success: true }
+  if (!vaultPath) return ended({ success: false, error: 'No vault selected' })
+  if (mayNameFile(target) && (await openUnlisted(target, notePath))) return ended({ success: true })
   const isInProtected = notePath && unlockedProtectedRoots.some((root) => isBelow(notePath, root))
   const protectedFolder = isInProtected ? pathDirName(notePath) : undefined
   const folders = forwardSlashPath(target).split('/').map(safeFileName)
   const title = folders.pop()!
   const names = folders.filter((name) => name && name !== '.' && name !== '..')
-  if (names.some((name) => name.startsWith('.'))) return { success: false, error: HIDDEN_NAME }
-  const made = await notesController.create({
+  if (names.some((name) => name.startsWith('.'))) return ended({ success: false, error: HIDDEN_NAME })
+  const making = notesController.create({
     vaultPath,
     title,
     content: '',
@@ -75,8 +84,7 @@ async function createMissing(target: string, notePath: string | null): Promise<F
     isNamed: true,
     source: 'wikilink',
   })
-  if (made.path && notePath) awaitFirstName(made.path, target, notePath)
-  return made
+  return { success: true, making }
 }
 
 /**
@@ -84,12 +92,13 @@ async function createMissing(target: string, notePath: string | null): Promise<F
  * another name, the link changes, too.
  */
 export async function createAndOpenNote(target: string, notePath: string | null): Promise<void> {
-  const making = createMissing(target, notePath)
-  holdKeysFor(making)
+  const beginning = beginMissing(target, notePath)
+  holdKeysFor(beginning)
   try {
-    const made = await making
+    const made = await (await beginning).making
     if (!made.success) uiController.showToast(made.error ?? 'Could not create the note', 'error')
     if (!made.path) return
+    if (notePath) awaitFirstName(made.path, target, notePath)
     tellOfOpenItem('note', made.path, notePath)
     await featureService('folder-templates')?.fill(made.path)
   } catch (error) {

@@ -5,7 +5,7 @@ import { activeTabIdOf, appStore, findTab, vaultTree, type PaneId } from '#core/
 import { IconButton, NameField, showMenu } from '#core/ui/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { fileActions } from '../file-actions.ts'
-import { renameNote } from '../note-actions.ts'
+import { keepName, renameNote } from '../note-actions.ts'
 import './page-head.css'
 
 export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
@@ -44,6 +44,7 @@ export function PageHead({ path, paneId }: { path: string; paneId: PaneId }) {
           <NameField
             className="running-head"
             name={displayName(path)}
+            keep={keepName(path)}
             onDone={(name) => {
               setNaming(false)
               return name && renameNote(path, name)

@@ -5,7 +5,7 @@ import { shellController } from '#core/platform/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { appStore, setTabDragData, unsavedNotes, type PaneId, type WorkspaceTab } from '#core/workspace/index.ts'
 import { fileKindStyle, NameField, Tab, TabList } from '#core/ui/index.ts'
-import { renameNote } from '../note-actions.ts'
+import { keepName, renameNote } from '../note-actions.ts'
 import { draggedNotePath, droppedNotePath } from './dropped-notes.ts'
 import { followTabRenaming } from './tab-menu-commands.ts'
 import { tabTitle } from './tab-look.ts'
@@ -134,6 +134,7 @@ export function TabRow(props: TabRowProps) {
     path === renaming && (
       <NameField
         name={displayName(path)}
+        keep={keepName(path)}
         onDone={(name) => {
           setRenaming(null)
           return name && renameNote(path, name)

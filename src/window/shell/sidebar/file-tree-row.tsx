@@ -9,6 +9,7 @@ import { Badge, fileKindStyle, Icon, IconButton, TreeRow } from '#core/ui/index.
 import { withoutNoteSuffix } from '#shared/paths/index.ts'
 import { protectionOf, type ProtectionState } from '../protected-items/protected-item-layer.tsx'
 import { useShell } from '../shell-store.ts'
+import { keepName } from '../note-actions.ts'
 import { folderIconFor } from './folder-icons.ts'
 import { sidebarStore } from './sidebar-store.ts'
 import { finishNaming } from './tree-actions.ts'
@@ -123,6 +124,7 @@ export const FileTreeRow = memo(function FileTreeRow({ file, depth, number, isRe
       reached={isReached}
       mark={isRenaming ? undefined : <Marks file={file} isIdle={isIdle} protection={protection} />}
       onRename={isRenaming ? (typed, gaveUp) => finishNaming(path, typed, gaveUp) : undefined}
+      keepName={keepName(path)}
       draggable={!isRenaming && !isNativeMobile()}
       onDragStart={(event) => treeDrag.start(event, { path, isDirectory, name })}
       onDragEnd={treeDrag.end}

@@ -45,10 +45,24 @@ export interface TreeRowProps extends Omit<ComponentProps<'div'>, 'children'> {
   mark?: ReactNode
   /** Replaces the name by a text field. */
   onRename?: NameFieldProps['onDone']
+  keepName?: NameFieldProps['keep']
 }
 
 export function TreeRow(props: TreeRowProps) {
-  const { name, icon, depth, expanded, selected, reached, kind, mark, onRename, className = '', ...rest } = props
+  const {
+    name,
+    icon,
+    depth,
+    expanded,
+    selected,
+    reached,
+    kind,
+    mark,
+    onRename,
+    keepName,
+    className = '',
+    ...rest
+  } = props
   const folder = expanded !== undefined
   return (
     <div
@@ -62,7 +76,7 @@ export function TreeRow(props: TreeRowProps) {
     >
       {folder ? <Icon of={ChevronRight} className="turn" /> : <i className="space" />}
       <Icon of={icon} />
-      {onRename ? <NameField name={name} onDone={onRename} /> : <span className="cut">{name}</span>}
+      {onRename ? <NameField name={name} onDone={onRename} keep={keepName} /> : <span className="cut">{name}</span>}
       {mark && <span className="end">{mark}</span>}
     </div>
   )
@@ -75,18 +89,23 @@ export interface NameFieldProps {
    * for the returned promise.
    */
   onDone(name: string | null, gaveUp: boolean): unknown
+  /** Keeps what is being typed over a kill, until the returned function is called. */
+  keep?(typed: string): () => void
   className?: string
 }
 
 /** Enter and leaving accept the new name, Escape cancels. */
-export function NameField({ name, onDone, className }: NameFieldProps) {
+export function NameField({ name, onDone, keep, className }: NameFieldProps) {
   const done = useRef(false)
+  const release = useRef<() => void>(undefined)
   const field = useRef<HTMLInputElement>(null)
   const finish = (value: string | null) => {
     if (done.current) return
     done.current = true
     const typed = value?.trim()
-    return onDone(typed && typed !== name ? typed : null, !typed)
+    const result = onDone(typed && typed !== name ? typed : null, !typed)
+    release.current?.()
+    return result
   }
   // If what the field stands in goes, it is left without a blur. It must not wait there and take the focus later.
   const leave = useEffectEvent(finish)
@@ -103,6 +122,11 @@ export function NameField({ name, onDone, className }: NameFieldProps) {
       aria-label="Name"
       defaultValue={name}
       spellCheck={false}
+      onChange={(event) => {
+        const typed = event.target.value.trim()
+        release.current?.()
+        release.current = typed && typed !== name ? keep?.(typed) : undefined
+      }}
       ref={(input) => {
         field.current = input
         if (input && document.activeElement !== input && !done.current) {
