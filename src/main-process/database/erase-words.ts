@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
@@ -69,6 +70,20 @@ async function eraseAll(connection: Connection): Promise<void> {
     running.delete(connection)
   }
 }
+
+/** In bytes. */
+const LARGE_LOG = 16_000_000
+
+/**
+ * The log keeps the size that its largest change needed. Shortening it stops the program for up to a tenth of a second, so
+ * call this when nobody uses it.
+ */
+export const shortenLog = (connection: Connection): Promise<void> =>
+  getTransactionScope(connection).step(() => {
+    if (!connection.open || connection.memory) return
+    const size = statSync(`${connection.name}-wal`, { throwIfNoEntry: false })?.size ?? 0
+    if (size > LARGE_LOG) emptyLog(connection)
+  })
 
 /** The log beside the database still holds the old pages. Should a reader be using it, they stay until it is written anew. */
 function emptyLog(connection: Connection): void {

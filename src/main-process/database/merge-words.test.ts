@@ -1,6 +1,8 @@
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { shortenLog } from './erase-words.ts'
 import { catchUpMerging, mergeWordIndex, putOffMerging } from './merge-words.ts'
 import { openConnection } from './open-connection.ts'
 import type { Connection } from './types.ts'
@@ -27,7 +29,10 @@ test('merging that was put off until the program ended is made up for, and no wo
   connection = openConnection(file)
   addNotes(200, 300)
   expect(countPieces(connection)).toBeLessThan(200)
-  await catchUpMerging(connection)
+  // The user may go on writing, and a turn of 300 pages holds up a save for long.
+  const turns: number[] = []
+  await catchUpMerging(connection, async (pages) => void turns.push(pages))
+  expect(Math.max(...turns)).toBeLessThan(100)
   expect(countPieces(connection)).toBeLessThan(20)
   const find = connection.prepare('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck()
   expect([find.all('only7'), find.all('only299'), find.all('word1').length]).toEqual([['/v/7.md'], ['/v/299.md'], 300])
@@ -37,6 +42,21 @@ test('merging that was put off until the program ended is made up for, and no wo
   expect(countPieces(connection)).toBeGreaterThan(600)
   for (let group = 0; group < 20; group++) await putOffMerging(connection)
   expect(countPieces(connection)).toBeLessThan(600)
+  connection.close()
+})
+
+test('the log of a large change keeps its size while notes are saved, since shortening it would hold them up', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const file = join(tempFolder(), 'yorv.db')
+  const connection = openConnection(file)
+  const size = () => statSync(`${file}-wal`).size
+  const save = connection.prepare('INSERT OR REPLACE INTO preferences (key, value) VALUES (?, hex(randomblob(?)))')
+  save.run('large', 20_000_000)
+  const large = size()
+  for (let at = 0; at < 3; at++) save.run('small', 10)
+  expect(size()).toBeGreaterThanOrEqual(large)
+  await shortenLog(connection)
+  expect(size()).toBeLessThan(large / 10)
   connection.close()
 })
 

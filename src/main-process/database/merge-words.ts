@@ -43,30 +43,42 @@ function setOptions(connection: Connection, options: Record<string, number>, tab
 /** Each start calls this, so merging is never put off for longer than the program runs. */
 export const setUsualMerging = (connection: Connection): void => setOptions(connection, USUAL)
 
-const hasMoreThan = (connection: Connection, pieces: number) =>
-  connection.open && connection.prepare<[], number>(COUNT_PIECES).pluck().get()! > pieces
+const countPieces = (connection: Connection): number =>
+  connection.open ? connection.prepare<[], number>(COUNT_PIECES).pluck().get()! : 0
 
 /** Call this before each group of notes while many are indexed. */
 export async function putOffMerging(connection: Connection): Promise<void> {
   await getTransactionScope(connection).step(() => setOptions(connection, { automerge: 0 }))
   // Some turns for each group merge quicker than the group adds, and let a note in that the user saves.
-  if (hasMoreThan(connection, MOST_PIECES))
+  if (countPieces(connection) > MOST_PIECES)
     await mergeWordIndex(connection, 'notes_fts', { pages: PAGES_OF_MANY_PIECES, turns: 2 })
 }
 
-/** Call this once notes were indexed. It also makes up for what an earlier run has put off. */
-export async function catchUpMerging(connection: Connection): Promise<void> {
+/**
+ * Call this once notes were indexed. It also makes up for what an earlier run has put off. `beforeTurn` hears how many pages
+ * come next.
+ */
+export async function catchUpMerging(
+  connection: Connection,
+  beforeTurn?: (pages: number) => Promise<void>,
+): Promise<void> {
   await getTransactionScope(connection).step(() => connection.open && setUsualMerging(connection))
-  if (hasMoreThan(connection, FEW_PIECES)) {
-    await mergeWordIndex(connection, 'notes_fts', { pages: PAGES_OF_MANY_PIECES })
-  }
+  const pieces = countPieces(connection)
+  // Some hundred saves also leave so many, and the user may go on writing: the turns are as short as the pieces allow.
+  if (pieces > FEW_PIECES) await mergeWordIndex(connection, 'notes_fts', { pages: Math.ceil(pieces / 2), beforeTurn })
 }
 
 /** `isWhole` merges even a few pieces, until there is only one. The work ends early once `isWanted` returns false. */
 export async function mergeWordIndex(
   connection: Connection,
   table: string,
-  { isWhole = false, pages = PAGES_IN_A_TURN, turns = Infinity, isWanted = (): boolean => true } = {},
+  {
+    isWhole = false,
+    pages = PAGES_IN_A_TURN,
+    turns = Infinity,
+    isWanted = (): boolean => true,
+    beforeTurn = async (_pages: number): Promise<void> => {},
+  } = {},
 ): Promise<void> {
   const merge = connection.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`)
   const changes = connection.prepare<[], number>('SELECT total_changes()').pluck()
@@ -83,6 +95,7 @@ export async function mergeWordIndex(
     return changes.get()! - before < 2
   }
   for (let left = turns; left > 0 && isWanted(); left--) {
+    await beforeTurn(pages)
     if (await getTransactionScope(connection).step(turn)) return
     await nextTurn()
   }

@@ -8,7 +8,7 @@ const NOTES_BETWEEN = 5000
 export type Checkpoints = ReturnType<typeof createCheckpoints>
 
 /**
- * While a vault is indexed, SQLite would stop every few notes to carry what was written from its log into the database
+ * While a vault is indexed or its words are merged, SQLite would stop every few notes to carry what was written from its log into the database
  * and wait for the disk. A worker does that beside the writing; for what came meanwhile, the writing pauses.
  */
 export function createCheckpoints(connection: Connection) {
@@ -27,7 +27,7 @@ export function createCheckpoints(connection: Connection) {
   return {
     /** Wait for it after each group of notes. */
     async wrote(notes: number): Promise<void> {
-      if (connection.memory) return
+      if (connection.memory || !connection.open) return
       if (written === 0) connection.pragma('wal_autocheckpoint = 0')
       written += notes
       if (isRestDue) {

@@ -179,7 +179,10 @@ export class NoteIndexQueue {
   }
 
   private async tidyUp(count: number): Promise<void> {
-    await this.followMerging(catchUpMerging)
+    const { checkpoints } = this.options
+    // Merging a page fills the log like several notes.
+    await this.followMerging((connection) => catchUpMerging(connection, (pages) => checkpoints.wrote(10 * pages)))
+    await checkpoints.end()
     if (count > MANY_NOTES) await giveMemoryBack(this.options.connection)
   }
 

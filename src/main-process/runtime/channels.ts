@@ -4,7 +4,7 @@ import { createLockedFileApi } from '../vault/files/index.ts'
 import { replaceNoteText, writeNoteText } from '../vault/note-texts/index.ts'
 import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
 import { endTurns, keepProtection, withProtectedTexts } from '../vault/protection/index.ts'
-import { giveMemoryBack, writeFileAnewIfWanted } from '../database/index.ts'
+import { giveMemoryBack, shortenLog, writeFileAnewIfWanted } from '../database/index.ts'
 import type { Context } from './context.ts'
 import { assertPageScript, assertPageStatement } from './page-statements.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
@@ -60,7 +60,10 @@ function registerDatabaseChannels({ channels, getDb, index, indexing }: Context)
   })
 
   channels.handle('runtime:give-memory-back', () => giveMemoryBack(index.getDb()))
-  channels.handle('runtime:tidy-index', () => writeFileAnewIfWanted(index.getDb()))
+  channels.handle('runtime:tidy-index', async () => {
+    await writeFileAnewIfWanted(index.getDb())
+    await shortenLog(index.getDb())
+  })
 
   channels.handle('runtime:db:run', async (page, sql, params) => {
     assertPageStatement(sql)

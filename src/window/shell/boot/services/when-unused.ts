@@ -26,7 +26,7 @@ function whenUnused(getDelay: () => number, work: () => void): () => void {
   return wait
 }
 
-/** What deleted texts have left in the index is removed, while nobody can write to it. */
+/** What deleted texts and large changes have left in the index's files is removed, while nobody can write to it. */
 export function tidyIndex(): void {
   whenUnused(
     () => beforeTidying,
