@@ -42,6 +42,14 @@ vi.mock(import('node:fs'), async (original) => {
       throw Object.assign(new Error('EACCES: permission denied'), { code: 'EACCES', syscall: 'rename' })
     fs.renameSync(from, to)
   }
+  const rename = ((from, to, done) => {
+    try {
+      renameSync(from, to)
+      done(null)
+    } catch (error) {
+      done(error as NodeJS.ErrnoException)
+    }
+  }) as typeof fs.rename
   const refuseDeleted = (path: string) => {
     if (/^\/proc\/self\/fd\/\d/.test(path) && fs.readlinkSync(path).endsWith(' (deleted)'))
       throw Object.assign(new Error('Unknown system error -116'), { code: 'Unknown system error -116' })
@@ -54,7 +62,7 @@ vi.mock(import('node:fs'), async (original) => {
     refuseDeleted(`/proc/self/fd/${descriptor}`)
     return fs.fstatSync(descriptor)
   }) as typeof fs.fstatSync
-  return { ...fs, fstatSync, openSync, renameSync }
+  return { ...fs, fstatSync, openSync, rename, renameSync }
 })
 
 function isOpen(path: string): boolean {
