@@ -9,7 +9,10 @@ import { tempFolder } from '#tests/temp-folder.ts'
 import { aliases } from '../../scripts/aliases.js'
 import { callJobs } from './worker-jobs.ts'
 
-test('a process ends although a query of its worker never does', { timeout: 60_000 }, async () => {
+test.each([
+  ['a query of its worker', 'exit-during-query.ts'],
+  ['a call to a silent disk', 'exit-during-read.ts'],
+])('a process ends although %s never does', { timeout: 60_000 }, async (_what, fixture) => {
   const folder = tempFolder()
   const outDir = join(folder, 'dist')
   const database = join(folder, 'yorv.db')
@@ -19,7 +22,7 @@ test('a process ends although a query of its worker never does', { timeout: 60_0
     logLevel: 'error',
     resolve: { alias: aliases },
     build: {
-      ssr: join(import.meta.dirname, 'fixtures/exit-during-query.ts'),
+      ssr: join(import.meta.dirname, 'fixtures', fixture),
       outDir,
       rolldownOptions: { output: { entryFileNames: 'exit.mjs' } },
     },

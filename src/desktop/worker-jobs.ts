@@ -34,10 +34,10 @@ const ending = new Set<Worker>()
 
 /**
  * Nothing interrupts a query of SQLite, and an ordinary exit waits for every worker: one that is still busy would keep
- * the process for minutes, and every later start waiting for it.
+ * the process for minutes, and every later start waiting for it. So would a call that waits for a silent disk.
  */
-export function exitProcess(): never {
-  if (ending.size) process.kill(process.pid, 'SIGKILL')
+export function exitProcess(isDiskSilent = false): never {
+  if (ending.size || isDiskSilent) process.kill(process.pid, 'SIGKILL')
   process.exit()
 }
 

@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { LaunchArguments } from '#desktop/system/instance.ts'
 import { exitProcess } from '#desktop/worker-jobs.ts'
+import { isAnySilent } from '../vault/files/index.ts'
 import { resolveTarget } from '../shell/markdown-open-queue.ts'
 import { choosePathInPage } from '../shell/questions.ts'
 import { type Core, createCore } from './core.ts'
@@ -34,8 +35,10 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     mayLeaveUnfinished: (...question) => mayLeaveUnfinished(program, ...question),
     stay: () => void waitAgain(program.context),
     async end() {
+      // The steps end the processes that know it.
+      const isDiskSilent = isAnySilent()
       await runSteps(quitSteps(program), LONGEST_QUIT_STEP)
-      exitProcess()
+      exitProcess(isDiskSilent)
     },
   })
   const core = createCore({ ...firstWindow, isQuitting: quitting.isEnding, quit: () => void quitting.quit('user') })

@@ -121,6 +121,8 @@ export const untilBack = (path: string): Promise<void> | null => (isDiskAway(pat
 /** Whether a call has been waiting for the path's disk for seconds. */
 export const isSilent = (path: string): boolean => diskWith(path).isSilent
 
+export const isAnySilent = (): boolean => [...disks.values()].some((disk) => disk.isSilent)
+
 /** The paths, and the same without links. Waits until their disks answer. */
 export async function realPaths(paths: readonly string[]): Promise<Paths> {
   const first = diskWith(paths[0] ?? '/')
