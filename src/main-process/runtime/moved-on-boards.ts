@@ -7,6 +7,7 @@ import {
   pathBelow,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
+import { refPathAfterMove } from '#shared/boards/index.ts'
 import { NOTE_LOCKED, NOTE_MISSING } from '#shared/notes/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { createSerialQueue } from '#shared/serial-queue.ts'
@@ -74,17 +75,12 @@ function withMovedFiles(text: string, moves: Waiting['moves'], vault: string): s
   return text.replace(REFERENCE, (whole, ...found: string[]) => {
     const [titleKey, title, between, pathKey, stored] = found
     const path = inVault(forwardSlashPath(JSON.parse(stored!) as string))
-    // A card goes on naming a note as it did before the note was protected.
-    const name = stripLockedSuffix(path)
-    const moved = moves.reduce(
-      (at, [from, to]) => pathAfterMove(at, stripLockedSuffix(inVault(from)), stripLockedSuffix(inVault(to))),
-      name,
-    )
-    if (moved === name) return whole
-    const reference = pathKey + JSON.stringify(`/${moved}${path.slice(name.length)}`)
+    const moved = moves.reduce((at, [from, to]) => refPathAfterMove(at, inVault(from), inVault(to)), path)
+    if (moved === path) return whole
+    const reference = pathKey + JSON.stringify(`/${moved}`)
     if (!titleKey) return reference
-    const isFileName = JSON.parse(title!) === noteBaseName(name)
-    return titleKey + (isFileName ? JSON.stringify(noteBaseName(moved)) : title) + between + reference
+    const [name, newName] = [path, moved].map((one) => noteBaseName(stripLockedSuffix(one)))
+    return titleKey + (JSON.parse(title!) === name ? JSON.stringify(newName) : title) + between + reference
   })
 }
 

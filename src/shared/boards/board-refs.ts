@@ -1,4 +1,10 @@
-import { forwardSlashPath, isAtOrBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
+import {
+  forwardSlashPath,
+  isAtOrBelow,
+  pathAfterMove,
+  stripLockedSuffix,
+  withoutClosingSlashes,
+} from '#shared/paths/index.ts'
 import type { BrainstormRef } from './board.ts'
 
 type VaultPath = string | null | undefined
@@ -48,4 +54,10 @@ export function normalizeBoardRef(ref: BrainstormRef | undefined, vault: VaultPa
     ...(url && { url }),
   }
   return Object.keys(normalized).length ? normalized : undefined
+}
+
+/** What a card's reference says after a move. It goes on naming a file as it did before the file was protected. */
+export function refPathAfterMove(path: string, from: string, to: string): string {
+  const plain = stripLockedSuffix(path)
+  return pathAfterMove(plain, stripLockedSuffix(from), stripLockedSuffix(to)) + path.slice(plain.length)
 }

@@ -15,7 +15,7 @@ export {
   type Point,
   type Rectangle,
 } from './board.ts'
-export { normalizeBoardRef, resolveBoardRef, toVaultRefPath, vaultPathRef } from './board-refs.ts'
+export { normalizeBoardRef, refPathAfterMove, resolveBoardRef, toVaultRefPath, vaultPathRef } from './board-refs.ts'
 export { mergeBoardTexts, parseBoard, serializeBoard } from './board-text.ts'
 export { isSame, mergeBoards } from './merge-boards.ts'
 export { newCardsIn } from './new-cards.ts'

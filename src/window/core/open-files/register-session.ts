@@ -14,6 +14,8 @@ export interface OpenSession {
   save(trigger: 'registry'): Promise<boolean>
   pause(isPaused: boolean): void
   follow(newPath: string): void
+  /** Called after any file or folder was moved, for what names others by their path. */
+  fileMoved?(from: string, to: string): void
   /** Returns false if something is unsaved and could not be kept. */
   keepCopy(): Promise<boolean>
 }
@@ -37,6 +39,7 @@ export function registerSession(session: OpenSession, thing: string): () => void
       if (!isSaved) throw new Error(EDITOR_SAVE_REQUIRED)
     },
     rename(oldPath, newPath) {
+      session.fileMoved?.(oldPath, newPath)
       if (isAtOrBelow(session.path, oldPath)) session.follow(pathAfterMove(session.path, oldPath, newPath))
     },
     keepCopy: () => session.keepCopy(),

@@ -41,7 +41,7 @@ export const GreyLines = ({ letters, width }: { letters: number; width: number }
   />
 )
 
-function NoteBody({ path, title }: { path: string; title: string }) {
+function NoteBody({ path }: { path: string }) {
   const hasTurn = useTurn()
   const isOpen = appStore((state) => isUnlocked(path, state.unlockedProtectedRoots))
   if (!isOpen)
@@ -52,7 +52,7 @@ function NoteBody({ path, title }: { path: string; title: string }) {
         <Button onClick={() => sendWindowEvent('yorv:open-protected-item', { path })}>Unlock</Button>
       </div>
     )
-  return hasTurn ? <BrainstormNoteEditor.View path={path} label={title} /> : <GreyLines letters={120} width={280} />
+  return hasTurn ? <BrainstormNoteEditor.View path={path} /> : <GreyLines letters={120} width={280} />
 }
 
 /** A file that boards can't show: it opens in a tab. */
@@ -112,7 +112,7 @@ export function CardBody(props: CardBodyProps) {
     case 'note':
       if (!path) return <Preview>{nodeVaultPath(node) ?? 'Note card'}</Preview>
       return isMarkdownNotePath(stripLockedSuffix(path)) ? (
-        <NoteBody path={path} title={title} />
+        <NoteBody path={path} />
       ) : (
         <FileBody path={path} onOpen={onOpen} />
       )

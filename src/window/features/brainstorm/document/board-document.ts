@@ -1,6 +1,7 @@
 import { brainstormBoardFile, brainstormController } from '#core/brainstorm/index.ts'
 import { isSame, mergeBoards, type BrainstormBoard } from '#shared/boards/index.ts'
 import { FileSession, type Change, type OpenFilePorts } from '#core/open-files/index.ts'
+import { withFileMoved } from '../links/file-cards.ts'
 
 export type BoardSaveState = 'saved' | 'saving' | 'error'
 
@@ -58,6 +59,14 @@ export class BoardDocument extends FileSession<BrainstormBoard> {
     if (changed === this.board) return
     this.board = changed
     this.edited()
+  }
+
+  /** Cards keep their files. The main process changes the stored boards a moment later. */
+  fileMoved(from: string, to: string): void {
+    const board = withFileMoved(this.board, from, to, this.#getVaultPath())
+    if (board === this.board) return
+    this.board = board
+    this.stateChanged()
   }
 
   protected parse(text: string): BrainstormBoard | null {

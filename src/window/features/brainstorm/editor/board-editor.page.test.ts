@@ -17,12 +17,22 @@ const boardOf = (nodes: BrainstormNode[]): BrainstormBoard => ({
   viewport: { x: 0, y: 0, zoom: 1 },
 })
 
-async function show(board: BrainstormBoard | string, notes: Record<string, string> = {}) {
+async function show(
+  board: BrainstormBoard | string,
+  notes: Record<string, string> = {},
+  screen = 'brainstorm-board-editor.tsx',
+) {
   const { page } = bench
   await page.setViewportSize({ width: 1280, height: 800 })
   const text = typeof board === 'string' ? board : JSON.stringify(board)
-  const world = await bench.show('features/brainstorm/editor/brainstorm-board-editor.tsx', {
-    props: { path: FILE, paneId: 'primary', isFocused: true, showPanels: true },
+  const world = await bench.show(`features/brainstorm/editor/${screen}`, {
+    props: {
+      path: FILE,
+      paneId: 'primary',
+      isFocused: true,
+      showPanels: true,
+      notes: Object.keys(notes).map((name) => `/vault/${name}`),
+    },
     notes: { 'Mind.brain': text, ...notes },
     answers: { findUnsavedText: async () => null, keepUnsavedText: async () => {}, forgetUnsavedText: async () => {} },
   })
@@ -233,6 +243,32 @@ test('the text of a note card can be selected and written, and is the note itsel
   expect(await node('p').getByRole('textbox').count()).toBe(0)
   await node('p').getByText('Plan.pdf').last().waitFor()
   expect(stored(world).nodes[0]).toMatchObject({ x: 300, y: 100 })
+})
+
+test('what is typed into a note card while its folder is renamed is written in the note', async () => {
+  const cards = [card('n', 'note', 400, 200, { ref: { vaultPath: '/Old/Lamps.md' } })]
+  const world = await show(boardOf(cards), { 'Old/Lamps.md': 'Seats' }, 'board.fixture.tsx')
+  const { page } = bench
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  const rename = world.bridge.runtimeFsRename!
+  world.bridge.runtimeFsRename = async (...paths) => {
+    await answered
+    return rename(...paths)
+  }
+  await node('n').getByText('Seats').waitFor()
+  await page.getByRole('button', { name: 'Rename' }).click()
+  await node('n')
+    .locator('[contenteditable="false"]')
+    .click({ position: { x: 200, y: 10 } })
+  await page.keyboard.type(', tablesx')
+  await page.keyboard.press('Backspace')
+  answer()
+  await expect.poll(() => world.files.get('/vault/New/Lamps.md')).toBe('Seats, tables')
+  // The stored board still names the old folder.
+  await page.keyboard.type(', lamps')
+  await expect.poll(() => world.files.get('/vault/New/Lamps.md')).toBe('Seats, tables, lamps')
+  expect([...world.files.keys()]).toEqual([FILE, '/vault/New/Lamps.md'])
 })
 
 test('a file without a board is shown as such, and never written', async () => {

@@ -1,7 +1,9 @@
 import {
+  refPathAfterMove,
   resolveBoardRef,
   toVaultRefPath,
   vaultPathRef,
+  type BrainstormBoard,
   type BrainstormCardInput,
   type BrainstormCardType,
   type BrainstormNode,
@@ -39,6 +41,23 @@ export function findCardFile({ ref }: Pick<BrainstormNode, 'ref'>, vaultPath: st
   const { index } = vaultTree.getState()
   const plain = stripLockedSuffix(path)
   return [plain, plain + LOCKED_FILE_SUFFIX].find((one) => index?.find(one)) ?? path
+}
+
+/** Returns the same board if no card names the file. */
+export function withFileMoved(
+  board: BrainstormBoard,
+  from: string,
+  to: string,
+  vaultPath: string | null,
+): BrainstormBoard {
+  const [old, next] = [from, to].map((path) => toVaultRefPath(path, vaultPath))
+  if (!old || !next) return board
+  const nodes = board.nodes.map((node) => {
+    const path = node.ref?.vaultPath
+    const moved = path && refPathAfterMove(path, old, next)
+    return moved === path ? node : { ...node, ref: { ...node.ref, vaultPath: moved } }
+  })
+  return nodes.every((node, at) => node === board.nodes[at]) ? board : { ...board, nodes }
 }
 
 /** The address of a picture in the vault, to be drawn by `drawnAddress`; null for one outside. */
