@@ -40,6 +40,13 @@ test('each text undoes its own words, and nothing is undone while no text has th
     await keyboard.press(keys)
     expect([keys, ...(await texts())]).toEqual([keys, text, 'Trees'])
   }
+  // A composed word that was given up is nothing to take back.
+  const input = await page.context().newCDPSession(page)
+  await keyboard.type('Elm')
+  for (const text of ['x', ''])
+    await input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await keyboard.press('Control+z')
+  expect(await texts()).toEqual(['', 'Trees'])
   // What the program itself has written stays.
   await name.evaluate((field: HTMLInputElement) => (field.value = 'Woods'))
   await name.focus()

@@ -59,11 +59,14 @@ class FieldEdits {
     const goesOn = isComposing || ((at === this.#cursor || at + removed.length === this.#cursor) && !isNextWord)
     if (kind && kind === this.#kind && goesOn) this.#done.pop()
     else this.#before = this.#text
-    this.#done.push(editBetween(this.#before, value))
+    const edit = editBetween(this.#before, value)
+    // A composed word may be given up, and a clipboard be empty.
+    const isEdit = edit.removed !== edit.added
+    if (isEdit) this.#done.push(edit)
     if (this.#done.length > MOST_EDITS) this.#done.shift()
     this.#undone = []
     this.#text = value
-    this.#kind = kind
+    this.#kind = isEdit ? kind : ''
     this.#cursor = selectionEnd
   }
 
