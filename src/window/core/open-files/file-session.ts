@@ -29,6 +29,11 @@ export abstract class FileSession<Content extends object> extends OpenFile {
     this.loaded = this.#load()
   }
 
+  /** Whether it stays open without an editor, as long as the vault has its file and the user can read it. */
+  get isHeld(): boolean {
+    return false
+  }
+
   /** Returns null for a damaged file. */
   protected abstract parse(text: string): Content | null | Promise<Content | null>
   protected abstract build(content: Content, stored: StoredFile<Content>): string | Promise<string>

@@ -1,3 +1,6 @@
+import { appStore } from '../workspace/app-store.ts'
+import { isUnlocked } from '../workspace/is-unlocked.ts'
+import { findNote } from '../workspace/note-list.ts'
 import type { FileSession } from './file-session.ts'
 import type { OpenFilePorts } from './open-file.ts'
 import { createOpenFiles } from './open-files.ts'
@@ -14,7 +17,12 @@ interface SessionKind<Session> {
 /** The sessions of one kind of files that are no text. */
 export function createFileSessions<Session extends FileSession<object>>(kind: SessionKind<Session>) {
   const { thing, isShared, create, onEnd } = kind
-  const sessions = createOpenFiles<Session>({ thing, isUsed: ({ editors }) => editors > 0, onEnd })
+  const sessions = createOpenFiles<Session>({
+    thing,
+    isUsed: ({ editors, isHeld, path }) =>
+      editors > 0 || (isHeld && isUnlocked(path) && findNote(appStore.getState().notes, path) !== undefined),
+    onEnd,
+  })
   return {
     /** Each editor has to leave the session again. */
     join(path: string): Session {

@@ -97,3 +97,43 @@ test('a board that could not be saved says so, and comes back at the next start'
   await vi.advanceTimersByTimeAsync(10_000)
   expect([stored(), document.saveState]).toEqual(['a b', 'saved'])
 })
+
+test('what is taken back leaves alone what others have changed since', async () => {
+  const document = await open(fileOf('a', 'b', 'c'))
+  const other = await open()
+  const without = (text: string) => (board: BrainstormBoard) => ({
+    ...board,
+    nodes: board.nodes.filter((node) => node.text !== text),
+  })
+  const places = () => document.board.nodes.map(({ text, x, y }) => `${text} ${x} ${y}`)
+  const [a, , c] = places()
+  const drag = {}
+  for (const x of [1, 2, 3]) document.update(change(0, { x }), drag)
+  document.update(change(1, { x: 4 }))
+  document.update(without('c'))
+  await document.save()
+  await other.fileChanged()
+  other.update(without('b'))
+  other.update(change(0, { y: 9 }))
+  other.update(withCard('theirs'))
+  await other.save()
+  await document.fileChanged()
+  const theirs = places().at(-1)!
+  expect(places()).toEqual(['a 3 9', theirs])
+  document.undo()
+  expect(places()).toEqual(['a 3 9', c, theirs])
+  document.undo()
+  expect(places()).toEqual([a!.replace(/\d+$/, '9'), c, theirs])
+  expect(document.undo()).toEqual([])
+  for (let steps = 0; steps < 3; steps++) document.redo()
+  expect(places()).toEqual(['a 3 9', theirs])
+})
+
+test('a note’s card that comes back names the note where it is by now', async () => {
+  const cards = [{ type: 'note' as const, ref: { vaultPath: '/Old/Oak.md' } }]
+  const document = await open(JSON.stringify(brainstormBoardFile.createEmpty(cards)))
+  document.update((board) => ({ ...board, nodes: [] }))
+  document.fileMoved('/v/Old', '/v/New')
+  document.undo()
+  expect(document.board.nodes[0]!.ref).toEqual({ vaultPath: '/New/Oak.md' })
+})

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import type { BrainstormBoard } from '#shared/boards/index.ts'
 import { createFileSessions } from '#core/open-files/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { BoardDocument } from './board-document.ts'
@@ -8,23 +7,8 @@ const boards = createFileSessions({
   thing: 'board',
   isShared: true,
   create: (path, ports) => new BoardDocument(path, ports, () => appStore.getState().vaultPath),
+  onEnd: (board) => board.end(),
 })
-
-/** Changes a board, also if no editor shows it any more. Returns false if it can't be read. */
-export async function changeBoard(
-  { path }: BoardDocument,
-  change: (board: BrainstormBoard) => BrainstormBoard,
-): Promise<boolean> {
-  const opened = boards.join(path)
-  try {
-    await opened.ready
-    if (opened.readError !== null) return false
-    opened.update(change)
-    return true
-  } finally {
-    boards.leave(opened)
-  }
-}
 
 /**
  * The document of a shown board; null while it loads. Its parts are read with `useSyncExternalStore`, and the viewport

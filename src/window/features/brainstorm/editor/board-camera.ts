@@ -2,7 +2,7 @@ import { createStore } from 'zustand'
 import type { BrainstormViewport, Point, Rectangle } from '#shared/boards/index.ts'
 import { holdTurns } from '../cards/in-turn.ts'
 import type { BoardDocument } from '../document/board-document.ts'
-import { boundsOf } from '../geometry/rectangles.ts'
+import { boundsOf, rectsIntersect } from '../geometry/rectangles.ts'
 import {
   BUTTON_ZOOM_FACTORS,
   fitBoard,
@@ -142,6 +142,15 @@ export class BoardCamera {
     const free = this.#freeArea
     const { x, y, zoom } = fitBoard(this.#document.board.nodes, free)
     this.show({ x: x + (free?.x ?? 0), y: y + (free?.y ?? 0), zoom })
+  }
+
+  /** Whether a part of the card is in view. */
+  shows = ({ x, y, width, height }: Rectangle): boolean => {
+    const free = this.#freeArea
+    const { viewport: from } = this
+    const { zoom } = from
+    const drawn = { x: from.x + x * zoom, y: from.y + y * zoom, width: width * zoom, height: height * zoom }
+    return !free || rectsIntersect(free, drawn)
   }
 
   /** New cards have fixed places on the board, which may lie anywhere by now. */

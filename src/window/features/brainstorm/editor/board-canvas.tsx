@@ -12,6 +12,7 @@ import {
 import { useStore } from 'zustand'
 import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
 import { leaveText } from '#core/notes/index.ts'
+import { isLeftForNow } from '#core/ui/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'
 import { BrainstormNodeCard, type CardActions } from '../cards/node-card.tsx'
 import { FrameName } from '../cards/new-card.tsx'
@@ -191,6 +192,7 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onDropCapture={(event) => takeFile(editor, event)}
       onDrop={(event) => takeLinks(editor, event)}
       onFocus={({ target, currentTarget }) => void (target === currentTarget && leaveText())}
+      onBlur={(event) => isLeftForNow(event) || editor.leaveField()}
       onKeyDown={({ key, target, nativeEvent }) => {
         const isLeft = key === 'Escape' && !nativeEvent.isComposing && target instanceof HTMLTextAreaElement
         if (isLeft) editor.takeFocus()

@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import { expect, test } from 'vitest'
 import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
@@ -21,19 +22,20 @@ async function show(
   board: BrainstormBoard | string,
   notes: Record<string, string> = {},
   screen = 'brainstorm-board-editor.tsx',
+  file = FILE,
 ) {
   const { page } = bench
   await page.setViewportSize({ width: 1280, height: 800 })
   const text = typeof board === 'string' ? board : JSON.stringify(board)
   const world = await bench.show(`features/brainstorm/editor/${screen}`, {
     props: {
-      path: FILE,
+      path: file,
       paneId: 'primary',
       isFocused: true,
       showPanels: true,
       notes: Object.keys(notes).map((name) => `/vault/${name}`),
     },
-    notes: { 'Mind.brain': text, ...notes },
+    notes: { [basename(file)]: text, ...notes },
     answers: { findUnsavedText: async () => null, keepUnsavedText: async () => {}, forgetUnsavedText: async () => {} },
   })
   await page.addStyleTag({ content: '#root { height: 100vh; display: flex; flex-direction: column }' })
@@ -41,7 +43,7 @@ async function show(
   return world
 }
 
-const stored = ({ files }: ScreenWorld) => JSON.parse(files.get(FILE)!) as BrainstormBoard
+const stored = ({ files }: ScreenWorld, file = FILE) => JSON.parse(files.get(file)!) as BrainstormBoard
 const node = (id: string) => bench.page.locator(`[data-brainstorm-node-id="${id}"]`)
 
 async function drag(from: [number, number], to: [number, number]) {
@@ -121,7 +123,7 @@ test('cards are placed, written, connected, framed, copied and deleted', async (
   await expect.poll(() => stored(world).nodes.at(-1)!.type).toBe('link')
 })
 
-test('what a key has deleted comes back, but not once something else was changed', async () => {
+test('each deletion comes back with what it has changed, also after others', async () => {
   const edge = { id: 'e', from: 'a', to: 'b', createdAt: '2026-01-01T00:00:00.000Z' }
   const cards = [card('f', 'group', 250, 60, { width: 700, height: 500 }), card('a', 'text', 300, 100, { text: 'Oak' })]
   const inFrame = cards.map((one) => (one.id === 'a' ? { ...one, parentFrameId: 'f' } : one))
@@ -141,9 +143,14 @@ test('what a key has deleted comes back, but not once something else was changed
   await keyboard.press('Delete')
   await expect.poll(shown).toEqual(['a,b', undefined, 1])
   await drag([750, 440], [790, 520])
-  await keyboard.press('Control+z')
   await expect.poll(() => stored(world).nodes[1]!.x).toBeGreaterThan(620)
+  await keyboard.press('Control+z')
+  await expect.poll(() => stored(world).nodes[1]!.x).toBe(620)
   expect(shown()).toEqual(['a,b', undefined, 1])
+  await keyboard.press('Control+z')
+  await expect.poll(shown).toEqual(['f,a,b', 'f', 1])
+  await keyboard.press('Control+Shift+z')
+  await expect.poll(shown).toEqual(['a,b', undefined, 1])
 
   // One after the other, also after a look around.
   await bench.page.mouse.click(1100, 700)
@@ -159,6 +166,55 @@ test('what a key has deleted comes back, but not once something else was changed
   await expect.poll(shown).toEqual(['b', undefined, 0])
   await keyboard.press('Control+z')
   await expect.poll(shown).toEqual(['a,b', undefined, 1])
+})
+
+test('each act is taken back and done again, also after a look elsewhere, but not once the board was locked', async () => {
+  const file = '/vault/Mind.brain.yorv-lock'
+  const cards = [card('a', 'text', 400, 100, { text: 'Oak' }), card('b', 'text', 800, 100, { text: 'Ash' })]
+  const world = await show(boardOf(cards), {}, 'board.fixture.tsx', file)
+  const { page } = bench
+  const { keyboard, mouse } = page
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const look = () => stored(world, file).nodes.map(({ x, width, text }) => `${text} ${x} ${width}`)
+  const write = async (text: string) => {
+    await node('b').getByRole('textbox').click()
+    await keyboard.type(text)
+    await keyboard.press('Escape')
+  }
+  const acts: [act: () => Promise<void>, look: string[]][] = [
+    [() => drag([420, 220], [460, 420]), ['Oak 440 260', 'Ash 800 260']],
+    [() => drag([700, 385], [750, 385]), ['Oak 440 310', 'Ash 800 260']],
+    [() => write('en'), ['Oak 440 310', 'Ashen 800 260']],
+    [() => write(' bow'), ['Oak 440 310', 'Ashen bow 800 260']],
+    [() => press('Add text card'), ['Oak 440 310', 'Ashen bow 800 260', 'New thought 120 260']],
+  ]
+  const looks = [look(), ...acts.map(([, after]) => after)]
+  for (const [act, after] of acts) {
+    await act()
+    await expect.poll(look).toEqual(after)
+  }
+  for (const count of [0, 1]) {
+    await press('Tab')
+    await expect.poll(() => page.getByRole('toolbar').count()).toBe(count)
+  }
+  await mouse.click(600, 700)
+  for (const before of looks.slice(0, -1).reverse()) {
+    await keyboard.press('Control+z')
+    await expect.poll(look).toEqual(before)
+  }
+  for (const [at, after] of looks.slice(1).entries()) {
+    await keyboard.press(at % 2 ? 'Control+y' : 'Control+Shift+z')
+    await expect.poll(look).toEqual(after)
+  }
+
+  await press('Lock')
+  await page.getByRole('toolbar').waitFor({ state: 'detached' })
+  await press('Password')
+  await node('b').waitFor()
+  await mouse.click(600, 700)
+  await keyboard.press('Control+z')
+  await write('s')
+  await expect.poll(look).toEqual(['Oak 440 310', 'Ashen bows 800 260', 'New thought 120 260'])
 })
 
 test('Escape leaves the text of a card, and a new frame shows its name beside it', async () => {

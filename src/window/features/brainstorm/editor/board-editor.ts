@@ -2,8 +2,6 @@ import { createStore } from 'zustand'
 import { brainstormController } from '#core/brainstorm/index.ts'
 import {
   CARD_STEP,
-  mergeBoards,
-  type BrainstormBoard,
   type BrainstormCardInput,
   type BrainstormNode,
   type Point,
@@ -16,9 +14,9 @@ import { appStore, uiController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { shortcutKeyOf } from '#shared/shortcut-key.ts'
 import type { BoardDocument } from '../document/board-document.ts'
-import { changeBoard } from '../document/open-boards.ts'
 import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
+import { boundsOf } from '../geometry/rectangles.ts'
 import type { SnapGuide } from '../geometry/snapping.ts'
 import { findCardFile, nodeFromPath } from '../links/file-cards.ts'
 import { extractUrls, hasOtherWords, linkAddressOf, linkNodeFromUrl } from '../links/link-cards.ts'
@@ -45,13 +43,6 @@ interface BoardEditorState {
   guides: readonly SnapGuide[]
 }
 
-/** A board before and after something was deleted from it. */
-interface Deletion {
-  before: BrainstormBoard
-  after: BrainstormBoard
-  isBack: boolean
-}
-
 /** The cards that were copied last, for all boards. The clipboard has only their id, so that other programs get no words. */
 const copies = { id: '', path: '', cards: null as CopiedCards | null }
 const COPY_TYPE = 'application/x-yorv-cards'
@@ -66,6 +57,14 @@ export const newFrame = { type: 'group', title: 'Frame' } as const
 
 export const isTextField = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
+
+const TURNS: Partial<Record<string, 'undo' | 'redo'>> = { z: 'undo', 'shift+z': 'redo', y: 'redo' }
+
+/** Whether the keys take something back or do it again. */
+export const turnOf = (event: KeyboardEvent): 'undo' | 'redo' | undefined =>
+  (event.ctrlKey || event.metaKey) && !event.altKey
+    ? TURNS[(event.shiftKey ? 'shift+' : '') + shortcutKeyOf(event)]
+    : undefined
 
 /** Whether something between the two elements can scroll further in this direction. */
 function scrollsOn(from: Element, card: Element, by: number): boolean {
@@ -90,10 +89,8 @@ export class BoardEditor implements EdgeHost {
     guides: [],
   }))
   #isSpaceHeld = false
-  /** Since somebody last changed the board in another way. */
-  #deletions: Deletion[] = []
-  /** The board after the last deletion or its undo. */
-  #latest: BrainstormBoard | null = null
+  /** Another one after each visit to a field, since all that is written in one is taken back at once. */
+  #writing = {}
 
   constructor(document: BoardDocument) {
     this.document = document
@@ -130,38 +127,26 @@ export class BoardEditor implements EdgeHost {
 
   deleteSelection = (): void => {
     const { selectedEdge, selectedCards } = this.store.getState()
-    const before = this.document.board
-    if (!this.#isUntouched()) this.#deletions = []
-    this.document.update((board) =>
+    const step = this.document.update((board) =>
       selectedEdge ? withoutEdge(board, selectedEdge) : withoutCards(board, selectedCards),
     )
     this.selectCards([])
     const { size } = selectedCards
     const message = selectedEdge ? 'Connection deleted' : size > 1 ? `${size} cards deleted` : 'Card deleted'
-    const deleted = { before, after: this.document.board, isBack: false }
-    this.#deletions.push(deleted)
-    this.#latest = deleted.after
-    uiController.showToast(message, 'info', { label: 'Undo', onPress: () => void this.#restore(deleted) })
+    const onPress = () => {
+      if (step && this.document.knows(step)) this.#show(this.document.undo(step))
+      else uiController.showToast('The board could not be changed', 'error')
+    }
+    uiController.showToast(message, 'info', { label: 'Undo', onPress })
   }
 
-  /** Whether nothing but the view has changed since. */
-  #isUntouched(): boolean {
-    const { nodes, edges } = this.document.board
-    return this.#latest?.nodes === nodes && this.#latest.edges === edges
-  }
-
-  /** What others have changed since stays. */
-  async #restore(deleted: Deletion): Promise<void> {
-    // The message with the button stays for a moment after the key.
-    if (deleted.isBack) return
-    deleted.isBack = true
-    const isLatest = this.#isUntouched()
-    const before = { ...deleted.before, viewport: deleted.after.viewport }
-    const isDone = await changeBoard(this.document, (board) => mergeBoards(deleted.after, before, board))
-    if (isLatest) this.#latest = this.document.board
-    if (isDone) return
-    deleted.isBack = false
-    uiController.showToast('The board could not be changed', 'error')
+  /** For cards that have changed by themselves. */
+  #show(cards: readonly BrainstormNode[]): void {
+    const { nodes } = this.document.board
+    const { selectedCards } = this.store.getState()
+    // Others may be gone.
+    this.selectCards(nodes.flatMap(({ id }) => (selectedCards.has(id) ? id : [])))
+    if (cards.length && !cards.some(this.camera.shows)) this.camera.reveal(boundsOf(cards))
   }
 
   /** Scrolls the text of a selected card, or the board if the text is at its end. */
@@ -217,13 +202,9 @@ export class BoardEditor implements EdgeHost {
     const isShortcut = event.ctrlKey || event.metaKey
     // Space pans, and a name begins with neither.
     if (!isShortcut && (event.key === ' ' || event.key === 'Enter')) return isTextField(event.target)
-    if (!isShortcut || event.altKey || event.shiftKey) return false
-    const key = shortcutKeyOf(event)
-    // Later changes can't be undone, so the user doesn't mean the deletion any more.
-    const deleted = key === 'z' && this.#isUntouched() && this.#deletions.findLast(({ isBack }) => !isBack)
-    if (!deleted) return false
-    void this.#restore(deleted)
-    return true
+    const turn = turnOf(event)
+    if (turn) this.#show(this.document[turn]())
+    return turn !== undefined
   }
 
   /**
@@ -303,15 +284,17 @@ export class BoardEditor implements EdgeHost {
   addFile = (path: string, { x, y }: Point, source: string): void =>
     this.addCard(nodeFromPath(path, x, y, this.#vaultPath), source)
 
-  setText = (id: string, text: string): void => this.document.update((board) => withCardField(board, id, 'text', text))
-
-  setTitle = (id: string, title: string): void =>
-    this.document.update((board) => withCardField(board, id, 'title', title))
+  #write(id: string, field: 'title' | 'text', value: string): void {
+    this.document.update((board) => withCardField(board, id, field, value), this.#writing)
+  }
+  setText = (id: string, text: string): void => this.#write(id, 'text', text)
+  setTitle = (id: string, title: string): void => this.#write(id, 'title', title)
+  leaveField = (): void => void (this.#writing = {})
 
   /** Asks for a frame's name. */
   renameFrame = async ({ id, title }: BrainstormNode): Promise<void> => {
     const name = await askText({ title: 'Name this frame', value: title, mayBeEmpty: true })
-    if (name !== null) this.setTitle(id, name)
+    if (name !== null) this.document.update((board) => withCardField(board, id, 'title', name))
   }
 
   openCard = (card: BrainstormNode): void => {

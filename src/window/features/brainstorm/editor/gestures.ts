@@ -105,13 +105,13 @@ export function createGestures(editor: BoardEditor) {
         const box = { ...first, x: first.x + x - start.x, y: first.y + y - start.y }
         const { snapX, snapY, guides } = snapNodePosition(ids, box, boardDocument.board.nodes)
         const by = { x: (snapX ?? box.x) - first.x, y: (snapY ?? box.y) - first.y }
-        boardDocument.update((board) => withMoved(board, members, by))
+        boardDocument.update((board) => withMoved(board, members, by), members)
         store.setState({ guides })
       },
       (how) => {
         const settled = (board: BrainstormBoard) =>
           how === 'escaped' ? withMoved(board, members, { x: 0, y: 0 }) : withFramesAssigned(board, ids)
-        if (isMoved) boardDocument.update(settled)
+        if (isMoved) boardDocument.update(settled, members)
         store.setState({ guides: [] })
         onEnd(isMoved)
       },
@@ -154,7 +154,8 @@ export function createGestures(editor: BoardEditor) {
   function pressResize(press: PressEvent<HTMLElement>, card: BrainstormNode, handle: ResizeHandle): void {
     press.stopPropagation()
     const start = editor.toBoard(press)
-    const resizeTo = (box: Rectangle) => boardDocument.update((board) => withBox(board, card.id, box))
+    const act = {}
+    const resizeTo = (box: Rectangle) => boardDocument.update((board) => withBox(board, card.id, box), act)
     followPointer(
       press,
       (event) => {

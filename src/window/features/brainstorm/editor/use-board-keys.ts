@@ -1,10 +1,14 @@
 import { useEffect, useEffectEvent } from 'react'
-import type { BoardEditor } from './board-editor.ts'
+import { turnOf, type BoardEditor } from './board-editor.ts'
 
 /** The keys work while the focus is in the board or on nothing: elsewhere nobody means the selected card. */
 export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void {
-  function isMeant({ target, defaultPrevented }: Event): boolean {
-    if (defaultPrevented || editor.isWriting(target) || !(target instanceof Element)) return false
+  function isMeant(event: Event): boolean {
+    const { target, defaultPrevented } = event
+    if (defaultPrevented || !(target instanceof Element)) return false
+    // A field in which something was written has taken these keys already.
+    const isTurn = event instanceof KeyboardEvent && turnOf(event) !== undefined
+    if (isTurn ? (target as HTMLElement).isContentEditable : editor.isWriting(target)) return false
     const isInside = editor.camera.element?.parentElement?.contains(target)
     return isInside || (isFocusedPane && target === document.body)
   }

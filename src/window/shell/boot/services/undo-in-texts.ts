@@ -42,6 +42,11 @@ class FieldEdits {
     this.#text = field.value
   }
 
+  get isEmpty(): boolean {
+    this.compare()
+    return !this.#done.length && !this.#undone.length
+  }
+
   compare(): void {
     if (this.#text === this.#field.value) return
     this.#text = this.#field.value
@@ -122,6 +127,8 @@ export function undoInTexts(): void {
     const key = shortcutKeyOf(event)
     if (!field || event.defaultPrevented || event.altKey || !isCommandPress(event)) return
     if (key !== 'z' && (key !== 'y' || event.shiftKey)) return
+    // Then the key is for what has the field, such as a board.
+    if (editsOf(field).isEmpty) return
     event.preventDefault()
     editsOf(field).travel(key === 'y' || event.shiftKey)
   })
