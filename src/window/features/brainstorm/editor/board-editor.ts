@@ -172,6 +172,15 @@ export class BoardEditor implements EdgeHost {
     return true
   }
 
+  /** Returns whether cards were cut. */
+  cut(data: DataTransfer): boolean {
+    if (!this.copy(data)) return false
+    // A new connection is selected beside its cards.
+    this.selectEdge(null, true)
+    this.deleteSelection()
+    return true
+  }
+
   #pasteCopiedCards(copied: CopiedCards): void {
     copied.pastes++
     const { nodes, edges } = pastedCards(copied)

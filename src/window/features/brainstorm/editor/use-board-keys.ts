@@ -19,6 +19,9 @@ export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void 
   const copy = useEffectEvent((event: ClipboardEvent) => {
     if (isMeant(event) && editor.copy(event.clipboardData!)) event.preventDefault()
   })
+  const cut = useEffectEvent((event: ClipboardEvent) => {
+    if (isMeant(event) && editor.cut(event.clipboardData!)) event.preventDefault()
+  })
   const paste = useEffectEvent((event: ClipboardEvent) => {
     if (!isMeant(event)) return
     event.preventDefault()
@@ -31,6 +34,7 @@ export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void 
     addEventListener('keydown', press, options)
     // Whoever keeps copied words private has to find them in the event.
     addEventListener('copy', copy, { ...options, capture: true })
+    addEventListener('cut', cut, { ...options, capture: true })
     addEventListener('paste', paste, options)
     addEventListener('keyup', (event) => event.key === ' ' && release(), options)
     addEventListener('blur', release, options)

@@ -47,9 +47,12 @@ test('each text undoes its own words, and nothing is undone while no text has th
     await input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   await keyboard.press('Control+z')
   expect(await texts()).toEqual(['', 'Trees'])
-  // What the program itself has written stays.
+  // What the program itself has written stays, and the key is for what has the field.
   await name.evaluate((field: HTMLInputElement) => (field.value = 'Woods'))
+  await page.evaluate(() => addEventListener('keydown', (event) => (document.title = `${event.defaultPrevented}`)))
+  await keyboard.press('Control+z')
+  expect(await page.title()).toBe('true')
   await name.focus()
   await keyboard.press('Control+z')
-  expect(await texts()).toEqual(['', 'Woods'])
+  expect([await page.title(), ...(await texts())]).toEqual(['false', '', 'Woods'])
 })
