@@ -15,7 +15,8 @@ import { asHeld, asReadOnly, changeAccess, hasFocusedPart, takeHeldWords } from 
 import { baseEditorSetup, editorSyntaxColors } from '../extensions/setup/index.ts'
 import { dueBadgeExtension } from '../extensions/tasks/due-badges.ts'
 import type { NoteSession } from '../session/note-session.ts'
-import type { NoteViewer } from '../session/note-session-ports.ts'
+import { followedChange } from '../session/followed-change.ts'
+import type { ChangeOrigin, NoteViewer } from '../session/note-session-ports.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import '../screen/note.css'
 import styles from './note-card-editor.module.css'
@@ -94,11 +95,8 @@ class NoteCardView implements NoteViewer {
     return this.#view?.state.selection.main.head
   }
 
-  follow(changes: ChangeSet): void {
-    this.#view?.dispatch({
-      changes,
-      annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
-    })
+  follow(changes: ChangeSet, origin: ChangeOrigin): void {
+    this.#view?.dispatch({ changes, annotations: followedChange(origin) })
   }
 
   /** What is typed meanwhile is written afterwards. Otherwise the board would get these keys. */
