@@ -177,3 +177,45 @@ test.each([
   await yorv.until('the words to go', async () => !(await yorv.read('Plan.md')).includes('day'))
   expect(await yorv.read('Plan.md')).toContain('- [ ] Call Ann\n- [ ] Paint\n')
 })
+
+test('Ctrl+Z takes back one by one what was done to a note on other pages and in the other pane', async () => {
+  const tea = `- [ ] tea 📅 ${today}\n`
+  const jam = `- [ ] jam 📅 ${today}\n`
+  const text = `Top\n\n${tea}${jam}`
+  const done = (line: string) => line.replace('[ ]', '[x]').replace('\n', ` ✅ ${today}\n`)
+  yorv = await Driver.start({ notes: { 'Plan.md': text } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'Top')
+  const box = (pane: string) => page.locator(`[data-pane="${pane}"] .cm-line`, { hasText: 'tea' }).getByRole('checkbox')
+  await box('primary').click()
+  const teaDone = text.replace(tea, done(tea))
+  await yorv.untilSaved('Plan.md', teaDone)
+
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  await page.getByRole('button', { name: 'All tasks' }).click()
+  await page.getByRole('button', { name: 'Close Right Bar' }).click()
+  await page.getByRole('tab', { name: 'Done' }).click()
+  await page.getByRole('checkbox', { name: 'Reopen: tea' }).click()
+  await yorv.untilSaved('Plan.md', text)
+  await page.getByRole('tab', { name: 'All notes' }).click()
+  await page.getByRole('checkbox', { name: 'Mark done: jam' }).click()
+  await yorv.untilSaved('Plan.md', text.replace(jam, done(jam)))
+
+  await yorv.openNote('Plan', 'Top')
+  for (const earlier of [text, teaDone, text]) {
+    await yorv.press('Control+z')
+    await yorv.untilSaved('Plan.md', earlier)
+  }
+
+  await yorv.chooseFor('Plan', 'Split Right')
+  await box('primary').click()
+  await yorv.untilSaved('Plan.md', teaDone)
+  await box('secondary').click()
+  await yorv.untilSaved('Plan.md', text)
+  await yorv.untilWritingIn('Top', 'secondary')
+  await page.locator('[data-pane="primary"] .cm-line').first().click()
+  for (const earlier of [teaDone, text]) {
+    await yorv.press('Control+z')
+    await yorv.untilSaved('Plan.md', earlier)
+  }
+})

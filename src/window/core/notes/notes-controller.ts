@@ -27,6 +27,7 @@ import { holdKeysFor } from '../focus/typed-ahead.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { settingsStore } from '../settings/settings-store.ts'
 import { focusedPath } from '../workspace/active-note.ts'
+import { changeLeftText } from '../workspace/editor-states.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { appendNotes, findNote, keepKnownFields, removeNotes, withSamePlaces } from '../workspace/note-list.ts'
@@ -427,8 +428,11 @@ function createNotesController(options: NotesControllerOptions) {
 
     /** Changes an existing note, see `rewriteNote`. */
     async rewrite(path: string, edit: NoteEdit, options?: RewriteOptions): Promise<string | null> {
-      const text = await rewriteNote(path, edit, options)
-      if (text !== null) controller.updateContent(path, text)
+      let before = ''
+      const text = await rewriteNote(path, (old) => edit((before = old)), options)
+      if (text === null) return null
+      controller.updateContent(path, text)
+      if (options?.isUndoable) changeLeftText(path, before, text)
       return text
     },
 

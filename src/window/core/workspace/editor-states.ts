@@ -47,6 +47,28 @@ export function takeClosedState(path: string): unknown {
   return state
 }
 
+/** The part of a note's state that tells its text. */
+export interface LeftText {
+  /** When the editor left the note. */
+  doc?: string
+  /** After each change that the user has made since on other screens, which can be taken back like what was typed. */
+  later?: readonly string[]
+}
+
+const MOST_LATER_TEXTS = 10
+
+export const lastTextOf = ({ doc, later }: LeftText): string | undefined => later?.at(-1) ?? doc
+
+export function changeLeftText(path: string, before: string, after: string): void {
+  for (const notes of states.values()) {
+    const state = notes.get(path) as LeftText | undefined
+    if (!state || lastTextOf(state) !== before) continue
+    // More of them are taken back at once.
+    const later = (state.later ?? []).slice(0, MOST_LATER_TEXTS - 1)
+    notes.set(path, { ...state, later: [...later, after] })
+  }
+}
+
 /** The part of a state that tells what is selected, in the editor's own form. */
 interface KeptSelection {
   selection: { ranges: { anchor: number; head: number }[]; main: number }

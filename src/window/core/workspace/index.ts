@@ -14,10 +14,12 @@ export {
 export {
   CLOSED_TABS,
   endSelections,
+  lastTextOf,
   registerEditorStateFields,
   restoreEditorState,
   saveEditorState,
   takeClosedState,
+  type LeftText,
 } from './editor-states.ts'
 export { isUnlocked } from './is-unlocked.ts'
 export { navigationController } from './navigation-controller.ts'

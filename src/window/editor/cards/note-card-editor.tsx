@@ -12,10 +12,11 @@ import { shownNote } from '../extensions/inline/picture-places.ts'
 import { listKeymap } from '../extensions/lists/index.ts'
 import { livePreviewExtensions } from '../extensions/live-preview/live-preview-extensions.ts'
 import { asHeld, asReadOnly, changeAccess, hasFocusedPart, takeHeldWords } from '../extensions/setup/access.ts'
+import { followedChanges } from '../extensions/setup/followed-changes.ts'
 import { baseEditorSetup, editorSyntaxColors } from '../extensions/setup/index.ts'
 import { dueBadgeExtension } from '../extensions/tasks/due-badges.ts'
 import type { NoteSession } from '../session/note-session.ts'
-import { followedChange } from '../session/followed-change.ts'
+
 import type { ChangeOrigin, NoteViewer } from '../session/note-session-ports.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import '../screen/note.css'
@@ -96,7 +97,8 @@ class NoteCardView implements NoteViewer {
   }
 
   follow(changes: ChangeSet, origin: ChangeOrigin): void {
-    this.#view?.dispatch({ changes, annotations: followedChange(origin) })
+    if (!this.#view) return
+    for (const part of followedChanges(this.#view.state, changes, origin)) this.#view.dispatch(part)
   }
 
   /** What is typed meanwhile is written afterwards. Otherwise the board would get these keys. */

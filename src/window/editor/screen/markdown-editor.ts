@@ -23,12 +23,13 @@ import { BREAKPOINTS } from '#core/ui/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { getDocText } from '../dialect/index.ts'
 import { forceLivePreviewRefresh } from '../extensions/live-preview/index.ts'
+import { followedChanges } from '../extensions/setup/followed-changes.ts'
 import { asHeld, asReadOnly, changeAccess, hasFocusedPart, takeHeldWords } from '../extensions/setup/access.ts'
 import { leaveTable, userSelection } from '../extensions/tables/index.ts'
 import { noteExtensions, noteExtensionSettings, textField } from './note-extensions.ts'
 import { hasEarlyWords, moveEarlyWordsBeside, showEarlyWords } from '../session/early-words.ts'
 import type { NoteSession } from '../session/note-session.ts'
-import { followedChange } from '../session/followed-change.ts'
+
 import type { ChangeOrigin, NoteViewer } from '../session/note-session-ports.ts'
 import { joinNote, leaveNote } from '../session/sessions.ts'
 import { activePlaceIn, getActiveEditorView, setActiveEditor } from './active-editor-view.ts'
@@ -430,13 +431,17 @@ export class MarkdownEditor {
 
   /** Applies changes that were not typed in this editor. */
   #take(changes: ChangeSet, origin: ChangeOrigin) {
+    for (const part of followedChanges(this.view.state, changes, origin)) this.#takePart(part, origin)
+  }
+
+  #takePart(part: ReturnType<typeof followedChanges>[number], origin: ChangeOrigin) {
     const { selection } = this.view.state
+    const goesOn = origin === 'typed' || selection.main.head === 0
     this.view.dispatch({
-      changes,
+      ...part,
       // The user goes on behind the words that were typed here in the other pane. A cursor at the very start stays with
       // its line when other lines are added above.
-      selection: origin === 'typed' || selection.main.head === 0 ? selection.map(changes, 1) : undefined,
-      annotations: followedChange(origin),
+      selection: goesOn ? selection.map(part.changes, 1) : undefined,
     })
   }
 

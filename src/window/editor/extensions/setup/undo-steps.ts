@@ -1,6 +1,7 @@
 import { history, redo, undo } from '@codemirror/commands'
 import { StateField, Transaction, type Extension, type StateCommand } from '@codemirror/state'
 import { keymap, type Command } from '@codemirror/view'
+import { placesOfSteps } from './followed-changes.ts'
 
 /** In characters, about five words. */
 const LONGEST_STEP = 30
@@ -83,6 +84,7 @@ export const undoSteps: Extension = [
     joinToEvent: (transaction, isAdjacent) =>
       isAdjacent && !beginsStep(transaction) && !transaction.startState.field(typed).hasPaused,
   }),
+  placesOfSteps,
   keymap.of([
     { key: 'Mod-z', run: undoVisibly, shift: redoVisibly, preventDefault: true },
     { key: 'Mod-y', mac: 'Mod-Shift-z', run: redoVisibly, preventDefault: true },
