@@ -46,3 +46,9 @@ export const isCommandPress = (event: PressedWith): boolean =>
 /** Returns the character that the key types, or null. Other keys may report a control character. */
 export const signOf = (event: PressedWith): string | null =>
   isCommandPress(event) || [...event.key].length !== 1 || event.key < ' ' ? null : event.key
+
+const TURNS: Partial<Record<string, 'undo' | 'redo'>> = { z: 'undo', 'shift+z': 'redo', y: 'redo' }
+
+/** Whether the keys take something back or do it again. */
+export const turnOf = (event: PressedWith & { shiftKey: boolean; altKey: boolean }): 'undo' | 'redo' | undefined =>
+  isCommandPress(event) && !event.altKey ? TURNS[(event.shiftKey ? 'shift+' : '') + shortcutKeyOf(event)] : undefined

@@ -14,6 +14,7 @@ export {
   placeCard,
   withCardBack,
   withCardsHeld,
+  withoutCard,
   type BoardChange,
 } from './board-changes.ts'
 export { followBoard } from './followed-boards.ts'

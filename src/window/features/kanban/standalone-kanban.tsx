@@ -4,7 +4,6 @@ import { flushSync } from 'react-dom'
 import {
   cardsOfColumn,
   changeCard,
-  editCard,
   followBoard,
   kanbanController,
   placeCard,
@@ -18,7 +17,7 @@ import { vaultController } from '#core/vault/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 import { type FileTrouble, fileTrouble, TROUBLE_TEXTS } from '#shared/files/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { isCommandPress, shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { turnOf } from '#shared/shortcut-key.ts'
 import { colorStyle, knownColor } from './board-colors.ts'
 import { CardBoard } from './card-board.tsx'
 import { ColorSwatches } from './color-swatches.tsx'
@@ -115,7 +114,8 @@ interface BoardProps extends Omit<ReturnType<typeof useBoard>, 'board' | 'state'
   path: string
 }
 
-function Board({ board, path, isSaving, change, hold, addTask, moveTask, deleteTask, undo, forget }: BoardProps) {
+function Board(props: BoardProps) {
+  const { board, path, isSaving, changeLook, hold, addTask, editTask, moveTask, deleteTask, turn, forget } = props
   const page = useRef<HTMLDivElement>(null)
   const columns = COLUMNS.map((column) => cardsOfColumn(board.tasks, column))
   const order = Object.fromEntries(columns.map((tasks, column) => [columnId(column), tasks.map(({ id }) => id)]))
@@ -158,13 +158,14 @@ function Board({ board, path, isSaving, change, hold, addTask, moveTask, deleteT
   }
 
   const press = useEffectEvent((event: KeyboardEvent) => {
-    const { target, defaultPrevented, shiftKey, altKey } = event
-    if (defaultPrevented || shiftKey || altKey || !isCommandPress(event) || shortcutKeyOf(event) !== 'z') return
+    const { target, defaultPrevented } = event
+    const way = turnOf(event)
+    if (defaultPrevented || !way) return
     // Each field takes back its own words.
     const isMeant = target === document.body || (target instanceof Element && page.current?.contains(target))
     if (!isMeant || takesText(target as Element)) return
     event.preventDefault()
-    const id = flushSync(undo)
+    const id = flushSync(() => turn(way))
     const card = id && page.current?.querySelector(`[data-card="${CSS.escape(id)}"]`)
     if (!card) return
     card.querySelector<HTMLElement>(`[${CARD_HANDLE}]`)?.focus({ preventScroll: true })
@@ -179,9 +180,9 @@ function Board({ board, path, isSaving, change, hold, addTask, moveTask, deleteT
     <div className={styles.page} ref={page} style={colorStyle(board.color)} data-board-color={knownColor(board.color)}>
       <header className={styles.head}>
         <IconButton icon={ArrowLeft} turns label="Back to boards" onClick={navigationController.openKanbanManager} />
-        <BoardName name={board.name} onRename={(name) => void change((shown) => ({ ...shown, name }))} />
+        <BoardName name={board.name} onRename={(name) => changeLook((shown) => ({ ...shown, name }))} />
         <span className={styles.saving}>{isSaving && 'Saving...'}</span>
-        <ColorButton color={board.color} onChoose={(color) => void change((shown) => ({ ...shown, color }))} />
+        <ColorButton color={board.color} onChoose={(color) => changeLook((shown) => ({ ...shown, color }))} />
         <IconButton icon={Trash2} label="Delete board" onClick={() => void remove()} />
       </header>
       <CardBoard
@@ -200,10 +201,10 @@ function Board({ board, path, isSaving, change, hold, addTask, moveTask, deleteT
             tasks={tasks}
             hold={hold}
             onLabelChange={(label) =>
-              void change((current) => ({ ...current, columns: current.columns.with(column, label) }))
+              changeLook((current) => ({ ...current, columns: current.columns.with(column, label) }))
             }
             onAddTask={(text) => addTask(text, column)}
-            onUpdateTaskText={(card, typed, read) => change(editCard(card, read, typed))}
+            onUpdateTaskText={editTask}
             onDeleteTask={removeCard}
             onMoveTask={(id, direction) => step(id, column, direction)}
           />

@@ -1,14 +1,18 @@
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import {
   cardsOfColumn,
+  changeCard,
+  editCard,
   followBoard,
   INVALID_BOARD,
   kanbanController,
   moveCardBack,
   withCardBack,
   withCardsHeld,
+  withoutCard,
   type BoardChange,
   type KanbanBoardData,
+  type KanbanTask,
 } from '#core/kanban/index.ts'
 import { onNoteChanged } from '#core/open-files/index.ts'
 import { useVaultReturns, vaultFileEvents } from '#core/vault/index.ts'
@@ -18,11 +22,25 @@ import type { IpcResult } from '#shared/result.ts'
 
 type Answer = IpcResult<{ data: KanbanBoardData }>
 
-/** A deletion or move of a card, which the user can take back. */
+/** What the user can take back and do again. Where others have gone on since, these changes do nothing. */
 interface Step {
-  card: string
+  card?: string
   undo: BoardChange
+  redo: BoardChange
 }
+
+const textChange =
+  (id: string, from: string, to: string): BoardChange =>
+  (board) =>
+    board.tasks.some((task) => task.id === id && task.text === from) ? changeCard(id, { text: to })(board) : board
+
+type Look = Pick<KanbanBoardData, 'name' | 'color' | 'columns'>
+const lookOf = ({ name, color, columns }: Look): Look => ({ name, color, columns })
+
+const lookChange =
+  (from: Look, to: Look): BoardChange =>
+  (board) =>
+    JSON.stringify(lookOf(board)) === JSON.stringify(lookOf(from)) ? { ...board, ...lookOf(to) } : board
 
 /** Returns null if another read or a change has begun meanwhile: the answer is too old then. */
 async function readLatest(reads: RefObject<number>, path: string): Promise<Answer | null> {
@@ -45,7 +63,7 @@ export function useBoard(path: string) {
   /** What the file held when it could last be read. A change that could not be written goes back to it. */
   const stored = useRef<KanbanBoardData | null>(null)
   const held = useRef(new Set<string>())
-  const steps = useRef<Step[]>([])
+  const steps = useRef({ done: [] as Step[], undone: [] as Step[] })
   const isDeleted = useRef(false)
   const returns = useVaultReturns()
   // A protected board disappears when it is locked.
@@ -112,16 +130,34 @@ export function useBoard(path: string) {
 
   /** The step can be taken back at once, unless it fails. */
   async function take(step: Step, writing: Promise<boolean>): Promise<boolean> {
-    steps.current.push(step)
+    const { current } = steps
+    current.done.push(step)
+    current.undone = []
     const isWritten = await writing
-    if (!isWritten) drop(step)
+    if (!isWritten) current.done = current.done.filter((other) => other !== step)
     return isWritten
   }
-  const drop = (step: Step) => void (steps.current = steps.current.filter((other) => other !== step))
+
   function takeBack(step: Step) {
-    if (!steps.current.includes(step)) return
-    drop(step)
+    const { current } = steps
+    if (!current.done.includes(step)) return
+    current.done = current.done.filter((other) => other !== step)
+    current.undone.push(step)
     void change(step.undo)
+  }
+
+  /** Finds the last step that still counts, and returns its card. */
+  function turn(way: 'undo' | 'redo'): string | undefined {
+    const { current } = steps
+    const step = current[way === 'undo' ? 'done' : 'undone'].findLast((one) => board && one[way](board) !== board)
+    if (!step) return undefined
+    if (way === 'undo') takeBack(step)
+    else {
+      current.undone = current.undone.filter((other) => other !== step)
+      current.done.push(step)
+      void change(step.redo)
+    }
+    return step.card
   }
 
   return {
@@ -129,7 +165,11 @@ export function useBoard(path: string) {
     state,
     isSaving,
     forget: () => void (isDeleted.current = true),
-    change,
+    /** For the name and color of the board, and the names of its columns. */
+    changeLook(edit: BoardChange) {
+      const after = edit(board!)
+      void take({ undo: lookChange(after, board!), redo: lookChange(board!, after) }, change(edit))
+    },
     /** Leaves the card in its column until the returned function is called, whatever others do with it. */
     hold(id: string): () => void {
       held.current.add(id)
@@ -138,27 +178,35 @@ export function useBoard(path: string) {
         if (!changes.current.running) draw()
       }
     },
-    addTask: async (text: string, column: number) =>
-      isDeleted.current || (await write(kanbanController.addTask(file.path, text, column))).success,
+    async addTask(text: string, column: number) {
+      if (isDeleted.current) return true
+      const { success, task } = await write(kanbanController.addTask(file.path, text, column))
+      if (success) {
+        const undo: BoardChange = (now) => withoutCard(now, task.id)
+        void take({ card: task.id, undo, redo: withCardBack(task, task.position) }, Promise.resolve(true))
+      }
+      return success
+    },
+    editTask: (card: KanbanTask, typed: string, read: string) =>
+      take(
+        { card: card.id, undo: textChange(card.id, typed, read), redo: textChange(card.id, read, typed) },
+        change(editCard(card, read, typed)),
+      ),
     moveTask(id: string, column: number, edit: BoardChange) {
       const card = board?.tasks.find((task) => task.id === id)
-      if (card) void take({ card: id, undo: moveCardBack(board!, card, column) }, change(edit))
+      if (card) void take({ card: id, undo: moveCardBack(board!, card, column), redo: edit }, change(edit))
     },
     async deleteTask(id: string) {
       const card = board?.tasks.find((task) => task.id === id)
       if (!card) return
       const place = cardsOfColumn(board!.tasks, card.column).indexOf(card)
       setBoard((shown) => shown && { ...shown, tasks: shown.tasks.filter((task) => task !== card) })
-      const step = { card: id, undo: withCardBack(card, place) }
+      const redo: BoardChange = (now) => withoutCard(now, id)
+      const step = { card: id, undo: withCardBack(card, place), redo }
       const writing = write(kanbanController.deleteTask(file.path, id)).then(({ success }) => success)
       if (await take(step, writing))
         uiController.showToast('Card deleted', 'info', { label: 'Undo', onPress: () => takeBack(step) })
     },
-    /** Takes back the last step that still counts, and returns its card. */
-    undo(): string | undefined {
-      const step = steps.current.findLast(({ undo }) => board && undo(board) !== board)
-      if (step) takeBack(step)
-      return step?.card
-    },
+    turn,
   }
 }

@@ -12,7 +12,7 @@ import { shellController } from '#core/platform/index.ts'
 import { askText } from '#core/ui/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
-import { shortcutKeyOf } from '#shared/shortcut-key.ts'
+import { turnOf } from '#shared/shortcut-key.ts'
 import type { BoardDocument } from '../document/board-document.ts'
 import { withoutEdge } from '../edges/edge-changes.ts'
 import type { EdgeHost } from '../edges/use-edges.ts'
@@ -57,14 +57,6 @@ export const newFrame = { type: 'group', title: 'Frame' } as const
 
 export const isTextField = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
-
-const TURNS: Partial<Record<string, 'undo' | 'redo'>> = { z: 'undo', 'shift+z': 'redo', y: 'redo' }
-
-/** Whether the keys take something back or do it again. */
-export const turnOf = (event: KeyboardEvent): 'undo' | 'redo' | undefined =>
-  (event.ctrlKey || event.metaKey) && !event.altKey
-    ? TURNS[(event.shiftKey ? 'shift+' : '') + shortcutKeyOf(event)]
-    : undefined
 
 /** Whether something between the two elements can scroll further in this direction. */
 function scrollsOn(from: Element, card: Element, by: number): boolean {

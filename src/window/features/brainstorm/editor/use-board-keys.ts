@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
-import { turnOf, type BoardEditor } from './board-editor.ts'
+import { turnOf } from '#shared/shortcut-key.ts'
+import type { BoardEditor } from './board-editor.ts'
 
 /** The keys work while the focus is in the board or on nothing: elsewhere nobody means the selected card. */
 export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void {
