@@ -16,8 +16,9 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   await yorv.until('the tick in the note', async () =>
     (await yorv.read('Plan.md')).startsWith('- [x] Call the harbour'),
   )
+  // Ticked tasks keep their places until the pointer has left the list.
+  await page.mouse.move(0, 0)
   await task.waitFor({ state: 'detached' })
-
   await yorv.openNote('Boat', 'Boat')
   await page.getByRole('tab', { name: 'This note' }).click()
   await page.getByRole('button', { name: 'Close Right Bar' }).click()
