@@ -21,7 +21,7 @@ import type { ChangeOrigin } from '../session/note-session-ports.ts'
 import { findPlace, keepPlaceAt } from './kept-places.ts'
 import { isLockedFilePath } from '#shared/paths/index.ts'
 import { frontMatterOf } from '#shared/markdown/index.ts'
-import { changesBetween, type TextChange } from '#shared/notes/index.ts'
+import { changesBetween } from '#shared/notes/index.ts'
 
 const fields = { history: historyField, places: placesOfSteps, folds: foldState }
 registerEditorStateFields(fields)
@@ -49,18 +49,6 @@ export function keepState(tabId: string, view: EditorView, path: string, isScrol
   saveEditorState(tabId, path, { toJSON: () => ({ ...(state.toJSON(fields) as object), scrollTo }) })
 }
 
-/**
- * Widens a change of a link's name to the whole link. Undoing what had inserted the link then leaves either all of it or
- * nothing, and no name without its brackets.
- */
-function withWholeLink(text: string, change: TextChange): TextChange {
-  const { from, to, insert } = change
-  const start = from < 2 ? -1 : text.lastIndexOf('[[', from - 2)
-  const end = text.indexOf(']]', to)
-  if (start < 0 || end < 0 || /[[\]\n]/.test(text.slice(start + 2, end) + insert)) return change
-  return { from: start, to: end + 2, insert: text.slice(start, from) + insert + text.slice(to, end + 2) }
-}
-
 /** The cursor is set in a step of its own, which leads it behind marks and hidden lines as any other step does. */
 const stateAt = (doc: Text, selection: { anchor: number }, extensions: Extension) =>
   EditorState.create({ doc, extensions }).update({ selection }).state
@@ -81,8 +69,8 @@ function restoreState(tabId: string, path: string, text: string, extensions: Ext
   let { scrollTo } = kept
   function follow(next: string, origin: ChangeOrigin) {
     const old = getDocText(state.doc)
-    const changes = changesBetween(old, next).map((change) => (origin === 'file' ? withWholeLink(old, change) : change))
-    for (const part of followedChanges(state, ChangeSet.of(changes, old.length), origin)) {
+    const changes = ChangeSet.of(changesBetween(old, next), old.length)
+    for (const part of followedChanges(state, changes, origin)) {
       state = state.update(part).state
       scrollTo = scrollTo?.map(part.changes)
     }

@@ -39,6 +39,17 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'a link that got another name stays beside the words that it had replaced',
+    {
+      mine: { from: 6, to: 9, insert: '[[tea for two]]' },
+      theirs: [
+        { from: 8, to: 11, insert: 'Ceylon' },
+        { from: 16, to: 19, insert: 'three' },
+      ],
+      texts: [TASKS.replace('tea', '[[Ceylon for three]]tea')],
+    },
+  ],
+  [
     'a deleted word comes back only after the line that has taken its place is gone',
     {
       mine: { from: 5, to: 9 },

@@ -51,11 +51,31 @@ export const placesOfSteps = StateField.define<readonly Place[]>({
 const meets = (places: readonly Place[], from: number, to: number) =>
   places.some((place) => from < place.to && place.from < to && (from < place.from || place.from < place.to))
 
-/** Parts the changes: what was changed in the same lines or in neighbouring ones stays together. */
+/** Returns the link whose name the change replaces, if there is one. */
+function linkAround({ doc }: EditorState, from: number, to: number, insert: string): Place | null {
+  const line = doc.lineAt(from)
+  const start = from - line.from < 2 ? -1 : line.text.lastIndexOf('[[', from - line.from - 2)
+  const end = line.text.indexOf(']]', to - line.from)
+  if (start < 0 || end < 0 || to > line.to || /[[\]\n]/.test(line.text.slice(start + 2, end) + insert)) return null
+  return { from: line.from + start, to: line.from + end + 2 }
+}
+
+/**
+ * Parts the changes: what was changed in the same lines or in neighbouring ones stays together. A link that gets another
+ * name changes as a whole, and is never taken back, since the old name leads nowhere. Undoing what had inserted it then
+ * leaves all of it, and no name without its brackets.
+ */
 function partChanges(state: EditorState, changes: ChangeSet): { steps: ChangeSet; others: ChangeSet } {
   const places = state.field(placesOfSteps, false) ?? []
   const groups: { lastLine: number; isStep: boolean; changes: ChangeSpec[] }[] = []
+  const links = new Map<number, ChangeSpec>()
   changes.iterChanges((from, to, _fromB, _toB, insert) => {
+    const link = linkAround(state, from, to, insert.toString())
+    if (link) {
+      const [start, end] = [changes.mapPos(link.from, -1), changes.mapPos(link.to, 1)]
+      links.set(link.from, { ...link, insert: changes.apply(state.doc).slice(start, end) })
+      return
+    }
     const [firstLine, lastLine] = [from, to].map((place) => state.doc.lineAt(place).number) as [number, number]
     let group = groups.at(-1)
     if (!group || firstLine > group.lastLine + 1) groups.push((group = { lastLine, isStep: false, changes: [] }))
@@ -63,12 +83,12 @@ function partChanges(state: EditorState, changes: ChangeSet): { steps: ChangeSet
     group.isStep ||= meets(places, from, to)
     group.changes.push({ from, to, insert })
   })
-  const join = (isWanted: boolean) =>
+  const join = (isWanted: boolean, others: Iterable<ChangeSpec>) =>
     ChangeSet.of(
-      groups.flatMap((group) => (group.isStep === isWanted ? group.changes : [])),
+      [...groups.flatMap((group) => (group.isStep === isWanted ? group.changes : [])), ...others],
       changes.length,
     )
-  return { steps: join(true), others: join(false) }
+  return { steps: join(true, []), others: join(false, links.values()) }
 }
 
 const asStep = [Transaction.remote.of(true), isolateHistory.of('full')]
