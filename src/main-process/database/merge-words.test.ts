@@ -1,8 +1,8 @@
-import { statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
-import { shortenLog } from './erase-words.ts'
+import { eraseDeletedWords, shortenLog, wantWordsErased } from './erase-words.ts'
 import { catchUpMerging, mergeWordIndex, putOffMerging } from './merge-words.ts'
 import { openConnection } from './open-connection.ts'
 import type { Connection } from './types.ts'
@@ -76,5 +76,52 @@ test('deleted words are erased although notes are saved meanwhile', async () => 
   await erasing
   const blocks = connection.prepare('SELECT block FROM notes_fts_data').pluck().all() as Buffer[]
   expect(blocks.filter((block) => block.includes('ylophone')).length).toBe(0)
+  connection.close()
+})
+
+test.each([
+  ['of a few words', 3, false],
+  ['of many words', 100_000, false],
+  ['of a few words that an earlier version has merged', 3, true],
+  ['of many words that an earlier version has merged', 100_000, true],
+])('no word of a protected note stays in an index %s once a large folder has gone', async (_, length, isFromBefore) => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const file = join(tempFolder(), 'yorv.db')
+  let connection = openConnection(file)
+  const text = (word: string, count: number) => Array.from({ length: count }, (_, at) => `${word}${at}`).join(' ')
+  const add = (path: string, content: string) =>
+    connection.prepare("INSERT INTO notes_fts (path, title, content) VALUES (?, 'title', ?)").run(path, content)
+  const remove = (path: string) => {
+    connection.prepare('DELETE FROM notes_fts WHERE path = ?').run(path)
+    wantWordsErased(connection)
+  }
+  // Each merge of a large piece with a small one adds a level, and these stay.
+  add('/v/large.md', text('quagmire', 20_000))
+  for (const path of ['/v/small.md', '/v/smaller.md', '/v/large.md']) {
+    add('/v/small.md', 'small')
+    remove(path)
+    await eraseDeletedWords(connection)
+  }
+  add('/v/other.md', text('voyage', length))
+  add('/v/secret.md', text('xylophone', length))
+  remove('/v/secret.md')
+  if (isFromBefore) {
+    connection.exec(`
+      INSERT INTO notes_fts (notes_fts) VALUES ('optimize');
+      DELETE FROM preferences;
+      INSERT INTO notes (path, title) VALUES ('/v/secret.md.yorv-lock', 'secret')`)
+    connection.pragma('user_version = 27')
+    connection.close()
+    expect(readFileSync(file, 'latin1')).toContain('ylophon')
+    connection = openConnection(file)
+  }
+  await eraseDeletedWords(connection)
+
+  const bytes = [file, `${file}-wal`].map((name) => readFileSync(name, 'latin1')).join('')
+  // The word index doesn't store letters that a word shares with the previous one.
+  expect(['ylophon', 'uagmir', 'oyag'].filter((word) => bytes.includes(word))).toEqual(['oyag'])
+  const find = connection.prepare('SELECT path FROM notes_fts WHERE notes_fts MATCH ?').pluck()
+  expect([find.all('voyage2'), find.all('new OR xylophone0')]).toEqual([['/v/other.md'], []])
+  connection.exec("INSERT INTO notes_fts (notes_fts, rank) VALUES ('integrity-check', 1)")
   connection.close()
 })

@@ -1,5 +1,6 @@
 import { nextTurn } from './full-text-moves.ts'
 import { getTransactionScope } from './index-scope.ts'
+import { tableExists } from './schema-version.ts'
 import type { Connection } from './types.ts'
 
 // Each transaction adds a piece to the word index, and a search looks into every piece. SQLite merges pieces as it
@@ -68,7 +69,39 @@ export async function catchUpMerging(
   if (pieces > FEW_PIECES) await mergeWordIndex(connection, 'notes_fts', { pages: Math.ceil(pieces / 2), beforeTurn })
 }
 
-/** `isWhole` merges even a few pieces, until there is only one. The work ends early once `isWanted` returns false. */
+/** With fewer pages, the words are written anew within a few milliseconds. */
+const FEW_PAGES = 20
+
+/**
+ * SQLite drops deleted words only from a piece on the last level. Levels that were once needed stay, though, so that a piece
+ * can end below empty ones: it keeps these words, and is never merged again while it is alone. Returns whether another
+ * merge has to follow, which this has made possible.
+ */
+function dropKeptWords(connection: Connection, table: string): boolean {
+  // A table without texts of its own marks deleted rows elsewhere, and every merge leaves them out.
+  if (!tableExists(connection, `${table}_content`)) return false
+  // Row 10 lists the levels: two zeros stand for an empty one. The pieces' pages follow.
+  const isLastLevelEmpty = `SELECT hex(block) LIKE '%0000' FROM ${table}_data WHERE id = 10`
+  if (!connection.prepare(isLastLevelEmpty).pluck().get()) return false
+  const pages = `SELECT count(*) FROM (SELECT 1 FROM ${table}_data WHERE id > 10 LIMIT ${FEW_PAGES})`
+  const count = connection.prepare<[], number>(pages).pluck().get()!
+  if (count === 0) return false
+  if (count < FEW_PAGES) {
+    connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`)
+    return false
+  }
+  // With a small new piece on the first level, SQLite merges both into a new last one.
+  connection.transaction(() => {
+    const { lastInsertRowid } = connection.prepare(`INSERT INTO ${table} (title) VALUES ('new')`).run()
+    connection.prepare(`DELETE FROM ${table} WHERE rowid = ?`).run(lastInsertRowid)
+  })()
+  return true
+}
+
+/**
+ * `isWhole` merges even a few pieces, until there is only one without deleted words. The work ends early once `isWanted`
+ * returns false.
+ */
 export async function mergeWordIndex(
   connection: Connection,
   table: string,
@@ -92,7 +125,10 @@ export async function mergeWordIndex(
     const before = changes.get()!
     merge.run(wanted)
     wanted = pages
-    return changes.get()! - before < 2
+    if (changes.get()! - before >= 2) return false
+    if (!isWhole || !dropKeptWords(connection, table)) return true
+    wanted = -pages
+    return false
   }
   for (let left = turns; left > 0 && isWanted(); left--) {
     await beforeTurn(pages)

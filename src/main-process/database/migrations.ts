@@ -1,10 +1,12 @@
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { forgetOrigins } from './captured-words.ts'
 import { upgradeActionItemColumns } from './column-upgrades.ts'
+import { wantWordsErased } from './erase-words.ts'
 import { createIndex, type IndexName } from './indexes.ts'
 import { addColumnIfMissing, columnExists } from './schema-version.ts'
 import { createTable, DELETION_EVIDENCE_COLUMNS, type TableName } from './tables.ts'
 import type { Connection } from './types.ts'
+import { wantFileWrittenAnew } from './write-file-anew.ts'
 
 export interface Migration {
   version: number
@@ -223,6 +225,17 @@ export const INDEX_MIGRATIONS: Migration[] = [
             UNION SELECT note_path FROM action_items WHERE text GLOB @marked)`,
         )
         .run({ marked })
+    },
+  },
+  {
+    version: 28,
+    name: 'erase_words_that_protected_notes_have_left',
+    isForEachVault: true,
+    apply(connection) {
+      const find = connection.prepare(`SELECT 1 FROM notes WHERE path LIKE '%${LOCKED_FILE_SUFFIX}' LIMIT 1`)
+      if (find.get() === undefined) return
+      wantWordsErased(connection)
+      wantFileWrittenAnew(connection)
     },
   },
 ]
