@@ -56,7 +56,9 @@ test('counts the files that are in no list, but no hidden or excluded ones', asy
 
 test('what an interrupted save has left goes, but not a save under way', async () => {
   fill('deep/a.md', 'deep/.1.yorv-save', 'deep/.2.yorv-save', 'deep/.3.other', 'deep/4.yorv-save')
-  for (const name of ['.1.yorv-save', '.3.other', '4.yorv-save']) utimesSync(join(vault, 'deep', name), 1, 1)
+  fill('deep/.5.yorv-import')
+  for (const name of ['.1.yorv-save', '.5.yorv-import', '.3.other', '4.yorv-save'])
+    utimesSync(join(vault, 'deep', name), 1, 1)
   await scan(vault)
   expect(readdirSync(join(vault, 'deep')).toSorted()).toEqual(['.2.yorv-save', '.3.other', '4.yorv-save', 'a.md'])
 })

@@ -135,6 +135,30 @@ test('if the disk deletes the old text and then fails, the new one stays until t
   expect(clean()).toBe(false)
 })
 
+test('what another device may still have been writing when it was found goes once nobody has written it for long', () => {
+  const [left, busy] = ['.1.yorv-save', '.2.yorv-save'].map((name) => join(folder, name))
+  for (const save of [left!, busy!]) writeFileSync(save, 'half a film')
+  vi.useFakeTimers()
+  try {
+    for (const save of [left!, busy!]) removeOldSave(save)
+    const now = () => [existsSync(left!), existsSync(busy!)]
+    vi.advanceTimersByTime(5 * 60_000)
+    utimesSync(busy!, new Date(), new Date())
+    const states = [now()]
+    for (let look = 0; look < 2; look++) {
+      vi.advanceTimersByTime(10 * 60_000)
+      states.push(now())
+    }
+    expect(states).toEqual([
+      [true, true],
+      [false, true],
+      [false, false],
+    ])
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test.each([
   ['text', () => Buffer.from('old')],
   ['other file', () => describeListed(note)!.changeToken!],

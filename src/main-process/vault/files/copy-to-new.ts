@@ -4,6 +4,11 @@ import { countWrite } from '../../shell/save-pages.ts'
 
 const PIECE = 1 << 20
 
+const end = new AbortController()
+
+/** Called when the program ends. What has been copied of a large file is deleted, and no other one begins. */
+export const endCopies = (): void => end.abort()
+
 async function* piecesOf(path: string): AsyncGenerator<Buffer> {
   for await (const piece of createReadStream(path, { highWaterMark: PIECE })) {
     countWrite()
@@ -23,6 +28,6 @@ export async function copyToNew(from: string, to: string): Promise<void> {
     // Some disks need no time for a copy, since both files share their content.
     await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
   } catch {
-    await writeFile(to, piecesOf(from), { flag: 'wx', mode })
+    await writeFile(to, piecesOf(from), { flag: 'wx', mode, signal: end.signal })
   }
 }

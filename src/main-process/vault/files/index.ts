@@ -2,6 +2,7 @@ export type { FileApi } from '#shared/files/index.ts'
 export { isHeldOpen, isKeptOpen, readLateAdditions } from './appending-programs.ts'
 export { isBeingChanged, whileChanging } from './changing-items.ts'
 export { isAccessDenied, isWriteProtected } from './access-denied.ts'
+export { endCopies } from './copy-to-new.ts'
 export {
   answersAtAll,
   answersSoon,
@@ -31,7 +32,7 @@ export {
   takeFolderAsItIs,
 } from './inner-disks.ts'
 export { runOwnedFileWork } from './owned-file-work.ts'
-export { isSave, removeInterruptedSaves } from './interrupted-saves.ts'
+export { isSave, nameImport, removeInterruptedSaves } from './interrupted-saves.ts'
 export { createLocalFileSystem, createLockedFileApi, describeListed, listFolder } from './local-file-system.ts'
 export { encodeLockFile, hasProtectedLockMagic, needsFolderKeys, readLockFile } from './lock-file.ts'
 export { withLockedFileAccess, withoutPathLocks, wrapWithPathLocks } from './locked-access.ts'

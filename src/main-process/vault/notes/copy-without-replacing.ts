@@ -1,11 +1,9 @@
-import { randomUUID } from 'node:crypto'
-import { pathDirName } from '#shared/paths/index.ts'
-import type { FileApi } from '../files/index.ts'
+import { type FileApi, nameImport } from '../files/index.ts'
 
 /** The copy appears in the vault only when it is complete. Throws EEXIST if there is a file already. */
 export async function copyWithoutReplacing(files: FileApi, source: string, target: string): Promise<void> {
   if (!files.renameNoReplace) return files.copyFile(source, target)
-  const temporary = `${pathDirName(target)}/.${randomUUID()}.yorv-import`
+  const temporary = nameImport(target)
   try {
     await files.copyFile(source, temporary)
     await files.renameNoReplace(temporary, target)

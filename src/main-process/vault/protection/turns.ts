@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
-import { PathLockCoordinator, whileChanging } from '../files/index.ts'
+import { endCopies, PathLockCoordinator, whileChanging } from '../files/index.ts'
 import { absolute, isProtectedPath, plaintextPathFor } from './locate.ts'
 
 // The files' own locks last for one file. These last for all that is done with an item, and nothing that has one of them
@@ -16,9 +16,18 @@ const turns = new PathLockCoordinator()
 export const changeProtection = <Result>(path: string, work: () => Promise<Result>): Promise<Result> =>
   turns.run([absolute(path)], () => whileChanging(absolute(path), work))
 
-/** Called before the program ends. It waits for the files that are on their way now, and lets no other one begin. */
+/** In milliseconds. Deleting what was copied of a film takes this long on a slow disk. */
+const LONGEST_CLEANING = 2000
+
+/**
+ * Called before the program ends. It waits for the files that are on their way now, and lets no other one begin. A large
+ * one that takes longer is given up, so that no part of it stays in the vault.
+ */
 export async function endTurns(): Promise<void> {
-  await Promise.race([turns.acquire(['/']), delay(LONGEST_LEAVE, undefined, { ref: false })])
+  const areOver = turns.acquire(['/'])
+  await Promise.race([areOver, delay(LONGEST_LEAVE, undefined, { ref: false })])
+  endCopies()
+  await Promise.race([areOver, delay(LONGEST_CLEANING, undefined, { ref: false })])
 }
 
 /** Where a file is that may have been encrypted or decrypted since. */
