@@ -7,7 +7,7 @@ import { sanitizeImageFilename } from '../pages/attachment-names.ts'
 import type { FileApi } from '../vault/files/index.ts'
 import type { VaultWatcher } from '../watcher/vault-watcher.ts'
 import { copyWithoutReplacing } from '../vault/notes/copy-without-replacing.ts'
-import { keepProtection, type ProtectionSessions, UNLOCK_TO_IMPORT } from '../vault/protection/index.ts'
+import { keepProtection, type ProtectionSessions, readToSeal, UNLOCK_TO_IMPORT } from '../vault/protection/index.ts'
 
 interface ImageSaverPorts {
   files: FileApi
@@ -92,7 +92,7 @@ export function createImageSaver({ files, protection, attachmentDir, nameCheck, 
       save(image, {
         name: pathBaseName(sourcePath),
         place: (path) => copyWithoutReplacing(files, sourcePath, path),
-        read: () => files.readFileBytes(sourcePath),
+        read: () => readToSeal(files, sourcePath),
       }),
   }
 }

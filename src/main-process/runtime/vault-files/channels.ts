@@ -30,6 +30,8 @@ import { replaceNoteText } from '../../vault/note-texts/index.ts'
 import { CreateFreshVaultService, FolderService, importIntoVault, NoteFileService } from '../../vault/notes/index.ts'
 import {
   keepProtection,
+  readToSeal,
+  reasonOr,
   registerProtectionHandlers,
   takeKeysAlong,
   UNLOCK_TO_IMPORT,
@@ -276,13 +278,13 @@ export function registerVaultFileHandlers(context: Context) {
       if (await files.exists(path)) {
         return { success: false, error: 'A file with that name already exists in the target folder' } as const
       }
-      if (!(await protection.addEncrypted(root, path, () => files.readFileBytes(source))))
+      if (!(await protection.addEncrypted(root, path, () => readToSeal(files, source))))
         return { success: false, error: UNLOCK_TO_IMPORT } as const
       await tellAdded(path)
       return { success: true, path } as const
     } catch (error) {
       console.error('[protected-files] encrypted import failed:', error)
-      return { success: false, error: 'Could not import into the protected folder.' } as const
+      return { success: false, error: reasonOr('Could not import into the protected folder.', source, error) } as const
     }
   }
 

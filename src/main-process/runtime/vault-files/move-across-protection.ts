@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { whyUnsaved } from '#shared/files/index.ts'
 import {
   forwardSlashPath,
   isNameTaken,
@@ -7,9 +6,9 @@ import {
   LOCKED_FILE_SUFFIX,
   stripLockedSuffix,
 } from '#shared/paths/index.ts'
-import { errorCode, type IpcResult } from '#shared/result.ts'
+import type { IpcResult } from '#shared/result.ts'
 import type { FileApi } from '../../vault/files/index.ts'
-import type { ChangingFiles, ProtectionSessions } from '../../vault/protection/index.ts'
+import { type ChangingFiles, type ProtectionSessions, readToSeal, reasonOr } from '../../vault/protection/index.ts'
 
 export type MoveResult = IpcResult<{ newPath: string }>
 
@@ -51,7 +50,7 @@ export async function moveAcrossProtection(
 
   const read = async () => {
     const opened = await sessions.readProtectedBytes(from)
-    const content = opened.handled ? opened.bytes : await files.readFileBytes(from)
+    const content = opened.handled ? opened.bytes : await readToSeal(files, from)
     if (!content) throw new Error('The file was locked meanwhile.')
     return content
   }
@@ -73,6 +72,6 @@ export async function moveAcrossProtection(
     return isDeleted ? { success: true, newPath: to } : refuse(FAILED)
   } catch (error) {
     console.error('[protected-files] boundary move failed:', error)
-    return refuse(errorCode(error) ? whyUnsaved(from, error) : FAILED)
+    return refuse(reasonOr(FAILED, from, error))
   }
 }

@@ -1,5 +1,5 @@
 export { registerProtectionHandlers } from './channels.ts'
-export { UNLOCK_TO_IMPORT } from './failure.ts'
+export { readToSeal, reasonOr, UNLOCK_TO_IMPORT } from './failure.ts'
 export { findProtectedRoot } from './locate.ts'
 export { withProtectedTexts } from './hooks.ts'
 export { takeKeysAlong } from './other-keys.ts'

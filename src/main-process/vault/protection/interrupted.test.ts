@@ -225,6 +225,35 @@ test('a name too long for the lock that comes while a folder is sealed undoes it
   expect(Object.keys(tree()).filter((name) => name.endsWith('.md'))).toEqual([long])
 })
 
+test('a film too large to be encrypted is named before anything changes, and undoes all if it comes later', async () => {
+  begin()
+  write('Private/deep/Film.mkv', 'film')
+  const before = tree()
+  const isFilm = (path: string) => path.endsWith('.mkv')
+  const sized = <Info extends { path: string; size: number }>(info: Info) =>
+    isFilm(info.path) ? { ...info, size: 4_200_000_000 } : info
+  const late: ChangingFiles = {
+    ...files,
+    readFileBytes: (path) =>
+      isFilm(path) ? Promise.reject(errorWithCode('EFBIG', 'hidden')) : files.readFileBytes(path),
+  }
+  const full: ChangingFiles = {
+    ...late,
+    stat: async (path) => sized(await files.stat(path)),
+    readdir: async (path) => (await files.readdir(path)).map(sized),
+    writeFileBytes: () => Promise.reject(new Error('changed')),
+  }
+  for (const [name, disk] of [
+    ['Private', full],
+    ['Private/deep/Film.mkv', full],
+    ['Private', late],
+  ] as const) {
+    const refused = await protectPath(disk, { sourcePath: join(vault, name), password })
+    expect(refused).toEqual({ success: false, error: expect.stringMatching(/^"Film.mkv" can't be protected.* 2 GB/) })
+    expect([tree(), await files.unfinished.all()]).toEqual([before, []])
+  }
+})
+
 test('an interrupted protection whose step fails again is undone all the same', async () => {
   begin()
   const sourcePath = join(vault, 'Private')

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isMarkdownNotePath } from '#shared/paths/index.ts'
 import { syncCrypto } from '../../crypto/index.ts'
 import { createLocalFileSystem, appendText, withLockedFileAccess } from '../files/index.ts'
-import { ProtectionFailure } from './failure.ts'
+import { ProtectionFailure, readToSeal } from './failure.ts'
 import { decodeLockFile, type LockFileHeader, sealProtectedLock } from './format.ts'
 import type { ChangingFiles, PathMove } from './types.ts'
 
@@ -58,7 +58,7 @@ export async function deleteText(
 export async function sealLaterLines(files: ChangingFiles, key: Uint8Array, move: PathMove): Promise<boolean> {
   const { from, to } = move
   const { changeToken } = await files.stat(from)
-  const open = await files.readFileBytes(from)
+  const open = await readToSeal(files, from)
   const seal = (header: LockFileHeader, text: Uint8Array) =>
     unlocked.writeFileBytes(to, sealProtectedLock(key, header, text))
 

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { isLockedFilePath, pathBaseName } from '#shared/paths/index.ts'
 import { answersSoon } from '../files/index.ts'
-import { failureText } from './failure.ts'
+import { failureText, TooLarge } from './failure.ts'
 import { hasProtectedFolderManifest } from './format.ts'
 import { finishProtection } from './seal.ts'
 import type { ProtectionSession, ProtectionSessions } from './sessions.ts'
@@ -34,9 +34,13 @@ export function createLock({ files, sessions, onSealed, showMessage }: LockDepen
     } catch (error) {
       const { rootPath } = session
       console.error('[protected-files] a folder could not be locked completely:', error)
+      const advice =
+        error instanceof TooLarge
+          ? 'Move such files out of the folder.'
+          : 'Unlock the folder and lock it again to encrypt it.'
       showMessage(
         'Not everything is locked',
-        `${failureText(rootPath, error)} What other programs have written into "${pathBaseName(rootPath)}" can still be read without the password. Unlock the folder and lock it again to encrypt it.`,
+        `${failureText(rootPath, error)} What other programs have written into "${pathBaseName(rootPath)}" can still be read without the password. ${advice}`,
       )
     } finally {
       sessions.forgetEnded(session)

@@ -2,8 +2,9 @@ import { basename, dirname } from 'node:path'
 import { LOCKED_FILE_SUFFIX, PROTECTED_FOLDER_MANIFEST_NAME } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { syncCrypto } from '../../crypto/index.ts'
+import { isSave } from '../files/index.ts'
 import { decryptBeside } from './decrypt.ts'
-import { failureText, naming, ProtectionFailure } from './failure.ts'
+import { failureText, isTooLarge, naming, ProtectionFailure, TooLarge } from './failure.ts'
 import {
   decodeLockFile,
   encodePrettyJson,
@@ -127,6 +128,8 @@ async function protectFolder(
   if (entries.some(({ path }) => isProtectedPath(path) || isManifestPath(path))) {
     return refuse('This folder already contains protected items. Remove their protection first.')
   }
+  const tooLarge = entries.filter((entry) => isTooLarge(entry) && !isSave(entry.name)).map(({ path }) => path)
+  if (tooLarge.length > 0) return refuse(`${new TooLarge(tooLarge).message} Move such files out of the folder first.`)
 
   const manifest = `${folder}/${PROTECTED_FOLDER_MANIFEST_NAME}`
   const moves = (await listOpenFiles(folder)).map((from): PathMove => ({ from, to: from + LOCKED_FILE_SUFFIX }))
@@ -196,9 +199,10 @@ export async function protectPath(
   if (isProtectedPath(source) || isManifestPath(source)) return refuse('This item is already protected.')
   const key = syncCrypto.generateDataKey()
   const protect = async () => {
-    const { isDirectory, isSymbolicLink } = await files.stat(source)
+    const { isDirectory, isSymbolicLink, size } = await files.stat(source)
     // Its words would stay readable where the link leads.
     if (isSymbolicLink) return refuse('This is a link to another file. Protect that file instead.')
+    if (!isDirectory && isTooLarge({ size })) throw new TooLarge([source])
     const keyslot = await createProtectedKeyslots(key, password, recoveryQuestions)
     return isDirectory
       ? await protectFolder(files, source, key, keyslot, onProgress)

@@ -3,7 +3,7 @@ import { LOCKED_FILE_SUFFIX } from '#shared/paths/index.ts'
 import { errorCode } from '#shared/result.ts'
 import { isKeptOpen, removeInterruptedSaves, withLockedFileAccess } from '../files/index.ts'
 import { readDecrypted } from './decrypt.ts'
-import { naming, ProtectionFailure } from './failure.ts'
+import { naming, ProtectionFailure, readToSeal } from './failure.ts'
 import { type LockFileHeader, sealProtectedLock } from './format.ts'
 import { COPY_ATTEMPTS, deleteText, keepsChanging, sealLaterLines } from './later-lines.ts'
 import { findFreeProtectedPath, listOpenFiles } from './locate.ts'
@@ -27,7 +27,7 @@ export const seal = (files: ProtectionFiles, key: Uint8Array, move: PathMove, ki
   naming(move.from, async () => {
     const { changeToken, modified } = await files.stat(move.from)
     const header = { ...kind, modified: modified.toISOString() }
-    await files.writeFileBytes(move.to, sealProtectedLock(key, header, await files.readFileBytes(move.from)))
+    await files.writeFileBytes(move.to, sealProtectedLock(key, header, await readToSeal(files, move.from)))
     return { ...move, header, changeToken }
   })
 
