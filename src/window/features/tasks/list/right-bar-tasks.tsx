@@ -9,7 +9,7 @@ import {
   useTaskGroups,
 } from '#core/tasks/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
-import { isMarkdownNotePath } from '#shared/paths/index.ts'
+import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
@@ -25,6 +25,8 @@ const TASK_RAIL_EMPTY_TEXTS = {
   note: 'No checklist in this note yet.',
   all: 'No open tasks in your notes.',
 }
+// The index holds no word of them.
+const PROTECTED_HINT = 'Tasks of protected notes are not listed'
 type TasksRailView = keyof typeof TASK_RAIL_EMPTY_TEXTS
 
 const VIEW_KEY = 'yorv.rightBar.tasksView'
@@ -42,6 +44,7 @@ function openTasksPage() {
 export default function RightBarTasks({ path: shownFile }: { path: string | null }) {
   // Boards, PDFs and pictures hold no tasks.
   const path = shownFile && isMarkdownNotePath(shownFile) ? shownFile : null
+  const isProtected = !path && shownFile !== null && isMarkdownNotePath(stripLockedSuffix(shownFile))
   const [chosen, setChosen] = useState(storedView)
   // Without an open note, today's tasks are shown, but the choice is kept.
   const view = chosen === 'note' && !path ? 'today' : chosen
@@ -69,7 +72,7 @@ export default function RightBarTasks({ path: shownFile }: { path: string | null
               label: 'This note',
               count: openInNote,
               disabled: !path,
-              title: path ? undefined : 'Open a note to see its checklist',
+              title: path ? undefined : isProtected ? PROTECTED_HINT : 'Open a note to see its checklist',
             },
             { id: 'all', label: 'All' },
           ]}
