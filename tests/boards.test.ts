@@ -223,3 +223,36 @@ test('a note that is opened beside a board stands beside the last note, and a bo
   await yorv.untilWritingIn('Yours', 'secondary')
   await pane('primary', 'Mine').waitFor()
 })
+
+test('a folder that is protected or locked first takes in what is being typed on its board', async () => {
+  yorv = await Driver.start({ notes: { 'Secret/Refit.md': boardWith('Lamps') } })
+  const { page } = yorv
+  const folder = page.getByRole('treeitem', { name: 'Secret' })
+  const openBoard = async () => {
+    await folder.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Unlock protected folder...' }).click()
+    await page.getByLabel('Password', { exact: true }).fill('correct horse')
+    await yorv.press('Enter')
+    await yorv.row('Refit').click()
+  }
+  await yorv.row('Refit').click()
+  await page.getByRole('button', { name: 'Add task to To Do' }).click()
+  await yorv.type('Ropes')
+  await yorv.protect(folder)
+  await openBoard()
+  await page.getByRole('button', { name: 'Lamps', exact: true }).click()
+  await yorv.type(' and oil')
+  await page.getByRole('button', { name: 'Add task to Doing' }).click()
+  await yorv.type('Chairs')
+  await page.getByRole('heading').getByRole('button', { name: 'Refit' }).click()
+  await yorv.type('Voyage')
+  await folder.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Lock protected folder' }).click()
+  await page.getByText('This protected item is locked.').waitFor()
+
+  await openBoard()
+  await page.getByRole('heading', { name: 'Voyage' }).waitFor()
+  const cards = () => page.locator('main section li').allTextContents()
+  await expect.poll(cards).toEqual(['Lamps and oil', 'Ropes', 'Chairs'])
+  expect(await page.getByText('could not be changed').count()).toBe(0)
+})

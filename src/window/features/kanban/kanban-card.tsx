@@ -9,22 +9,27 @@ import styles from './kanban.module.css'
 
 interface EditorProps {
   text: string
+  boardPath: string
   /** What is typed here, over a crash. */
   kept: TypedState
   onSave(typed: string, read: string): Promise<boolean>
   onClose(): void
 }
 
-function CardEditor({ text, kept, onSave, onClose }: EditorProps) {
+function CardEditor({ text, boardPath, kept, onSave, onClose }: EditorProps) {
   const [keptText, keep, holdText] = kept
   const [read] = useState(keptText?.read ?? text)
   const [typed, setTyped] = useState(keptText?.text ?? text)
   const isDone = useRef(false)
+  /** The same text is saved once, though it may be taken over before the field is left. */
+  const taken = useRef<string>(undefined)
   const store = () => {
     keep(null)
     const text = typed.trim()
-    if (isDone.current || !text || text === read) return
+    if (isDone.current || !text || text === read || text === taken.current) return
+    taken.current = text
     const saving = onSave(text, read)
+    void saving.then((isSaved) => isSaved || (taken.current = undefined))
     holdText?.({ text, read }, saving)
     return saving
   }
@@ -32,7 +37,7 @@ function CardEditor({ text, kept, onSave, onClose }: EditorProps) {
     void store()
     isDone.current = true
   }
-  useBeforeLeaving(true, store)
+  useBeforeLeaving(true, store, boardPath)
   // If the user leaves the note while typing, the text is saved, and not discarded.
   const leave = useEffectEvent(finish)
   useEffect(() => () => leave(), [])
@@ -112,7 +117,7 @@ export function KanbanCard(props: KanbanCardProps) {
     }
     return (
       <Card id={task.id} className={styles.editing}>
-        <CardEditor text={task.text} kept={kept} onSave={onUpdateText} onClose={close} />
+        <CardEditor text={task.text} boardPath={boardPath} kept={kept} onSave={onUpdateText} onClose={close} />
       </Card>
     )
   }

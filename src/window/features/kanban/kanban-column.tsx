@@ -26,6 +26,7 @@ export interface KanbanColumnProps {
 interface ComposerProps {
   /** The key of its text in `newCards`. */
   place: string
+  boardPath: string
   isOpen: boolean
   field: RefObject<HTMLTextAreaElement | null>
   onOpen(isOpen: true): void
@@ -34,7 +35,7 @@ interface ComposerProps {
 }
 
 /** Rendered even while it is closed, since a text that could not be added may come back. */
-function Composer({ place, isOpen, field, onOpen, onClose, onAdd }: ComposerProps) {
+function Composer({ place, boardPath, isOpen, field, onOpen, onClose, onAdd }: ComposerProps) {
   const text = newCards((cards) => cards[place] ?? '')
   const setText = (typed: string) => newCards.setState({ [place]: typed })
   const add = () => sendNewCard(place, onAdd)
@@ -45,7 +46,7 @@ function Composer({ place, isOpen, field, onOpen, onClose, onAdd }: ComposerProp
   // When the user leaves the board, the typed text becomes a card.
   const leave = useEffectEvent(add)
   useEffect(() => () => void leave(), [])
-  useBeforeLeaving(text !== '', add)
+  useBeforeLeaving(text !== '', add, boardPath)
   const hasReturned = !isOpen && text !== ''
   useEffect(() => {
     if (hasReturned) onOpen(true)
@@ -133,6 +134,7 @@ export function KanbanColumn({ id, columnIndex, boardPath, label, tasks, ...acti
       footer={
         <Composer
           place={`${columnIndex} ${boardPath}`}
+          boardPath={boardPath}
           isOpen={isAdding}
           field={field}
           onOpen={setAdding}

@@ -12,7 +12,15 @@ import {
 import { takesText } from '#core/focus/key-defaults.ts'
 import { showInFolder, useAskedFocus } from '#core/notes/index.ts'
 import { useReadFailure } from '#core/open-files/index.ts'
-import { Button, EmptyState, IconButton, Popover, selectWhenDrawn, TextField } from '#core/ui/index.ts'
+import {
+  Button,
+  EmptyState,
+  IconButton,
+  Popover,
+  selectWhenDrawn,
+  TextField,
+  useBeforeLeaving,
+} from '#core/ui/index.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
 import { type FileTrouble, fileTrouble, TROUBLE_TEXTS } from '#shared/files/index.ts'
@@ -32,24 +40,38 @@ const COLUMNS = [0, 1, 2]
 const columnId = (column: number) => `column-${column}`
 const columnOf = (id: string) => Number(id.slice('column-'.length))
 
-function BoardName({ name, onRename }: { name: string; onRename(name: string): void }) {
+interface BoardNameProps {
+  name: string
+  boardPath: string
+  onRename(name: string): Promise<boolean>
+}
+
+function BoardName({ name, boardPath, onRename }: BoardNameProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const nameButton = useRef<HTMLButtonElement>(null)
   const close = () => {
     flushSync(() => setTyped(null))
     nameButton.current?.focus()
   }
+  /** The same name is saved once, though it may be taken over before the field is left. */
+  const taken = useRef<string>(undefined)
   const store = () => {
-    if (typed?.trim() && typed.trim() !== name) onRename(typed.trim())
+    const next = typed?.trim()
+    if (!next || next === name || next === taken.current) return
+    taken.current = next
+    const saving = onRename(next)
+    void saving.then(() => (taken.current = undefined))
+    return saving
   }
   const confirm = () => {
     if (!typed?.trim()) return
-    store()
+    void store()
     close()
   }
   // If the user leaves the note while typing, the text is saved, and not discarded.
   const leave = useEffectEvent(store)
-  useEffect(() => () => leave(), [])
+  useEffect(() => () => void leave(), [])
+  useBeforeLeaving(typed !== null, store, boardPath)
   if (typed === null)
     return (
       <h1>
@@ -180,9 +202,13 @@ function Board(props: BoardProps) {
     <div className={styles.page} ref={page} style={colorStyle(board.color)} data-board-color={knownColor(board.color)}>
       <header className={styles.head}>
         <IconButton icon={ArrowLeft} turns label="Back to boards" onClick={navigationController.openKanbanManager} />
-        <BoardName name={board.name} onRename={(name) => changeLook((shown) => ({ ...shown, name }))} />
+        <BoardName
+          name={board.name}
+          boardPath={path}
+          onRename={(name) => changeLook((shown) => ({ ...shown, name }))}
+        />
         <span className={styles.saving}>{isSaving && 'Saving...'}</span>
-        <ColorButton color={board.color} onChoose={(color) => changeLook((shown) => ({ ...shown, color }))} />
+        <ColorButton color={board.color} onChoose={(color) => void changeLook((shown) => ({ ...shown, color }))} />
         <IconButton icon={Trash2} label="Delete board" onClick={() => void remove()} />
       </header>
       <CardBoard
@@ -201,7 +227,7 @@ function Board(props: BoardProps) {
             tasks={tasks}
             hold={hold}
             onLabelChange={(label) =>
-              changeLook((current) => ({ ...current, columns: current.columns.with(column, label) }))
+              void changeLook((current) => ({ ...current, columns: current.columns.with(column, label) }))
             }
             onAddTask={(text) => addTask(text, column)}
             onUpdateTaskText={editTask}

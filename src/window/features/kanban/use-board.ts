@@ -16,7 +16,7 @@ import {
 } from '#core/kanban/index.ts'
 import { onNoteChanged } from '#core/open-files/index.ts'
 import { useVaultReturns, vaultFileEvents } from '#core/vault/index.ts'
-import { appStore, uiController } from '#core/workspace/index.ts'
+import { appStore, isUnlocked, uiController } from '#core/workspace/index.ts'
 import { isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
 
@@ -66,23 +66,28 @@ export function useBoard(path: string) {
   const steps = useRef({ done: [] as Step[], undone: [] as Step[] })
   const isDeleted = useRef(false)
   const returns = useVaultReturns()
-  // A protected board disappears when it is locked.
-  const unlockedRoots = appStore(({ unlockedProtectedRoots }) => unlockedProtectedRoots)
+  // A protected board disappears at once when it is locked, though its last changes are still being written.
+  const isOpen = appStore(({ unlockedProtectedRoots }) => isUnlocked(path, unlockedProtectedRoots))
 
+  /** Words of a locked board must not stay. */
+  const store = (data: KanbanBoardData) => void (stored.current = isUnlocked(file.path) ? data : null)
   const draw = () => setBoard((shown) => stored.current && withCardsHeld(stored.current, shown, held.current))
 
   function show({ success, data, error }: Answer) {
     if (changes.current.running) return
-    if (success) stored.current = data
+    if (success) store(data)
     draw()
     if (success) setState('shown')
     else setState(error === INVALID_BOARD ? 'damaged' : 'missing')
   }
+  const read = useEffectEvent(async () => {
+    const answer = await readLatest(reads, path)
+    if (answer) show(answer)
+  })
   useEffect(() => {
-    // Words of a locked board must not stay.
     if (isLockedFilePath(path)) stored.current = null
-    void readLatest(reads, path).then((answer) => answer && show(answer))
-  }, [path, unlockedRoots, returns])
+    void read()
+  }, [path, isOpen, returns])
 
   /** What can't be read just now, such as a file that a program writes anew, doesn't end what the user does. */
   async function showOthersChanges() {
@@ -107,7 +112,7 @@ export function useBoard(path: string) {
     setSaving(true)
     const result = await work
     current.running--
-    if (result.data) stored.current = result.data
+    if (result.data) store(result.data)
     if (!result.success) {
       current.failed = true
       uiController.showToast(`The board could not be changed: ${result.error}`, 'error')
@@ -162,13 +167,13 @@ export function useBoard(path: string) {
 
   return {
     board,
-    state,
+    state: isOpen ? state : 'missing',
     isSaving,
     forget: () => void (isDeleted.current = true),
     /** For the name and color of the board, and the names of its columns. */
     changeLook(edit: BoardChange) {
       const after = edit(board!)
-      void take({ undo: lookChange(after, board!), redo: lookChange(board!, after) }, change(edit))
+      return take({ undo: lookChange(after, board!), redo: lookChange(board!, after) }, change(edit))
     },
     /** Leaves the card in its column until the returned function is called, whatever others do with it. */
     hold(id: string): () => void {
