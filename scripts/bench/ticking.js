@@ -53,7 +53,8 @@ async function tickTasks(notes) {
             const started = now()
             await page.locator(boxOf(words)).click()
             await until('the file', () => isDone(words), 20_000, 5)
-            // Finished tasks leave the panel.
+            // Finished tasks leave the panel once the pointer has left it.
+            await page.mouse.move(0, 0)
             await panel.locator('[data-task-id]', { hasText: words }).waitFor({ state: 'hidden' })
             times.push(now() - started)
             await delay(500)

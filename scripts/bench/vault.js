@@ -136,6 +136,7 @@ async function openVault(program, vault, count) {
     refreshBus: { subscribe: ignore },
     noteMoveEvents: { subscribe: ignore },
     reloadTasks: ignore,
+    followBoards: ignore,
     refreshTags: ignore,
     showError: (message) => console.error(message),
   })
