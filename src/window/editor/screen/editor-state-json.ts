@@ -77,7 +77,7 @@ function restoreState(tabId: string, path: string, text: string, extensions: Ext
   }
   for (const next of kept.later ?? []) follow(next, 'screen')
   follow(text, 'file')
-  return { state, scrollTo, isNew: !own && lastTextOf(kept) === kept.doc }
+  return { state, scrollTo, isNew: !own }
 }
 
 const HEADING = /^\s*#{1,6}[^\S\n].*/

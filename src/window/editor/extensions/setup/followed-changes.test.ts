@@ -68,3 +68,26 @@ test.each<[string, Case]>([
   })
   expect(seen).toEqual(texts)
 })
+
+test('the text is as others have made it, whatever they have changed beside links and in the words of the user', () => {
+  let seed = 7
+  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+  const PARTS = ['[[', ']]', 'tea', ' ', '\n', 'jam', '']
+  const some = (count: number) => Array.from({ length: count }, () => PARTS[random(PARTS.length)]).join('')
+  const changeOf = (length: number): ChangeSpec => {
+    const from = random(length + 1)
+    return { from, to: Math.min(length, from + random(4)), insert: some(random(4)) }
+  }
+  for (let run = 0; run < 3000; run++) {
+    let state = EditorState.create({ doc: some(20), extensions: undoSteps })
+    for (let count = 0; count < 2; count++) state = state.update({ changes: changeOf(state.doc.length) }).state
+    const { length } = state.doc
+    const changes = [1, 2, 3].reduce(
+      (all) => all.compose(ChangeSet.of(changeOf(all.newLength), all.newLength)),
+      ChangeSet.empty(length),
+    )
+    const wanted = changes.apply(state.doc).toString()
+    for (const part of followedChanges(state, changes, run % 2 ? 'file' : 'typed')) state = state.update(part).state
+    expect(state.doc.toString()).toBe(wanted)
+  }
+})

@@ -61,21 +61,32 @@ function linkAround({ doc }: EditorState, from: number, to: number, insert: stri
 }
 
 /**
- * Parts the changes: what was changed in the same lines or in neighbouring ones stays together. A link that gets another
- * name changes as a whole, and is never taken back, since the old name leads nowhere. Undoing what had inserted it then
- * leaves all of it, and no name without its brackets.
+ * If links get other names, each changes as a whole: undoing what had inserted it then leaves all of it, and no name without
+ * its brackets. Returns null if anything else has changed, too.
  */
+function renamedLinks(state: EditorState, changes: ChangeSet): ChangeSet | null {
+  const links = new Map<number, Place>()
+  let isOnly = true
+  changes.iterChanges((from, to, _fromB, _toB, insert) => {
+    const link = isOnly ? linkAround(state, from, to, insert.toString()) : null
+    if (link) links.set(link.from, link)
+    else isOnly = false
+  })
+  if (!isOnly) return null
+  const renamed = changes.apply(state.doc)
+  const specs = Array.from(links.values(), ({ from, to }) => ({
+    from,
+    to,
+    insert: renamed.slice(changes.mapPos(from), changes.mapPos(to)),
+  }))
+  return ChangeSet.of(specs, changes.length)
+}
+
+/** Parts the changes: what was changed in the same lines or in neighbouring ones stays together. */
 function partChanges(state: EditorState, changes: ChangeSet): { steps: ChangeSet; others: ChangeSet } {
   const places = state.field(placesOfSteps, false) ?? []
   const groups: { lastLine: number; isStep: boolean; changes: ChangeSpec[] }[] = []
-  const links = new Map<number, ChangeSpec>()
   changes.iterChanges((from, to, _fromB, _toB, insert) => {
-    const link = linkAround(state, from, to, insert.toString())
-    if (link) {
-      const [start, end] = [changes.mapPos(link.from, -1), changes.mapPos(link.to, 1)]
-      links.set(link.from, { ...link, insert: changes.apply(state.doc).slice(start, end) })
-      return
-    }
     const [firstLine, lastLine] = [from, to].map((place) => state.doc.lineAt(place).number) as [number, number]
     let group = groups.at(-1)
     if (!group || firstLine > group.lastLine + 1) groups.push((group = { lastLine, isStep: false, changes: [] }))
@@ -83,12 +94,12 @@ function partChanges(state: EditorState, changes: ChangeSet): { steps: ChangeSet
     group.isStep ||= meets(places, from, to)
     group.changes.push({ from, to, insert })
   })
-  const join = (isWanted: boolean, others: Iterable<ChangeSpec>) =>
+  const join = (isWanted: boolean) =>
     ChangeSet.of(
-      [...groups.flatMap((group) => (group.isStep === isWanted ? group.changes : [])), ...others],
+      groups.flatMap((group) => (group.isStep === isWanted ? group.changes : [])),
       changes.length,
     )
-  return { steps: join(true, []), others: join(false, links.values()) }
+  return { steps: join(true), others: join(false) }
 }
 
 const asStep = [Transaction.remote.of(true), isolateHistory.of('full')]
@@ -104,6 +115,9 @@ export function followedChanges(
   origin: ChangeOrigin,
 ): (TransactionSpec & { changes: ChangeSet })[] {
   if (origin === 'screen') return [{ changes, annotations: asStep }]
+  // The old name leads nowhere, so it never comes back.
+  const links = origin === 'file' ? renamedLinks(state, changes) : null
+  if (links) return [{ changes: links, annotations: asNoStep }]
   const { steps, others } = partChanges(state, changes)
   return [
     { changes: others, annotations: asNoStep },
