@@ -17,7 +17,6 @@ export {
   withoutCard,
   type BoardChange,
 } from './board-changes.ts'
-export { followBoard } from './followed-boards.ts'
 export { kanbanController } from './kanban-controller.ts'
 export type { KanbanBoardRow } from './kanban-repository.ts'
 export type { KanbanOrderEntry } from './order-sidecar.ts'

@@ -14,12 +14,11 @@ export {
 export {
   CLOSED_TABS,
   endSelections,
-  lastTextOf,
-  registerEditorStateFields,
-  restoreEditorState,
+  findEditorState,
+  keepHistory,
   saveEditorState,
   takeClosedState,
-  type LeftText,
+  takeHistory,
 } from './editor-states.ts'
 export { isUnlocked } from './is-unlocked.ts'
 export { navigationController } from './navigation-controller.ts'

@@ -1,5 +1,8 @@
 import { appStore, uiStore } from '#core/workspace/index.ts'
+import { loadUnsavedFields } from '#core/notes/unsaved-fields.ts'
 import StandaloneKanban from './standalone-kanban.tsx'
+
+void loadUnsavedFields()
 
 /** The board page as the workspace shows it, with the window's message. */
 export default function OpenBoard({ path }: { path: string }) {
