@@ -191,6 +191,13 @@ describe('writing in cells', () => {
   })
 })
 
+test('Tab leads through the cells of a table that is being typed, and Enter ends it', async () => {
+  await bench.open('|', [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  const keys = ['|Ware|Pris|', 'Enter', '|-|-|', 'Enter', '|Te', 'Tab', '3', 'Tab', 'Tab', '4', 'Enter', 'Enter', 'Tot']
+  for (const key of keys) await (key === 'Tab' || key === 'Enter' ? press(key) : type(key))
+  expect(await text()).toBe('|Ware|Pris|\n|-|-|\n|Te | 3\n| | 4\n\nTot')
+})
+
 test('typing goes on in its cell when another program changes the table', async () => {
   const write = (...changes: [old: string, next: string][]) =>
     bench.run((view, changes) => {
