@@ -24,6 +24,19 @@ test('numbers can be typed with wide digits, and change by steps', async () => {
 })
 
 test.each([
+  ['2,5', '2.5'],
+  ['', '1.6'],
+  ['9', '1.6'],
+  ['1 000', '1.6'],
+])('%j as the height of lines gives %s', async (typed, stored) => {
+  await bench.show('settings/screen/settings-modal.tsx', { props: { initialCategory: 'editor' } })
+  const height = bench.page.getByRole('spinbutton', { name: 'Line Height' })
+  await height.fill(typed)
+  await height.press('Enter')
+  expect(await height.inputValue()).toBe(stored)
+})
+
+test.each([
   [700, 450],
   [800, 400],
 ])("the window's buttons don't cover the close button in a window of %i x %i", async (width, height) => {
