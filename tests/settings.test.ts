@@ -51,7 +51,7 @@ test('a change is stored at once and seen in every window, and a language is kep
   )
 })
 
-test('new keys wait for "Update", and leaving the category forgets them', async () => {
+test('new keys wait for "Update", also after their category or the settings are left', async () => {
   yorv = await Driver.start()
   const screen = await openSettings('Keyboard Shortcuts')
   const record = async () => {
@@ -69,6 +69,14 @@ test('new keys wait for "Update", and leaving the category forgets them', async 
   await screen.getByText('Found 1 setting').waitFor()
   await record()
   await screen.getByRole('button', { name: 'Update' }).click()
+  await untilStored('shortcuts.dailyNote', 'mod+shift+k')
+
+  await rowOf(screen, 'Daily Note').getByRole('button', { name: 'Reset to default' }).click()
+  await untilStored('shortcuts.dailyNote', 'mod+d')
+  await record()
+  await yorv.press('Escape')
+  await yorv.page.getByText('The shortcuts were not changed').waitFor()
+  await yorv.page.getByRole('button', { name: 'Update' }).click()
   await untilStored('shortcuts.dailyNote', 'mod+shift+k')
 })
 

@@ -47,7 +47,7 @@ export default function SettingsModal({ initialCategory, initialGroup, ...props 
     setGroup(nextGroup)
     setQuery('')
     setDrawerOpen(false)
-    if (next !== 'shortcuts') changes.discardBindings()
+    if (next !== 'shortcuts') changes.leaveBindings()
   }
   // A button in the settings, or a message above them, can lead to another category.
   const follow = useEffectEvent((next: string, nextGroup?: string) => {

@@ -45,6 +45,7 @@ export const settings: TextTable = {
     escapeThenTab: 'Escape ثم Tab',
   },
   shortcutsUpdated: 'تم تحديث الاختصارات!',
+  shortcutsNotChanged: 'لم يتم تغيير الاختصارات',
   unsavedChanges_one: 'تغيير واحد غير محفوظ',
   unsavedChanges_other: 'التغييرات غير المحفوظة: {{count}}',
   clickToRebind: 'انقر على اختصار لتغييره',

@@ -52,6 +52,7 @@ export const settings: TextTable = {
     escapeThenTab: 'Escape, then Tab',
   },
   shortcutsUpdated: 'Shortcuts updated!',
+  shortcutsNotChanged: 'The shortcuts were not changed',
   unsavedChanges_one: '{{count}} unsaved change',
   unsavedChanges_other: '{{count}} unsaved changes',
   clickToRebind: 'Click a shortcut to rebind it',

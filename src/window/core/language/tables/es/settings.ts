@@ -45,6 +45,7 @@ export const settings: TextTable = {
     escapeThenTab: 'Escape y luego Tab',
   },
   shortcutsUpdated: '¡Atajos actualizados!',
+  shortcutsNotChanged: 'Los atajos no se han cambiado',
   unsavedChanges_one: '{{count}} cambio sin guardar',
   unsavedChanges_other: '{{count}} cambios sin guardar',
   clickToRebind: 'Haz clic en un atajo para cambiarlo',

@@ -45,6 +45,7 @@ export const settings: TextTable = {
     escapeThenTab: 'Échap, puis Tab',
   },
   shortcutsUpdated: 'Raccourcis mis à jour !',
+  shortcutsNotChanged: "Les raccourcis n'ont pas été modifiés",
   unsavedChanges_one: '{{count}} modification non enregistrée',
   unsavedChanges_other: '{{count}} modifications non enregistrées',
   clickToRebind: 'Cliquez sur un raccourci pour le modifier',
