@@ -225,7 +225,7 @@ test('what is typed into a field that saves only when it is left outlives a kill
       'Plan.md': '- [ ] Pay rent 📅 2020-01-01\n',
       '_kanban/Refit.md': `---\nkanban: true\n---\n\n\`\`\`yorv-kanban\n${JSON.stringify(board)}\n\`\`\`\n`,
       'Templates - Yorv/City.md':
-        '<% await tp.system.prompt("Which city?") %>: <% await tp.system.prompt("Why?", "", false, true) %>',
+        '<% await tp.system.prompt("Which city?") %>: <% await tp.system.prompt("Why?", "", false, true) %>, <% await tp.system.prompt("Which city?") %>',
       'Collections/Movies/Stalker.md': '---\ncollection: Movies\n---\n',
     },
     settings: { 'files.dynamicTemplatesEnabled': true },
@@ -276,7 +276,11 @@ test('what is typed into a field that saves only when it is left outlives a kill
     await field('Why?').waitFor()
   })
   await yorv.press('Control+Enter')
-  await yorv.untilSaved('Plan.md', '- [ ] Pay the rent 📅 2020-01-01\nUlm: For its boats')
+  // A question that is asked again begins anew.
+  await field('Which city?').waitFor()
+  await yorv.type('Bonn')
+  await yorv.press('Enter')
+  await yorv.untilSaved('Plan.md', '- [ ] Pay the rent 📅 2020-01-01\nUlm: For its boats, Bonn')
 
   const openCollections = async () => {
     await yorv.press('Control+j')

@@ -1,4 +1,5 @@
-import { answerPlace, useUnsavedText } from '#core/notes/unsaved-fields.ts'
+import { useState } from 'react'
+import { nextAnswerName, useUnsavedText } from '#core/notes/unsaved-fields.ts'
 import { Button, Modal, TextArea, TextField } from '#core/ui/index.ts'
 import { submitOnEnter } from './submit-on-enter.ts'
 
@@ -12,7 +13,8 @@ interface TemplatePromptModalProps {
 
 export function TemplatePromptModal({ text, defaultValue, multiline, onSubmit, onCancel }: TemplatePromptModalProps) {
   const heading = text || 'Enter a value'
-  const [typed, setTyped] = useUnsavedText(answerPlace(heading))
+  const [name] = useState(() => nextAnswerName(heading))
+  const [typed, setTyped] = useUnsavedText(name)
   const value = typed?.text ?? defaultValue ?? ''
   const onChange = (answer: string) => setTyped({ text: answer, read: '' })
   const field = { label: heading, value, onChange, 'data-first': true }
