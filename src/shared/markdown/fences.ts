@@ -1,8 +1,10 @@
-const FENCE = /^\s*(`{3,}|~{3,})/
+/** Code in backticks may also stand in one line with them, and then opens nothing. */
+const FENCE = /^\s*(?:(`{3,})[^`]*$|(~{3,}))/
 
 /** The fence of the code that is open after a line, if any. */
 function openAfter(line: string, open: string): string {
-  const run = FENCE.exec(line)?.[1] ?? ''
+  const [, backticks, tildes] = FENCE.exec(line) ?? []
+  const run = backticks ?? tildes ?? ''
   if (!open) return run
   return run.startsWith(open) ? '' : open
 }

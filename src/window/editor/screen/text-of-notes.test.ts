@@ -22,11 +22,12 @@ test.each([
   expect(deriveExtractedNoteTitle(text)).toBe(title)
 })
 
-test('the outline counts lines from 1, also inside code', () => {
-  expect(extractOutlineHeadings('# A  \n\ntext\n```\n## b\n```\n####### no\n#no\n### C')).toEqual([
-    { level: 1, text: 'A', line: 1 },
-    { level: 2, text: 'b', line: 5 },
-    { level: 3, text: 'C', line: 9 },
+test('the outline has the headings with their lines, and no comments in code or properties', () => {
+  expect(
+    extractOutlineHeadings('---\n# no\n---\n# A  \n```one``` line\n```\n## no\n```\n####### no\n#no\n### C'),
+  ).toEqual([
+    { level: 1, text: 'A', line: 4 },
+    { level: 3, text: 'C', line: 11 },
   ])
 })
 
