@@ -1,6 +1,7 @@
-import { readlinkSync, realpathSync } from 'node:fs'
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '#shared/result.ts'
+import { isOnNetwork } from './mounts.ts'
 
 const MOST_LINKS = 16
 
@@ -14,6 +15,20 @@ function linkTarget(path: string): string | null {
     if (errorCode(error) === 'ENOENT' || errorCode(error) === 'EINVAL') return null
     throw error
   }
+}
+
+/**
+ * Where a path of a local disk leads to a network disk, if a link in it does. Nothing on that disk is touched, since it may
+ * not answer.
+ */
+export function findNetworkPlace(path: string, depth = 0): string | null {
+  if (isOnNetwork(path)) return path
+  const folder = dirname(path)
+  if (folder === path || depth > MOST_LINKS) return null
+  const place = findNetworkPlace(folder, depth)
+  if (place !== null) return join(place, basename(path))
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return null
+  return findNetworkPlace(resolve(folder, readlinkSync(path)), depth + 1)
 }
 
 function resolveAlias(path: string, depth: number): string {
