@@ -30,6 +30,10 @@ export type PressedItem = Pick<ItemDrag, 'start' | 'end' | 'item' | 'look' | 'is
 const isElsewhere = (ghost: PlannerGhost, date: string, { start, end }: { start: number; end: number }) =>
   ghost.date !== date || ghost.start !== start || ghost.end !== end
 
+/** During a click on an item, the hand may move a little, but not so far that the item would stand elsewhere. */
+const isSlip = (drag: PlannerDragState, { date, isVisibleIn }: PointerPlace, ghost: PlannerGhost) =>
+  drag.mode !== 'create' && date !== null && isVisibleIn(date) && !isElsewhere(ghost, drag.date, drag)
+
 /** Handles the drags of the time grid: new ranges, its items, and tasks from the all-day row. */
 export function createGridDrag(actions: PlannerActions) {
   const { screen, elements, latest } = actions
@@ -126,8 +130,11 @@ export function createGridDrag(actions: PlannerActions) {
         if (drag.mode !== 'create' && drag.isLocked) return
         const travelled = Math.hypot(move.clientX - drag.startX, move.clientY - drag.startY)
         if (!drag.moved && travelled < PLANNER_DRAG_THRESHOLD) return
+        const place = placeOf(move)
+        const ghost = ghostOf(drag, place)
+        if (!drag.moved && isSlip(drag, place, ghost)) return
         drag.moved = true
-        showGhost(ghostOf(drag, placeOf(move)))
+        showGhost(ghost)
       },
       (how) => release(drag, how !== 'released'),
     )

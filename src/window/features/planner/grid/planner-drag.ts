@@ -74,19 +74,17 @@ export function ghostOf(drag: PlannerDragState, pointer: PointerPlace): PlannerG
     return { mode, date, start: Math.min(anchor, reached), end, title: '' }
   }
   const { start, end, look } = drag
+  const unmoved = { ...look, mode, date: drag.date, start, end }
+  const reached = pointer.minuteIn(drag.date)
+  // An item may stand beside the grid, to which less than half a step must not bring it.
+  const isSameTime = roundToGrid(reached - start - drag.offset) === 0
   if (mode === 'resize') {
-    const reached = roundToGrid(pointer.minuteIn(drag.date))
-    return {
-      ...look,
-      mode,
-      date: drag.date,
-      start,
-      end: clampPlannerValue(reached, start + PLANNER_SNAP_MINUTES, END_OF_DAY),
-    }
+    if (isSameTime) return unmoved
+    return { ...unmoved, end: clampPlannerValue(roundToGrid(reached), start + PLANNER_SNAP_MINUTES, END_OF_DAY) }
   }
   const date = pointer.date ?? drag.date
   // Otherwise the item would land at a time that nobody sees.
-  if (!pointer.isVisibleIn(date)) return { ...look, mode, date: drag.date, start, end }
+  if (!pointer.isVisibleIn(date) || (date === drag.date && isSameTime)) return unmoved
   const length = end - start
   const at = clampPlannerValue(roundToGrid(pointer.minuteIn(date) - drag.offset), 0, END_OF_DAY - length)
   return { ...look, mode, date, start: at, end: at + length }

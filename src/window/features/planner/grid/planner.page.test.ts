@@ -60,7 +60,16 @@ test('a block is moved to another day and stretched, and opens when it is only c
   const { files } = await showPlanner({ [WEDNESDAY]: '## Schedule\n- 9.05 – 9.30 Call\n    - [[Harbour]]\n' })
   const { page } = bench
   await untilShown('Call, 09:05')
-  await page.mouse.move(...(await placeOf(page, 'Wed 6', '9:10')))
+  // The hand slips during a click.
+  const [x, y] = await placeOf(page, 'Wed 6', '9:10')
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x + 3, y + 4)
+  await page.mouse.up()
+  await page.getByRole('dialog', { name: 'Time block' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.mouse.move(x, y)
   await page.mouse.down()
   await page.mouse.move(...(await placeOf(page, 'Thu 7', '14:10')), { steps: 3 })
   await page.keyboard.press('Escape')
