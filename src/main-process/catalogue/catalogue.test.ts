@@ -167,8 +167,13 @@ test('a cover is written into the vault, from the hosts of the catalogues only',
   expect(send).not.toHaveBeenCalled()
 
   send.mockResolvedValueOnce(redirect('https://ia800.us.archive.org/a.jpg')).mockResolvedValueOnce(image(3))
-  expect(await download(COVER)).toEqual({ success: true })
-  expect(readFileSync(join(vault, 'Films', 'covers', 'a.jpg'))).toHaveLength(3)
+  // Another edition of the same book gets a cover of its own.
+  send.mockResolvedValueOnce(image(4))
+  for (const [name, length] of Object.entries({ 'a.jpg': 3, 'a-1.jpg': 4 })) {
+    const path = join(vault, 'Films', 'covers', name)
+    expect(await download(COVER)).toEqual({ success: true, path })
+    expect(readFileSync(path)).toHaveLength(length)
+  }
 })
 
 test.each<[string, () => Response]>([

@@ -1,5 +1,6 @@
 import { extname, resolve } from 'node:path'
 import { z } from 'zod'
+import { takeFreeName, unlessTaken } from '#shared/paths/index.ts'
 import { type ChannelRegistry, handleChecked } from '../channels/index.ts'
 import { serviceAddresses } from '../service-addresses.ts'
 import { createLocalFileSystem, wrapWithPathLocks } from '../vault/files/index.ts'
@@ -49,13 +50,19 @@ export function registerCollectionsIpc({ channels, getVaultPath }: Given): void 
   handleChecked(channels, 'collections-download-cover', { schema: coverSchema }, async (_page, { url, targetPath }) => {
     const path = resolve(targetPath)
     const vault = getVaultPath()
-    const isCover = COVER_EXTENSIONS.includes(extname(path).toLowerCase())
+    const extension = extname(path)
+    const isCover = COVER_EXTENSIONS.includes(extension.toLowerCase())
     if (!vault || !isCover || !isPathInside(path, vault) || !isCoverHostAllowed(new URL(url))) return INVALID
     try {
       const cover = await readCover(await guardedFetch(url, isCoverHostAllowed))
       if (!cover) return UNAVAILABLE
-      await files.writeFileBytes(path, cover)
-      return { success: true }
+      // Another entry may have the same title and year.
+      const free = await takeFreeName(
+        path,
+        (count) => `${path.slice(0, -extension.length)}-${count}${extension}`,
+        (name) => unlessTaken(name, files.writeFileBytesNoReplace(name, cover)),
+      )
+      return { success: true, path: free }
     } catch (error) {
       console.warn('[Collections] Cover download failed:', error)
       return UNAVAILABLE

@@ -19,6 +19,9 @@ export const catalogueChannels = {
     request<
       (search: { provider: CatalogueProvider; query: string }) => { results: CatalogueResult[]; error?: string }
     >()('collections-lookup'),
+  /** Returns the path of the new file, which has a number if the target is taken. */
   collectionsDownloadCover:
-    request<(cover: { url: string; targetPath: string }) => IpcResult>()('collections-download-cover'),
+    request<(cover: { url: string; targetPath: string }) => IpcResult<{ path: string }>>()(
+      'collections-download-cover',
+    ),
 }

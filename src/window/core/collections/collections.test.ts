@@ -13,7 +13,7 @@ import { displayFieldValue, formatFieldValue, readFieldValue, readTypedValue } f
 
 let index: IndexDatabase
 let fake: FakeBridge
-const download = vi.fn<(cover: { url: string; targetPath: string }) => Promise<{ success: boolean }>>()
+const download = vi.fn<(cover: { url: string; targetPath: string }) => Promise<{ success: boolean; path: string }>>()
 
 function openVault(notes: Record<string, string> = {}) {
   fake = createFakeBridge({ vaultPath: '/v', notes, sql: index.getDb() })
@@ -32,7 +32,7 @@ beforeEach(() => {
   for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   index = openIndexDatabase(':memory:')
   download.mockReset()
-  download.mockImplementation(async ({ targetPath }) => (fake.files.set(targetPath, 'image'), { success: true }))
+  download.mockImplementation(async ({ targetPath: path }) => (fake.files.set(path, 'image'), { success: true, path }))
 })
 afterEach(() => {
   index.getDb().close()
@@ -302,6 +302,11 @@ test('with an entry goes only a cover of its own, in the folder of covers', asyn
       ]),
     ),
   })
+  const { runtimeFsDeleteFile } = fake.bridge
+  fake.bridge.runtimeFsDeleteFile = async (path) => {
+    if (path.endsWith('.jpg')) throw new Error('This would not leave it in the trash.')
+    return runtimeFsDeleteFile(path)
+  }
   const entries = await collections.loadEntries(movies)
   expect(entries).toHaveLength(5)
   await collections.deleteCollection(movies, { withEntries: true })

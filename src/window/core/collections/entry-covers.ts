@@ -1,6 +1,5 @@
 import { drawnAddress, vaultAssetUrl } from '#shared/asset-address.ts'
-import { forwardSlashPath, pathBelow } from '#shared/paths/index.ts'
-import { getRuntime } from '../context/runtime-context.ts'
+import { forwardSlashPath, pathBaseName, pathBelow } from '#shared/paths/index.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import { appStore } from '../workspace/app-store.ts'
 import type { CollectionDefinition, CollectionEntry, CollectionEntryInput } from './collection-types.ts'
@@ -31,10 +30,11 @@ export async function downloadCover(
   url: string,
   suffix = '',
 ): Promise<string | null> {
-  const path = `${folder}/covers/${coverFileName(input, url, suffix)}`
+  const covers = `${folder}/covers`
+  const targetPath = inVault(`${covers}/${coverFileName(input, url, suffix)}`)
   try {
-    const { success } = await requireAppBridge().collectionsDownloadCover({ url, targetPath: inVault(path) })
-    return success ? path : null
+    const { success, path } = await requireAppBridge().collectionsDownloadCover({ url, targetPath })
+    return success ? `${covers}/${pathBaseName(path)}` : null
   } catch (error) {
     console.error('[Collections] Could not save the cover:', error)
     return null
@@ -54,7 +54,7 @@ function coverPath(cover: string): string | null {
   return names.join('/')
 }
 
-/** Deletes a cover that is no longer used. Only images that Yorv may have saved are deleted. */
+/** Deletes a cover that is no longer used, as its note is. Only images that Yorv may have saved are deleted. */
 export async function deleteUnusedCover(
   { folder }: CollectionDefinition,
   cover: string | null,
@@ -65,9 +65,8 @@ export async function deleteUnusedCover(
   if (!path?.startsWith(covers) || !/^[^/]+\.(?:jpe?g|png|webp)$/i.test(path.slice(covers.length))) return
   const isSame = (other: string | null) => other !== null && coverPath(other)?.toLowerCase() === path.toLowerCase()
   if (others.some((entry) => isSame(entry.cover))) return
-  await getRuntime()
-    .adapters.fs.deleteFile(inVault(path))
-    .catch((error: unknown) => console.warn('[Collections] Could not delete the cover:', error))
+  const { success, error } = await requireAppBridge().deleteFile(inVault(path))
+  if (!success) console.warn('[Collections] Could not delete the cover:', error)
 }
 
 /** The address at which a page can draw a cover. */
