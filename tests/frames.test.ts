@@ -98,6 +98,39 @@ test('pages and documents in a note or on a board leave the keyboard to the user
   await untilTrueIn('https://codepen.io/a', `document.querySelector('input').value === 'For the page'`)
 })
 
+test('Ctrl and the wheel zoom the board under the page of a card, also while the user is in the page', async () => {
+  const card = {
+    id: 'pen',
+    type: 'link',
+    x: 400,
+    y: 100,
+    width: 340,
+    height: 260,
+    ref: { url: 'https://codepen.io/b' },
+  }
+  const board = { type: 'yorv-brainstorm', version: 1, nodes: [card], edges: [], viewport: { x: 0, y: 0, zoom: 1 } }
+  yorv = await Driver.start({ notes: { 'Harbour.brain': JSON.stringify(board) } })
+  const { page } = yorv
+  await page
+    .context()
+    .route('https://codepen.io/**', (route) => route.fulfill({ contentType: 'text/html', body: listeningPage }))
+  await yorv.row('Harbour.brain').click()
+  const frame = page.locator('[data-brainstorm-node-id] iframe')
+  const widthOf = async () => (await frame.boundingBox())!.width
+  // The first click selects the card, the second one is for the page.
+  for (const place of ['DIV', 'IFRAME']) {
+    await frame.click({ force: true })
+    await expect.poll(() => page.evaluate(() => document.activeElement!.tagName)).toBe(place)
+    const width = await widthOf()
+    await page.keyboard.down('Control')
+    await page.locator('[data-zooms]').waitFor()
+    await page.mouse.wheel(0, 100)
+    await expect.poll(widthOf).toBeLessThan(width)
+    await page.keyboard.up('Control')
+    await page.locator('[data-zooms]').waitFor({ state: 'detached' })
+  }
+})
+
 test('what is typed after a click on a page is for the page, whatever loads or is drawn later', async () => {
   const note = (name: string) => `${name}\n\n<iframe src="https://codepen.io/${name}"></iframe>\n`
   yorv = await Driver.start({ notes: { 'Drawn.md': note('Drawn'), 'Loaded.md': note('Loaded'), 'Tide.md': 'High' } })

@@ -1,4 +1,4 @@
-import { FRAME_ENTERED } from '#shared/frame-entered.ts'
+import { FRAME_CONTROL_KEY, FRAME_ENTERED } from '#shared/frame-entered.ts'
 import { PDF_FORM_ENTERED } from '#shared/pdf-form-entered.ts'
 import type { DevtoolsPipe, Session } from './devtools-pipe.ts'
 import { guardWorld } from './page-guard.ts'
@@ -10,7 +10,7 @@ const BINDING = 'yorvTellPage'
 /**
  * Reports the keys at which the browser closes or reloads the window: Ctrl+W and Ctrl+R, whatever letters the keyboard
  * has in their places, Ctrl+F4 and F5. A PDF viewer also reports F6 and Escape, and when the cursor enters a text field,
- * which it announces by a message. Any other page reports clicks, and that it has got the focus.
+ * which it announces by a message. Any other page reports clicks, that it has got the focus, and Ctrl.
  */
 const tellPage = `if (window !== window.top) {
   const tell = ({ key, code, keyCode, ctrlKey, shiftKey }) =>
@@ -29,6 +29,8 @@ const tellPage = `if (window !== window.top) {
   } else {
     addEventListener('pointerdown', () => ${BINDING}('true'), true)
     addEventListener('focus', () => ${BINDING}('false'))
+    for (const kind of ['keydown', 'keyup'])
+      addEventListener(kind, ({ key }) => key === 'Control' && ${BINDING}(JSON.stringify(kind)), true)
   }
 }`
 
@@ -36,6 +38,8 @@ const tellPage = `if (window !== window.top) {
 const hear = (key: string) => `(() => {
   const [frame, key] = [document.activeElement, ${key}]
   if (typeof key === 'boolean') return void dispatchEvent(new CustomEvent('${FRAME_ENTERED}', { detail: key }))
+  if (typeof key === 'string')
+    return void dispatchEvent(new CustomEvent('${FRAME_CONTROL_KEY}', { detail: key === 'keydown' }))
   if (frame?.localName !== 'iframe') return
   if (!key) return void frame.dispatchEvent(new Event('${PDF_FORM_ENTERED}'))
   frame.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }))

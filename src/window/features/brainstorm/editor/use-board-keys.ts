@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { FRAME_CONTROL_KEY } from '#shared/frame-entered.ts'
 import { turnOf } from '#shared/shortcut-key.ts'
 import type { BoardEditor } from './board-editor.ts'
 
@@ -32,6 +33,12 @@ export function useBoardKeys(editor: BoardEditor, isFocusedPane: boolean): void 
     const stop = new AbortController()
     const options = { signal: stop.signal }
     const release = () => editor.holdSpace(false)
+    /** While Ctrl is held, the wheel is for the board. Over a page in a card, it would zoom the whole window. */
+    const holdZoom = (isHeld: boolean) => editor.camera.element?.toggleAttribute('data-zooms', isHeld)
+    // The key may be released in another window, which only the pointer tells.
+    for (const kind of ['keydown', 'keyup', 'pointermove'] as const)
+      addEventListener(kind, ({ ctrlKey, metaKey }) => holdZoom(ctrlKey || metaKey), { ...options, capture: true })
+    addEventListener(FRAME_CONTROL_KEY, (event) => holdZoom((event as CustomEvent<boolean>).detail), options)
     addEventListener('keydown', press, options)
     // Whoever keeps copied words private has to find them in the event.
     addEventListener('copy', copy, { ...options, capture: true })
