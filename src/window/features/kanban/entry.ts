@@ -1,4 +1,5 @@
 import { Columns3 } from 'lucide-react'
+import { hasChecklistItems } from '#core/markdown/checklist-items.ts'
 import { registerCommand } from '#core/registry/commands.ts'
 import { mainViews } from '#core/registry/views.ts'
 import { appStore, navigationController } from '#core/workspace/index.ts'
@@ -12,13 +13,11 @@ mainViews.add({
 })
 mainViews.add({ id: 'kanban-board', title: 'Board', place: 'kanban', load: () => import('./standalone-kanban.tsx') })
 
-const CHECKBOX = /^[ \t]*- \[[ /xX>]\][ \t]+\S/m
-
 noteParts.views.add({
   id: 'kanban',
   label: 'Kanban view',
   icon: Columns3,
-  suits: ({ text }) => CHECKBOX.test(text),
+  suits: ({ text }) => hasChecklistItems(text),
   load: () => import('./note-board-view.tsx'),
 })
 

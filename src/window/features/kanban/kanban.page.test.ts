@@ -15,12 +15,13 @@ const card = (text: string, column: number, position: number) => ({
 const columns = ['Todo', 'In Progress', 'Done']
 
 /** What stands on the screen, and in the file. */
-async function showBoard(tasks: object[], answers = {}) {
+async function showBoard(tasks: object[], answers = {}, settings = {}) {
   const json = JSON.stringify({ version: 1, name: 'Plan', color: 'teal', columns, tasks }, null, 2)
   const { files, bridge } = await bench.show('features/kanban/open-board.fixture.tsx', {
     props: { path: '/vault/_kanban/Plan.md' },
     notes: { '_kanban/Plan.md': `# Plan\n\n\`\`\`yorv-kanban\n${json}\n\`\`\`\n` },
     answers,
+    settings,
   })
   const lanes = bench.page.locator('section')
   await lanes.first().waitFor()
@@ -111,6 +112,17 @@ test('a deleted card comes back to its place', async () => {
   await untilBoth([['a', 'c'], [], []])
   await page.getByRole('button', { name: 'Undo' }).click()
   await untilBoth([['a', 'b', 'c'], [], []])
+})
+
+test.each([
+  [true, 'It will be moved to Trash.'],
+  [false, 'This cannot be undone.'],
+])('with the trash set to %s, a board is deleted after the question "%s"', async (hasTrash, question) => {
+  const { files } = await showBoard([], {}, { 'files.trashInsteadOfDelete': hasTrash })
+  await bench.page.getByRole('button', { name: 'Delete board' }).click()
+  await bench.page.getByRole('alertdialog').getByText(question).waitFor()
+  await bench.page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.poll(() => files.has('/vault/_kanban/Plan.md')).toBe(false)
 })
 
 test('Ctrl+Z takes back deletions and moves one by one, and leaves what others have changed since', async () => {

@@ -54,14 +54,14 @@ test('counts links with and without other words', () => {
   expect(countWikilinks('[[One]] [[Two|2]] [[]] [[open')).toBe(2)
 })
 
-test('only dashes with a box and a text make items, open ones first', () => {
-  const text = '- [x] a\n* [ ] star\n  - [ ]  b \n- [ ] \n- [>] c\n- [/] d\n- [X] e'
+test('only dashes with a box and a text make items, outside of code, open ones first', () => {
+  const text = '- [x] a\n```\n- [ ] example\n```\n* [ ] star\n  - [ ]  b \n- [ ] \n- [>] c\n- [/] d\n- [X] e'
   const items = extractChecklistItems(text, '/n.md', 'n')
   expect(items.map(({ text, status, lineNumber }) => [text, status, lineNumber])).toEqual([
-    ['b', 'todo', 3],
-    ['d', 'in_progress', 6],
+    ['b', 'todo', 6],
+    ['d', 'in_progress', 9],
     ['a', 'done', 1],
-    ['e', 'done', 7],
-    ['c', 'migrated', 5],
+    ['e', 'done', 10],
+    ['c', 'migrated', 8],
   ])
 })
