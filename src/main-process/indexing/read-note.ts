@@ -1,5 +1,5 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
-import { withoutTranscriptMarks } from '#shared/notes/index.ts'
+import { withKanbanWords, withoutTranscriptMarks } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath } from '#shared/paths/index.ts'
 import { readableText } from '../vault/note-texts/decode-note.ts'
 import { boardWords } from './board-words.ts'
@@ -26,7 +26,7 @@ const withoutShapes = (text: string) => text.replace(SHAPES, (shapes) => shapes.
  */
 export function wordsOf(path: string, text: string): string {
   if (isBoardPath(path)) return boardWords(text)
-  return isDrawingPath(path) ? withoutShapes(text) : withoutTranscriptMarks(text)
+  return isDrawingPath(path) ? withoutShapes(text) : withKanbanWords(withoutTranscriptMarks(text))
 }
 
 const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => `${dev} ${ino} ${size} ${mtimeMs} ${ctimeMs}`

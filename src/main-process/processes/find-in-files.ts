@@ -3,6 +3,7 @@ import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } fro
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import { fileTrouble } from '#shared/files/index.ts'
+import { withKanbanWords } from '#shared/notes/index.ts'
 import { isBelow } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { buildByteFilters, buildFindPattern, createFindRoom, findInText, hasRoom } from '#shared/search/index.ts'
@@ -64,7 +65,7 @@ parentPort?.on('message', ({ request, vault, paths }: FindJob) => {
   const isPlainlyInside = (path: string) => vault !== null && isBelow(path, vault) && !path.includes('/..')
 
   function searchNote(filePath: string, bytes: Buffer): void {
-    const matches = hasRoom(room) ? findInText(readableText(bytes), pattern, room) : []
+    const matches = hasRoom(room) ? findInText(withKanbanWords(readableText(bytes)), pattern, room) : []
     if (matches.length === 0) return
     tell({ found: { filePath, fileName: basename(filePath), matchCount: matches.length, matches } })
   }

@@ -4,7 +4,6 @@ import { expect, test } from 'vitest'
 import { taskProgressOf } from '#core/lib/task-progress.ts'
 import { diaryPreviewText } from '#core/daily-notes/list-daily-notes.ts'
 import { readReflectionSection } from '#core/daily-notes/reflections.ts'
-import { parseKanbanBoard } from '#core/kanban/board-file.ts'
 import { extractChecklistItems } from '#core/markdown/checklist-items.ts'
 import { findAnchorLine } from '#editor/extensions/links-and-menus/anchors.ts'
 import { isBlankItem } from '#editor/extensions/lists/enter-commands.ts'
@@ -18,6 +17,7 @@ import { buildNoteExcerpt } from '#main/ai/retrieval/note-excerpt.ts'
 import { suggestFromEntities, suggestFromHeadings } from '#main/indexing/auto-tags/text-suggesters.ts'
 import { chunkNote } from '#main/indexing/embeddings/chunk-note.ts'
 import { parseNote } from '#main/indexing/parse-note.ts'
+import { withKanbanWords } from '../notes/index.ts'
 import { findMentions, mergeFrontMatter, readFrontMatter } from './index.ts'
 
 /** What reads notes by itself or at a key, and what reads answers and the clipboard. */
@@ -33,7 +33,7 @@ const readers: Record<string, (text: string) => unknown> = {
   taskProgressOf,
   diaryPreviewText,
   readReflectionSection,
-  parseKanbanBoard,
+  withKanbanWords,
   extractChecklistItems: (text) => extractChecklistItems(text, '/vault/Note.md', 'Note'),
   findAnchorLine: (text) => findAnchorLine(EditorState.create({ doc: text }), 'part'),
   isBlankItem: (text) => isBlankItem({ isTask: true } as never, text),

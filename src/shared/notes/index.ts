@@ -9,6 +9,16 @@ export {
   wordChangesBetween,
   type WordChange,
 } from './join-texts.ts'
+export {
+  cardsOfColumn,
+  findKanbanData,
+  KANBAN_FENCE,
+  KANBAN_HINT,
+  parseKanbanBoard,
+  withKanbanWords,
+  type KanbanBoardData,
+  type KanbanTask,
+} from './kanban-board.ts'
 export { alignLines } from './moved-lines.ts'
 export {
   DISK_AWAY,

@@ -1,12 +1,8 @@
-import { mergeTexts } from '#shared/notes/index.ts'
-import { BOARD_COLUMN_STATUS, type KanbanBoardData, type KanbanTask } from './board-file.ts'
+import { cardsOfColumn, mergeTexts, type KanbanBoardData, type KanbanTask } from '#shared/notes/index.ts'
+import { BOARD_COLUMN_STATUS } from './board-file.ts'
 
 /** Makes the next board from the present one. It may run several times, for the page and for the file. */
 export type BoardChange = (board: KanbanBoardData) => KanbanBoardData
-
-/** The cards of a column as they are shown. */
-export const cardsOfColumn = (tasks: readonly KanbanTask[], column: number): KanbanTask[] =>
-  tasks.filter((task) => task.column === column).sort((one, other) => one.position - other.position)
 
 /** Counts the cards of each column anew, in the order in which they are shown. */
 function renumberBoardPositions(tasks: readonly KanbanTask[]): KanbanTask[] {

@@ -1,4 +1,5 @@
 import { NoteModel } from '#shared/database/index.ts'
+import { parseKanbanBoard, type KanbanBoardData } from '#shared/notes/index.ts'
 import { isAtOrBelow, isLockedFilePath, isMarkdownNotePath, noteBaseName, pathDirName } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { featureService } from '../registry/feature-services.ts'
@@ -6,7 +7,7 @@ import { isDiskAway } from '../note-files/disk-away.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { generateBoardId, parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
+import { generateBoardId } from './board-file.ts'
 import { kanbanRepository } from './kanban-repository.ts'
 
 /** The indexer may not have seen a new file yet, and a card's row needs that of its note. */

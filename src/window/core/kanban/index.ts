@@ -1,13 +1,5 @@
+export { INVALID_BOARD, isKanbanNoteContent, KANBAN_BOARD_COLORS, type BoardColor } from './board-file.ts'
 export {
-  INVALID_BOARD,
-  isKanbanNoteContent,
-  KANBAN_BOARD_COLORS,
-  type BoardColor,
-  type KanbanBoardData,
-  type KanbanTask,
-} from './board-file.ts'
-export {
-  cardsOfColumn,
   changeCard,
   editCard,
   moveCardBack,

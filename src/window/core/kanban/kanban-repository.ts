@@ -1,8 +1,9 @@
 import { cleanTaskText } from '#shared/markdown/index.ts'
 import type { SqlValue } from '#shared/channels/index.ts'
+import type { KanbanTask } from '#shared/notes/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import type { BatchStatement, RuntimeDatabase } from '../runtime/database.ts'
-import { BOARD_COLUMN_STATUS, type KanbanTask } from './board-file.ts'
+import { BOARD_COLUMN_STATUS } from './board-file.ts'
 import type { KanbanOrderEntry, KanbanOrderRow } from './order-sidecar.ts'
 
 export interface KanbanBoardRow {

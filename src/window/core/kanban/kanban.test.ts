@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
+import { parseKanbanBoard, type KanbanBoardData } from '#shared/notes/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { setRuntimeVaultDir } from '../runtime/vault-dir.ts'
@@ -7,7 +8,7 @@ import { tasksStore } from '../tasks/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { changeCard, editCard, placeCard } from './board-changes.ts'
-import { parseKanbanBoard, type KanbanBoardData } from './board-file.ts'
+import { isKanbanNoteContent } from './board-file.ts'
 import { kanbanController as kanban } from './kanban-controller.ts'
 import { kanbanRepository } from './kanban-repository.ts'
 
@@ -162,6 +163,15 @@ test('a board whose lines end as on other systems is shown, and they stay so', a
   expect((await kanban.getBoard(path)).data).toEqual(plan(card('a')))
   await kanban.saveBoard(path, changeCard('a', { text: 'Again' }))
   expect(fake.files.get(path)!.replaceAll('\r\n', '')).not.toMatch(/[\r\n]/)
+})
+
+test('a note that only tells of the data of boards is a note', () => {
+  const board = noteOf(plan())
+  const example = `\`\`\`\`md\n${board}\`\`\`\`\n`
+  const begun = '```yorv-kanban\n\n```\n'
+  const notes = ['It begins with ```yorv-kanban\n', example, begun]
+  expect(notes.map(isKanbanNoteContent)).toEqual(notes.map(() => false))
+  expect([board, example + begun + board].map(isKanbanNoteContent)).toEqual([true, true])
 })
 
 test.each([

@@ -1,7 +1,7 @@
+import type { KanbanBoardData } from '#shared/notes/index.ts'
 import { forwardSlashPath, isBelow, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { errorText, type IpcResult } from '#shared/result.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
-import type { KanbanBoardData } from '../kanban/board-file.ts'
 import type { TrackEvent } from '../telemetry/track-event.ts'
 import { TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
 import { applyTaskPatch } from './task-changes.ts'

@@ -1,9 +1,9 @@
 import { Check, ChevronLeft, ChevronRight, Trash2, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react'
 import { flushSync } from 'react-dom'
-import type { KanbanTask } from '#core/kanban/index.ts'
 import { useUnsavedField } from '#core/notes/unsaved-fields.ts'
 import { goToEndWhenDrawn, IconButton, TextArea, useBeforeLeaving, type TypedState } from '#core/ui/index.ts'
+import type { KanbanTask } from '#shared/notes/index.ts'
 import { Card, CARD_HANDLE } from './lane.tsx'
 import styles from './kanban.module.css'
 
