@@ -30,6 +30,8 @@ export function Tab(props: TabProps) {
       onKeyDown={(event) => {
         if (event.key !== 'Delete' || pinned || field || !onClose) return
         event.preventDefault()
+        // A key that is held would close one tab after the other.
+        if (event.repeat) return
         const { nextElementSibling, previousElementSibling } = event.currentTarget
         ;(nextElementSibling ?? previousElementSibling)?.querySelector<HTMLElement>('[role="tab"]')?.focus()
         onClose()

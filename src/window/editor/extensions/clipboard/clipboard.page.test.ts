@@ -222,6 +222,21 @@ test('without a selection whole lines are copied, cut and pasted above the curso
   expect(await bench.text()).toBe('|two\ntwo\n')
 })
 
+test.each(['Control+x', 'Shift+Delete'])('%s that is held cuts only the selected words', async (keys) => {
+  await bench.open('one |two\nthree\nfour', editor)
+  const [modifier, key] = keys.split('+') as [string, string]
+  const { keyboard } = bench.page
+  await keyboard.press('Shift+End')
+  await keyboard.down(modifier)
+  // A key that is already down repeats.
+  for (let times = 0; times < 4; times++) await keyboard.down(key)
+  await keyboard.up(key)
+  await keyboard.up(modifier)
+  expect(await bench.text()).toBe('one |\nthree\nfour')
+  await keyboard.press('Control+v')
+  expect(await bench.text()).toBe('one two|\nthree\nfour')
+})
+
 test('other programs get a selection as HTML without what could run', async () => {
   await bench.open('|**a** [x](javascript:alert)', editor)
   const copiedHtml = () =>

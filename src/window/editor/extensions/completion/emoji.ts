@@ -13,6 +13,9 @@ const getSearch = async () => (search ??= await loadSearch())
 export const EMOJI_WORD = /(?:^|[\s([{]):([\w+-]{2,})$/
 const CLOSED_SHORTCODE = /(?:^|[\s([{])(:([\w+-]{2,}):)$/
 
+/** ":-D", ":DD", "at :30" and "Total :100" are meant as they are typed. */
+const isName = (word: string) => /^[a-z]/.test(word)
+
 const insertEmoji = (view: EditorView, emoji: string, from: number, to: number) =>
   view.dispatch({
     changes: { from, to, insert: emoji },
@@ -33,7 +36,7 @@ export async function emojiCompletionSource(context: CompletionContext): Promise
     filter: false,
     options: results.map(({ emoji, label, shortcode, matchedTerm, entry }, place) => ({
       label,
-      takenBy: 'Enter' as const,
+      takenBy: isName(word) ? ('Enter' as const) : ('Tab' as const),
       displayLabel: `${emoji}  ${label}`,
       detail: matchedTerm === shortcode ? '' : `matches ${matchedTerm}`,
       boost: results.length - place,

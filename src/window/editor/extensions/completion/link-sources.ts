@@ -69,13 +69,14 @@ export function tagCompletionSource(getTags: () => readonly CountedTag[]): Compl
       LONGEST_LIST,
       (one, other) => rank(one) - rank(other) || other.count - one.count || collator.compare(one.name, other.name),
     )
-    // Enter chooses a tag only if the typed text is the beginning of one, and not a whole tag.
+    // Enter chooses a tag only if the typed text is the beginning of one, and not a whole tag. "Room #2" is no tag.
     const isBegun = query !== '' && best[0]?.name.toLowerCase() !== query
+    const takenBy = /\p{L}/u.test(query) ? 'Enter' : 'Tab'
     const options = best.map(({ name, count }): OfferedCompletion => ({
       label: `#${name}`,
       detail: `${count} notes`,
       apply: `#${name}`,
-      takenBy: isBegun && name.toLowerCase().startsWith(query) ? 'Enter' : undefined,
+      takenBy: isBegun && name.toLowerCase().startsWith(query) ? takenBy : undefined,
     }))
     return options.length ? { from: pos - typed.length - 1, options, filter: false } : null
   }

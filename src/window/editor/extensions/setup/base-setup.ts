@@ -24,6 +24,7 @@ import {
 } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/bridge.ts'
 import { isInCodeBlock } from './code-position.ts'
+import { heldCut } from './held-cut.ts'
 import { closingBracketIndent } from './indentation.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
@@ -122,6 +123,7 @@ export const baseEditorSetup = (options: BaseEditorOptions): Extension[] => [
   highlightActiveLine(),
   rowEnds,
   clicksInText,
+  heldCut,
   unspacedWords,
   keymap.of([
     ...closeBracketsKeymap,

@@ -153,6 +153,36 @@ describe('typing', () => {
     expect(await bench.text()).toBe('==*<word>*==')
   })
 
+  test.each([
+    ['$12', '$12|'],
+    ['$12, ~5 =', '$12, ~5 =|'],
+    ['~~x', '~~x|~~'],
+    ['$x^2$', '$x^2$|'],
+    ['*x', '*x|*'],
+    ['* milk', '* milk|'],
+    ['%‹Backspace›', '%|'],
+  ])('%s over selected words makes %s', async (keys, result) => {
+    await bench.open('|', editor)
+    const { keyboard } = bench.page
+    await keyboard.type('10 euros')
+    await keyboard.press('Control+a')
+    for (const [index, part] of keys.split(/[‹›]/).entries())
+      await (index % 2 ? keyboard.press(part) : keyboard.type(part))
+    expect(await bench.text()).toBe(result)
+  })
+
+  test('composed words replace selected ones together with the second mark', async () => {
+    await bench.open('|', editor)
+    await bench.page.keyboard.type('10 euros')
+    await bench.page.keyboard.press('Control+a')
+    await bench.page.keyboard.type('~')
+    const keyboard = await bench.page.context().newCDPSession(bench.page)
+    for (const text of ['n', '日', '日记'])
+      await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    await keyboard.send('Input.insertText', { text: '日记' })
+    await expect.poll(bench.text).toBe('~日记|')
+  })
+
   test('each line tells its direction, an empty one that of the line before', async () => {
     await bench.open('---\na: b\n---\nab\n- مرحبا\n\n> [!tip]\n> [!tip] نص', editor)
     const lines = await bench.run((view) => [...view.contentDOM.children].map((line) => line.getAttribute('dir')))
