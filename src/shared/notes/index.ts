@@ -1,3 +1,4 @@
+export { CAPTURED_HEAD, capturedText } from './captured-text.ts'
 export { countWords } from './count-words.ts'
 export { draftPath, earlyWordsPath, isDraftPath, noteOfEarlyWords, templateDraft } from './draft-paths.ts'
 export { fillSimplePlaceholders } from './fill-simple-placeholders.ts'

@@ -1,5 +1,5 @@
 import type { FileOperationResult } from '#core/note-files/index.ts'
-import type { NoteEdit } from '#shared/notes/index.ts'
+import { capturedText, type NoteEdit } from '#shared/notes/index.ts'
 import { errorText } from '#shared/result.ts'
 import { titleForContent } from './title-from-content.ts'
 
@@ -34,9 +34,6 @@ export interface QuickCapturePanelState {
 
 const refuse = (error: string): QuickCaptureResult => ({ success: false, error })
 const EMPTY = refuse('Content is empty')
-
-const captureBlock = (content: string, now: Date) =>
-  `\n\n---\n\nCaptured ${now.toISOString().slice(0, 16).replace('T', ' ')}:\n${content}`
 
 export const quickCaptureNotes = {
   listNotes: async (adapter: QuickCaptureAdapter): Promise<ListedNote[]> => (await adapter.listNotes?.()) ?? [],
@@ -91,7 +88,7 @@ export const quickCaptureNotes = {
     if (!content.trim()) return EMPTY
     if (!rewriteNote) return refuse('Note update unavailable')
     try {
-      await rewriteNote(path, (text) => text + captureBlock(content, now))
+      await rewriteNote(path, (text) => text + capturedText(content, now))
       return { success: true }
     } catch (error) {
       console.error('[QuickCapture] Append error:', error)
