@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { SettingKey, SettingsMap } from '#shared/settings/index.ts'
 import { settingsService, settingsStore } from '../settings/settings-store.ts'
+import { uiController } from '../workspace/ui-controller.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
 import { parseBlockTypes, serializeBlockTypes, type PlannerBlockType } from './block-types.ts'
 import type { WeekStart } from './planner-dates.ts'
@@ -60,5 +61,19 @@ export const plannerSettingsWriter = {
   setTypes(types: readonly PlannerBlockType[], action: 'rename' | 'recolor' | 'delete' | 'add' | 'reset'): void {
     settingsService.setSetting('planner.blockTypes', serializeBlockTypes(types))
     trackEvent('dashboard_v2_planner_types_edited', { action, count: types.length })
+  },
+  /** Lets the user take back that types go. What is added or changed meanwhile stays. */
+  dropTypes(left: readonly PlannerBlockType[], action: 'delete' | 'reset'): void {
+    const read = () => parseBlockTypes(settingsStore.getState().getSetting('planner.blockTypes'))
+    const old = read()
+    const known = new Set(left.map((type) => serializeBlockTypes([type])))
+    const takeBack = () => {
+      const newer = read().filter((type) => !known.has(serializeBlockTypes([type])))
+      const types = new Map([...old, ...newer].map((type) => [type.id, type]))
+      plannerSettingsWriter.setTypes([...types.values()], 'add')
+    }
+    plannerSettingsWriter.setTypes(left, action)
+    const message = action === 'reset' ? 'The default types are back' : 'Type deleted'
+    uiController.showToast(message, 'info', { label: 'Undo', onPress: takeBack })
   },
 }

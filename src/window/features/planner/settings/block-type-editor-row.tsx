@@ -9,7 +9,7 @@ interface BlockTypeEditorRowProps {
   types: readonly PlannerBlockType[]
 }
 
-const { setTypes } = plannerSettingsWriter
+const { setTypes, dropTypes } = plannerSettingsWriter
 
 export function BlockTypeEditorRow({ type, types }: BlockTypeEditorRowProps) {
   const [name, setName] = useState(type.name)
@@ -52,7 +52,7 @@ export function BlockTypeEditorRow({ type, types }: BlockTypeEditorRowProps) {
           label={`Delete ${type.name}`}
           data-tip="Delete type"
           onClick={() => {
-            setTypes(
+            dropTypes(
               types.filter(({ id }) => id !== type.id),
               'delete',
             )

@@ -20,7 +20,7 @@ export interface PlannerSettingsModalProps {
   onRemoveFromDashboard?(): void
 }
 
-const { set, setTypes } = plannerSettingsWriter
+const { set, setTypes, dropTypes } = plannerSettingsWriter
 
 const durationLabel = (minutes: number) =>
   minutes < 60 ? `${minutes} minutes` : minutes === 60 ? '1 hour' : `${minutes / 60} hours`
@@ -88,7 +88,7 @@ function BlockTypes({ types }: Pick<PlannerSettings, 'types'>) {
           Add
         </Button>
       </form>
-      <Button kind="plain" className={styles.reset} onClick={() => setTypes(DEFAULT_BLOCK_TYPES, 'reset')}>
+      <Button kind="plain" className={styles.reset} onClick={() => dropTypes(DEFAULT_BLOCK_TYPES, 'reset')}>
         Reset to defaults
       </Button>
     </>
