@@ -35,7 +35,7 @@ export {
   type TaskExclusionSettings,
 } from './note-tasks.ts'
 export { getNextDayOfWeekStr, normalizeCreatedAtInline, parseTaskMetadata } from './task-metadata.ts'
-export { parseTimeBlockLine, type TimeBlockLine } from './schedule.ts'
+export { parseTimeBlockLine, scheduleBlockLines, type TimeBlockLine } from './schedule.ts'
 export {
   END_OF_DAY,
   formatBlockTime,

@@ -1,4 +1,5 @@
 import { fenceWalker } from './fences.ts'
+import { parseTaskLine } from './task-line.ts'
 import { END_OF_DAY, parseMinutesOfDay } from './time-range.ts'
 
 /** A line of a note's schedule, such as "- 09:00 - 10:30 Write the report #deep-work @series:k3x9ab". */
@@ -54,7 +55,15 @@ export function parseTimeBlockLine(line: string): TimeBlockLine | null {
 
 const HEADING = /^(#{1,6})\s+(\S.*)$/
 
-/** Indexes of the time blocks under "Schedule" headings: plans for a day, never tasks. */
+const hasOwnDate = (line: string): boolean => {
+  const fields = parseTaskLine(line)?.fields
+  return Boolean(fields?.scheduled ?? fields?.due)
+}
+
+/**
+ * Indexes of the time blocks under "Schedule" headings: plans for a day, and no tasks. A line with a date of its own is a
+ * task wherever it stands.
+ */
 export function scheduleBlockLines(lines: readonly string[]): Set<number> {
   const found = new Set<number>()
   const isCode = fenceWalker()
@@ -66,7 +75,7 @@ export function scheduleBlockLines(lines: readonly string[]): Set<number> {
       const depth = heading[1]!.length
       if (heading[2]!.toLowerCase() === 'schedule') level = depth
       else if (depth <= level) level = 0
-    } else if (level > 0 && parseTimeBlockLine(line)) {
+    } else if (level > 0 && parseTimeBlockLine(line) && !hasOwnDate(line)) {
       found.add(index)
     }
   }

@@ -1,4 +1,14 @@
-import { fenceWalker, normalizeTaskText, parseTaskLine, taskStatusOf, taskTextOf } from '#shared/markdown/index.ts'
+import {
+  fenceWalker,
+  normalizeTaskText,
+  parseTaskLine,
+  parseTimeRangePrefix,
+  rewriteTaskLine,
+  scheduleBlockLines,
+  taskStatusOf,
+  taskTextOf,
+  withTaskTime,
+} from '#shared/markdown/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { setTaskLineStatus } from './task-status.ts'
 
@@ -205,6 +215,20 @@ export function replaceLine(text: string, index: number, edit: LineEdit, noteDay
   )
 }
 
+/**
+ * Under "Schedule", a line with a start and an end is a plan, and in no list, unless it has a date. So a task that loses
+ * its date there loses its end, too.
+ */
+function keptAsTask(lines: readonly string[], index: number, edited: string[]): string[] {
+  const endOf = (line = '') => parseTimeRangePrefix(parseTaskLine(line)?.description ?? '').time?.end ?? null
+  const [line] = edited
+  if (!line || endOf(line) === null || endOf(lines[index]) === null) return edited
+  if (!scheduleBlockLines(lines.with(index, line)).has(index)) return edited
+  const { description } = parseTaskLine(line)!
+  const { start } = parseTimeRangePrefix(description).time!
+  return [rewriteTaskLine(line, { description: withTaskTime(description, { start, end: null }) })!]
+}
+
 /** Makes all edits at once. Returns null when none of the tasks is there any more. */
 export function replaceTaskLines(
   text: string,
@@ -217,7 +241,7 @@ export function replaceTaskLines(
   for (const [task, index] of locateTaskLines(lines, edits.keys(), findRows)) {
     const line = lines[index]!
     const edited = edits.get(task)!(line, identityOfLine(line) !== identityOfTaskText(task.text))
-    if (edited) replaced.set(index, edited)
+    if (edited) replaced.set(index, keptAsTask(lines, index, edited))
   }
   return replaced.size ? replaceLines(lines, replaced, noteDay).flat().join('\n') : null
 }
