@@ -42,7 +42,7 @@ export function TimeField({ label, value, start, disabled, onChange }: TimeField
       value={value.text}
       disabled={disabled}
       dir="ltr"
-      maxLength={8}
+      maxLength={10}
       onChange={(text) => onChange({ text, minutes: readTime(text, format, { old: old.current, start }) })}
       onFocus={(event) => {
         if (isLookingAway.current) return void (isLookingAway.current = false)
