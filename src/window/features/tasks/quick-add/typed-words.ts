@@ -3,6 +3,10 @@ import { WEEKDAY_NAMES } from '#shared/paths/index.ts'
 /** What is read out of a text is a word of its own: white space follows, or punctuation and then white space. */
 export const MARKER_END = String.raw`(?=[,.;:!?…)\]}"'”’»،؛؟、。，！？]*(?:\s|$))`
 
+/** Matches any of these forms where it stands as words of its own. */
+export const wordsFrom = (...forms: string[]) =>
+  new RegExp(`(?<![^\\s([{"'„“«])(?:${forms.join('|')})${MARKER_END}`, 'i')
+
 const LINKING_WORDS =
   'about|after|and|as|at|before|but|by|during|for|from|if|in|near|on|or|over|sharp|so|then|this|to|tonight|unless|until|via|when|while|with|without'
 
