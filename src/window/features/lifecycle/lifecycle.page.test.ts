@@ -37,7 +37,7 @@ test.each(['desk', 'terminal'])('a note leaves the list of the theme "%s" from w
   await expect.poll(names).toEqual([first, third])
 })
 
-test('several notes are deleted only after a question', async () => {
+test('without a trash, notes are deleted only after a question', async () => {
   const { page } = bench
   const asked: string[] = []
   const answers = [0, 1]
@@ -51,10 +51,16 @@ test('several notes are deleted only after a question', async () => {
       },
     },
   })
-  await page
-    .locator('main li')
-    .first()
-    .click({ modifiers: ['Control'] })
+  // The user wanted no more questions while there was a trash.
+  await page.evaluate(() => localStorage.setItem('yorv-skip-delete-confirm', 'true'))
+  const first = page.locator('main li').first()
+  await first.hover()
+  await first.getByRole('button', { name: /^Delete/ }).click()
+  const question = page.getByRole('alertdialog')
+  await question.getByText('permanently').waitFor()
+  expect(await question.getByRole('checkbox').count()).toBe(0)
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await first.click({ modifiers: ['Control'] })
   await page.keyboard.press('Control+a')
   const bar = page.getByRole('toolbar', { name: 'Selected notes' })
   await bar.getByRole('button', { name: 'Delete' }).click()
