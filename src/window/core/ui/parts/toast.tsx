@@ -25,15 +25,13 @@ const drop = (id: number) =>
   useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
 /**
- * Shows a message. Only the toast host and the page with all components use this; other code calls
- * `uiController.showToast`.
+ * Shows a message in the place of the one before. Those with a button stay for their time, and each "Undo" takes back
+ * something else. Only the toast host and the page with all components use this; other code calls `uiController.showToast`.
  */
-export function showMessage(tone: Tone, text: string, action?: Message['action']): () => void {
+export function showMessage(tone: Tone, text: string, action?: Message['action']): void {
+  const stays = (one: Message) => one.action && (one.action.label === 'Undo' || one.text !== text)
   const id = ++lastId
-  useMessages.setState(({ messages }) => ({
-    messages: [...messages.filter((one) => one.text !== text), { id, tone, text, action }].slice(-3),
-  }))
-  return () => drop(id)
+  useMessages.setState(({ messages }) => ({ messages: [...messages.filter(stays), { id, tone, text, action }] }))
 }
 
 export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
@@ -44,10 +42,13 @@ export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   </div>
 )
 
-/** Disappears after 3 s, or 8 s with an action. Hovering or focusing it stops the timer. */
+/** Slow readers need this long for a character. */
+const READING_MS = 80
+
+/** Disappears after 3 s, or 8 s with an action, but not before it can be read. Hovering or focusing it stops the timer. */
 function TimedToast({ id, action, ...message }: Message) {
   const [held, setHeld] = useState(false)
-  const time = action ? 8000 : 3000
+  const time = Math.max(action ? 8000 : 3000, message.text.length * READING_MS)
   useEffect(() => {
     if (held) return
     const timer = setTimeout(drop, time, id)
