@@ -92,11 +92,14 @@ export async function replaceCapturePreview(id: string, preview: CapturePreview,
   await db.run(NEW_PREVIEW, [title, subtitle, detail, description, ...json, Date.now(), id])
 }
 
-/** What was captured before keeps its row, comes back from the background and is counted once more. */
+/**
+ * What was captured before keeps its row, comes back from the background, is counted once more and can become a task again.
+ * It still names its note, since protecting the note deletes the row.
+ */
 const AGAIN = `UPDATE inbox_captures SET kind = ?, source = ?, raw_input = ?, title = ?, subtitle = ?, detail = ?,
   description = ?, source_url = ?, preview_json = ?, actions_json = ?, object_json = ?, state = 'active',
-  note_path = coalesce(?, note_path), last_seen_at = ?, capture_count = capture_count + 1, updated_at = ?
-  WHERE canonical_id = ?`
+  promoted_task_id = NULL, note_path = coalesce(?, note_path), last_seen_at = ?, capture_count = capture_count + 1,
+  updated_at = ? WHERE canonical_id = ?`
 
 const FIRST = `INSERT INTO inbox_captures (id, kind, source, raw_input, title, subtitle, detail, description, source_url,
   preview_json, actions_json, object_json, note_path, canonical_id, captured_at, last_seen_at, created_at, updated_at,

@@ -12,6 +12,7 @@ import {
   listAllCaptures,
   listRecentActiveCaptures,
   markCapturePromotedToNote,
+  markCapturePromotedToTask,
   moveCaptureToBackground,
   storeInboxCapture,
 } from './inbox-capture-store.ts'
@@ -99,6 +100,17 @@ test('a note holds what was captured, whatever is in it', async () => {
       '---\n# Knots: a "guide"\n\nAll of them.\n\nSource: https://example.com/knots\nCaptured from: Clipboard\n',
   )
   expect(promotionTaskText(link)).toBe('Knots: a "guide" https://example.com/knots')
+})
+
+test('a text becomes a task with all its lines, and another one each time it is copied', async () => {
+  const text = classify('# Boats\n\n- [ ] Call the harbour\n- Ask which of the two sails they have mended so far')
+  const first = await stored(text)
+  expect(promotionTaskText(first)).toBe(
+    'Review text capture: Boats Call the harbour Ask which of the two sails they have mended so far',
+  )
+  expect(promotionTaskText(await stored(classify('words '.repeat(100))))).toHaveLength(301)
+  await markCapturePromotedToTask(first.id, 'task')
+  expect(await stored(text)).toMatchObject({ id: first.id, promotedTaskId: null })
 })
 
 const inVault = async (path: string) => ['/v/attachments/boat.png', '/v/Papers/big plan.pdf'].includes(path)

@@ -2,7 +2,7 @@ import { backticksAround, serializeFrontMatter, type FrontMatterFields } from '#
 import { captureSourceLabel } from './capture-from-row.ts'
 import type { Capture, CapturePreview, InboxCapture } from './capture-types.ts'
 import { isAddress } from './references.ts'
-import { codeName, codeTitle, textTitle } from './text-capture.ts'
+import { codeName, codeTitle, textInLine, textTitle } from './text-capture.ts'
 import { hostLabelOf } from './url-capture.ts'
 
 function fieldsOf(object: Capture, preview: CapturePreview): FrontMatterFields {
@@ -92,7 +92,7 @@ export function promotionTaskText({ object, title }: InboxCapture): string {
     case 'pdf':
       return `Read ${title || object.fileName}`
     case 'text':
-      return ['Review text capture', title].filter(Boolean).join(': ')
+      return `Review text capture: ${textInLine(object.text)}`
     case 'code':
       return `Review ${codeName(object)}`
   }

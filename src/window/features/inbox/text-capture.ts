@@ -55,17 +55,27 @@ function detectCodeSnippet(text: string) {
   return { snippet, language, reasons: structure ? [...reasons, 'structure'] : reasons }
 }
 
+/** Without the marks of headings, tasks and lists. */
+const wordsOf = (line: string): string =>
+  line
+    .trim()
+    .replace(/^#{1,6}\s+/, '')
+    .replace(/^- \[[ xX]\]\s+/, '')
+    .replace(/^[-*]\s+/, '')
+
+const cutTo = (length: number, text: string): string =>
+  text.length > length ? `${text.slice(0, length - 3).trimEnd()}...` : text
+
 export function textTitle(text: string): string {
   for (const line of text.split('\n')) {
-    const title = line
-      .trim()
-      .replace(/^#{1,6}\s+/, '')
-      .replace(/^- \[[ xX]\]\s+/, '')
-      .replace(/^[-*]\s+/, '')
-    if (title) return title.length > 72 ? `${title.slice(0, 69).trimEnd()}...` : title
+    const title = wordsOf(line)
+    if (title) return cutTo(72, title)
   }
   return 'Text capture'
 }
+
+/** For a task, which has only one line. */
+export const textInLine = (text: string): string => cutTo(280, text.split('\n').map(wordsOf).filter(Boolean).join(' '))
 
 /** "HTML script snippet", "Python code snippet" or just "code snippet". */
 export function codeName({ language, text }: Pick<CodeCapture, 'language' | 'text'>): string {

@@ -38,6 +38,9 @@ function matches({ title, preview, sourceUrl }: InboxCapture, query: string): bo
   return texts.some((text) => foldSearchText(text ?? '').includes(query))
 }
 
+/** A text that is copied again can be used again. */
+const copyOf = ({ id, object }: InboxCapture) => `${id} ${object.capturedAt}`
+
 /** Runs the actions of the cards, and says which of them are busy or were used. */
 function useCaptureActions() {
   const [busyId, setBusyId] = useState<string | null>(null)
@@ -50,7 +53,7 @@ function useCaptureActions() {
       const whole = await findCapture(item.id)
       if (!whole) throw new Error('This capture has been deleted')
       const message = await operation.run(whole, (kind) => {
-        setUsedKinds((used) => ({ ...used, [item.id]: kind }))
+        setUsedKinds((used) => ({ ...used, [copyOf(item)]: kind }))
         leaveSoon(item)
       })
       if (message) uiController.showToast(message, 'success')
@@ -158,7 +161,7 @@ export default function InboxLens() {
               key={item.id}
               item={item}
               isBusy={item.id === busyId}
-              usedKind={usedKinds[item.id]}
+              usedKind={usedKinds[copyOf(item)]}
               onAction={runAction}
             />
           ))}
