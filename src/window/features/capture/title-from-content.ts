@@ -14,6 +14,8 @@ const MARKS: [mark: RegExp, rest: string][] = [
   [/-{3,}/g, ''],
 ]
 /* oxlint-enable regexp/no-super-linear-move */
+/** A full stop ends no sentence behind a number or a short word, as in "3. May" and "Dr. Meyer", or before a number. */
+const END = /(?:[!?]|(?<=\p{L}{5})\.(?!\s\d))\s/u
 const LONGEST_SENTENCE = 50
 const LONGEST = 40
 /** Only the beginning of a text is read. It is long enough for the marks before the first words. */
@@ -31,7 +33,7 @@ function titleFromContent(content: string): string | null {
     // A name that begins with a dot would hide the note.
     .replace(/^[\s.]+/, '')
     .trim()
-  const end = text.search(/[.!?]\s/)
+  const end = text.search(END)
   if (end >= 1 && end <= LONGEST_SENTENCE) return text.slice(0, end + 1)
   if (text.length <= LONGEST) return text || null
   const blank = text.lastIndexOf(' ', LONGEST)
