@@ -82,14 +82,12 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
     setRunning((count) => count - 1)
   }
 
-  /** Pictures belong into the text. */
   async function drop(files: readonly File[]) {
-    const others = files.filter(({ type }) => !type.startsWith('image/'))
-    if (!others.length) return
+    if (!files.length) return
     setRunning((before) => before + 1)
     let count = 0
     let failed: { name: string; error: string } | undefined
-    for (const file of others) {
+    for (const file of files) {
       const answer = await attachmentsService
         .addDroppedFile(notePath, file)
         .catch((error) => ({ success: false, error: errorText(error) }) as const)
