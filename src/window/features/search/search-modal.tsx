@@ -24,8 +24,10 @@ import { plainSnippet, SnippetHighlight } from './snippets.tsx'
 import { wordingOf } from './search-wording.ts'
 import { useSearchState } from './use-search-state.ts'
 
+/** Also pastes text without its format. */
+const PASTE = 'mod+shift+v'
 const SPLITS: readonly [keys: string, name: string, orientation: SplitViewState['orientation']][] = [
-  ['mod+shift+v', 'Split V', 'horizontal'],
+  [PASTE, 'Split V', 'horizontal'],
   ['mod+shift+h', 'Split H', 'vertical'],
 ]
 
@@ -94,9 +96,12 @@ export default function Search({ onClose }: SearchProps) {
     tell({ type: 'filtered', filter: next })
     searchController.filterChanged('modal', next)
   }
-  function onKeyDown(event: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     const isPressed = (keys: string) => matchesShortcut(event, keys, isMacPlatform())
-    const split = SPLITS.find(([keys]) => isPressed(keys))
+    const { selectionStart, selectionEnd } = event.currentTarget
+    // In an empty field, or one whose text is all selected, the user wants to paste what to look for.
+    const isPaste = selected < 1 && selectionStart === 0 && selectionEnd === query.length && isPressed(PASTE)
+    const split = !isPaste && SPLITS.find(([keys]) => isPressed(keys))
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (split) tell({ type: 'pressed', orientation: split[2] })
     // The keys that opened it reach no further than this field.

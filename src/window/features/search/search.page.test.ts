@@ -195,6 +195,9 @@ test('the dialog shows each note once, by name, by words or by meaning', async (
   await expect.poll(() => marks.allInnerTexts()).toEqual(['harbour', 'axb'])
   expect(await accessibilityFaults(page)).toEqual([])
   await field.fill('plan')
+  // Pastes, and opens no note beside the one on show.
+  for (const keys of ['a', 'x', 'Shift+V']) await page.keyboard.press(`Control+${keys}`)
+  await expect.poll(() => field.inputValue()).toBe('plan')
   await page.getByRole('option', { name: 'Plan', selected: true }).waitFor()
   await page.keyboard.press('Enter')
   await page.getByText('Closed').waitFor()

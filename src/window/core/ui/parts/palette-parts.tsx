@@ -13,7 +13,7 @@ interface PaletteFieldProps {
   /** The index of the row that Enter chooses, or -1. */
   selected: number
   onChange(text: string): void
-  onKeyDown(event: KeyboardEvent): void
+  onKeyDown(event: KeyboardEvent<HTMLInputElement>): void
   field?: Ref<HTMLInputElement>
   /** Stands behind the text. */
   children: ReactNode
