@@ -94,7 +94,7 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
       const daily = vaultPath ? await find({ vaultPath, settings, date: parseLocalDate(day), isForLists: true }) : null
       if (!daily?.success) return null
       try {
-        await notesController.rewrite(daily.path, change)
+        await notesController.rewrite(daily.path, change, { isUndoable: true })
         return daily.path
       } catch (error) {
         console.error('[dailyNotesController] a daily note could not be changed:', error)

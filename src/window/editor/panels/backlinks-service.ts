@@ -118,11 +118,12 @@ export function createBacklinksService({
     ): Promise<IpcResult<{ line: string }>> {
       let answer: IpcResult<{ line: string }> = { success: false, error: 'The note could not be read' }
       try {
-        await notesController.rewrite(path, (text) => {
+        const link = (text: string) => {
           const linked = linkMention(text, lineNumber, noteName)
           answer = linked.success ? { success: true, line: linked.line } : linked
           return linked.success ? linked.text : null
-        })
+        }
+        await notesController.rewrite(path, link, { isUndoable: true })
         return answer
       } catch (error) {
         return { success: false, error: errorText(error) }

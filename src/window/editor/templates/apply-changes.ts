@@ -68,7 +68,9 @@ async function changeFrontMatter(path: string, changes: readonly TemplateFrontMa
     change.key,
     change.op === 'set' ? toFrontMatterValue(change.value) : undefined,
   ])
-  await notesController.rewrite(path, (text) => mergeFrontMatter(text, Object.fromEntries(fields)))
+  await notesController.rewrite(path, (text) => mergeFrontMatter(text, Object.fromEntries(fields)), {
+    isUndoable: true,
+  })
 }
 
 type Result = Awaited<ReturnType<typeof notesController.move>>
