@@ -111,7 +111,9 @@ test('a vault that was moved while Yorv was closed opens at its new place, with 
     yorv.page.evaluate(([note, file]) => window.appBridge!.addAttachment(note, file), paths)
   expect(await attach([join(yorv.vault, 'Plan.md'), report])).toMatchObject({ success: true })
   await yorv.chooseFor('Plan', 'Bookmark')
-  const bookmarks = async () => (await yorv.query("SELECT value FROM preferences WHERE key = 'bookmarks'"))[0]?.value
+  const stored = async (key: string) =>
+    (await yorv.query('SELECT value FROM preferences WHERE key = ?', [key]))[0]?.value
+  const bookmarks = () => stored('bookmarks')
   await yorv.until('the bookmark', bookmarks)
   await yorv.quit()
   const moved = join(yorv.folder, 'moved')
@@ -126,6 +128,7 @@ test('a vault that was moved while Yorv was closed opens at its new place, with 
   await yorv.openNote('Plan', 'heron')
   await yorv.page.getByRole('button', { name: 'report.pdf' }).first().waitFor()
   await yorv.until('the moved bookmark', async () => (await bookmarks()) === JSON.stringify([join(moved, 'Plan.md')]))
+  expect(await stored('recentVaults')).toBe(JSON.stringify([moved]))
 })
 
 test('a protected folder keeps the last words, and none of them can be read without the password', async () => {

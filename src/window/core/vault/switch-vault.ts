@@ -1,7 +1,6 @@
 /** The steps of a switch, in their order. */
 export interface SwitchVaultSteps<Entry> {
   pathExists(path: string): Promise<boolean>
-  pruneMissingVault(path: string): void
   showMissingVault(): void
   beginSetup(): void
   stopWatching(): Promise<unknown>
@@ -37,7 +36,6 @@ export async function switchVault<Entry>(
   whileSaved: (work: () => Promise<void>) => Promise<boolean>,
 ): Promise<SwitchVaultResult> {
   if (!(await steps.pathExists(path))) {
-    steps.pruneMissingVault(path)
     steps.showMissingVault()
     return { success: false, reason: 'missing' }
   }

@@ -14,6 +14,7 @@ export function renamePaths(state: WorkspaceState, moves: readonly PathMove[]): 
     tabs: isTouched
       ? state.tabs.map((tab) => ({ ...tab, path: tab.path && move(tab.path), history: tab.history.map(move) }))
       : state.tabs,
+    recentVaults: moveAll(state.recentVaults),
     bookmarks: moveAll(state.bookmarks),
     tagNotePaths: moveAll(state.tagNotePaths),
     unlockedProtectedRoots: moveAll(state.unlockedProtectedRoots),
