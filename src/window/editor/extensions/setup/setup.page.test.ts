@@ -234,4 +234,22 @@ describe('typing', () => {
     await page.mouse.click(rtl ? box.left + 5 : box.right - 5, box.y)
     expect(await end()).toBe(atEnd)
   })
+
+  test('the Right key goes to the right and passes each letter, whatever script and signs are beside it', async () => {
+    const line = 'פגישה 📅 2026-12-30 – Anna 😀, 50₪ “כן”'
+    await bench.open(`|${line}`, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+    await bench.page.keyboard.press('Control+End')
+    const places: [x: number, position: number][] = []
+    do {
+      places.push(
+        await bench.run((view) => {
+          const { head, assoc } = view.state.selection.main
+          return [view.coordsAtPos(head, assoc < 0 ? -1 : 1)!.left, head]
+        }),
+      )
+      await bench.page.keyboard.press('ArrowRight')
+    } while (places.at(-1)![1] > 0 && places.length < 99)
+    expect(places).toEqual(places.toSorted(([a], [b]) => a - b))
+    expect(places).toHaveLength([...line].length + 1)
+  })
 })
