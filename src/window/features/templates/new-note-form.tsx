@@ -2,6 +2,7 @@ import { useMemo, useRef, useState } from 'react'
 import { Folder } from 'lucide-react'
 import { Button, Spinner, TextField } from '#core/ui/index.ts'
 import { fillSimplePlaceholders } from '#shared/notes/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { SearchPicker } from '#settings/editors/search-picker.tsx'
 import { holdKeysForTemplate } from './hold-keys-for-template.ts'
 import type { NoteTemplate } from './template-file-service.ts'
@@ -92,7 +93,7 @@ export function NewNoteForm({ template, targetFolder, onTargetFolder, onError, o
           value={targetFolder}
           shown={targetFolder ? chosen : <span className="hint">{chosen}</span>}
           placeholder="Search folders..."
-          find={(query) => folders.filter(({ label }) => label.toLowerCase().includes(query))}
+          find={(query) => folders.filter(({ label }) => foldSearchText(label).includes(query))}
           note={(found) => (found.length ? undefined : 'No folders found')}
           onChoose={onTargetFolder}
         />

@@ -1,4 +1,6 @@
 import { pathBelow } from '#shared/paths/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
+
 const mostChoices = 50
 
 /** The Markdown notes by their path in the vault, in order. */
@@ -14,7 +16,7 @@ export function findNotePaths(paths: readonly string[], query: string): string[]
   const found: string[] = []
   for (const path of paths) {
     if (found.length === mostChoices) break
-    if (path.toLowerCase().includes(query)) found.push(path)
+    if (foldSearchText(path).includes(query)) found.push(path)
   }
   return found
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from '#core/language/index.ts'
 import { Button, Spinner } from '#core/ui/index.ts'
 import { settingsService } from '#core/settings/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { SearchPicker, type PickerChoice } from './search-picker.tsx'
 
 export interface PickerProps {
@@ -54,7 +55,7 @@ export function FontPicker({ label, value, onChange }: PickerProps) {
     )
   const systemFont = t('fontSystemDefault', 'System Default')
   const matching = (query: string) =>
-    query ? state.fonts.filter((font) => font.toLowerCase().includes(query)) : state.fonts
+    query ? state.fonts.filter((font) => foldSearchText(font).includes(query)) : state.fonts
   const find = (query: string): PickerChoice[] => [
     { value: '', label: systemFont },
     ...matching(query).map((font) => ({ value: font, label: font, style: inFont(font) })),

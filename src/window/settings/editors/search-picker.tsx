@@ -1,6 +1,7 @@
 import { Check, ChevronDown, Search } from 'lucide-react'
 import { useId, useRef, useState, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 import { Icon, Popover, TextField, VirtualList, type IconShape } from '#core/ui/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import './search-picker.css'
 
 export interface PickerChoice {
@@ -19,7 +20,7 @@ export interface SearchPickerProps {
   /** What the closed picker shows. */
   shown: ReactNode
   placeholder: string
-  /** Called after each key, with the text in lower case. */
+  /** Called after each key, with the text as `foldSearchText` returns it. */
   find(query: string): readonly PickerChoice[]
   /** Stands under the choices: that they are loading, or that there are none. */
   note?(choices: readonly PickerChoice[]): string | undefined
@@ -62,7 +63,7 @@ export function SearchPicker({ label, value, shown, placeholder, find, note, onC
 function SearchList({ label, value, placeholder, find, note, onChoose }: Omit<SearchPickerProps, 'shown'>) {
   const listId = useId()
   const [text, setText] = useState('')
-  const query = text.toLowerCase()
+  const query = foldSearchText(text)
   const choices = find(query)
   const remark = note?.(choices)
   const [reached, setReached] = useState(() => choices.findIndex((choice) => choice.value === value))
@@ -87,8 +88,8 @@ function SearchList({ label, value, placeholder, find, note, onChoose }: Omit<Se
         onChange={(next) => {
           setText(next)
           // A choice that means none may stand above what was found.
-          const sought = next.toLowerCase()
-          setReached(next ? find(sought).findIndex((choice) => choice.label.toLowerCase().includes(sought)) : -1)
+          const sought = foldSearchText(next)
+          setReached(next ? find(sought).findIndex((choice) => foldSearchText(choice.label).includes(sought)) : -1)
         }}
         role="combobox"
         aria-expanded

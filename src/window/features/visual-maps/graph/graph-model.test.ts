@@ -71,7 +71,7 @@ test('filters narrow each other, and change no note', async () => {
   const cases: [Partial<GraphFilters>, shown: string, edges: number][] = [
     [{}, 'a b c Ideas lone', 3],
     [{ hideOrphans: true }, 'a b c Ideas', 3],
-    [{ searchQuery: ' IDE' }, 'a Ideas', 0],
+    [{ searchQuery: ' IDÉ' }, 'a Ideas', 0],
     [{ focalPath: '/a.md' }, 'a b', 1],
     [{ focalPath: '/a.md', focalHops: 2 }, 'a b c', 2],
     [{ focalPath: '/a.md', focalHops: 2, bucketFilter: new Set(['active']) }, 'a c', 0],
