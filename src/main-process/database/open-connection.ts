@@ -4,6 +4,7 @@ import { createIndex, INDEX_NAMES } from './indexes.ts'
 import { INDEX_MIGRATIONS } from './migrations.ts'
 import { runMigrations, tableExists } from './schema-version.ts'
 import { createTable, TABLE_NAMES } from './tables.ts'
+import { addTextFunctions } from './text-functions.ts'
 import { recordTaskChanges } from './task-changes.ts'
 import type { Connection } from './types.ts'
 import { createWordIndex } from './word-index.ts'
@@ -25,6 +26,7 @@ export function openConnection(file: string): Connection {
 }
 
 function prepareConnection(connection: Connection): void {
+  addTextFunctions(connection)
   connection.pragma('journal_mode = WAL')
   connection.pragma('synchronous = NORMAL')
   connection.pragma('foreign_keys = ON')

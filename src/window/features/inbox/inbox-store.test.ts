@@ -9,8 +9,7 @@ import { classifyCapture } from './classify-capture.ts'
 import {
   deleteCapture,
   findCapture,
-  listAllCaptures,
-  listRecentActiveCaptures,
+  listCaptures,
   markCapturePromotedToNote,
   markCapturePromotedToTask,
   moveCaptureToBackground,
@@ -46,9 +45,11 @@ const classify = (text: string) =>
 async function stored(capture: ClassifiedCapture, daysAgo = 0) {
   capture.object.capturedAt = new Date(Date.now() - daysAgo * 86_400_000).toISOString()
   await storeInboxCapture(capture)
-  return (await listAllCaptures()).find(({ object }) => object.canonicalId === capture.canonicalId)!
+  return (await listCaptures({ isAll: true, most: 99 })).find(
+    ({ object }) => object.canonicalId === capture.canonicalId,
+  )!
 }
-const titles = async (list = listRecentActiveCaptures) => (await list()).map(({ title }) => title)
+const titles = async (wanted = {}) => (await listCaptures({ most: 99, ...wanted })).map(({ title }) => title)
 
 test('recent captures leave out old ones and those in the background; a damaged record is shown as far as it can be', async () => {
   const long = await stored(classify(`First line of many\n${'words '.repeat(2000)}`))
@@ -59,7 +60,10 @@ test('recent captures leave out old ones and those in the background; a damaged 
   await moveCaptureToBackground(put.id)
   await deleteCapture(gone.id)
   expect(await titles()).toEqual(['First line of many', 'Seen almost five days ago'])
-  expect(await titles(listAllCaptures)).toHaveLength(4)
+  expect(await titles({ isAll: true })).toHaveLength(4)
+  expect(await titles({ isAll: true, most: 2 })).toEqual(['First line of many', 'Put away into the background'])
+  expect(await titles({ isAll: true, text: 'MORE thán' })).toEqual(['Seen more than five days ago'])
+  expect(await titles({ isAll: true, hidden: ['text'] })).toEqual([])
   // Lists hold the start of a text, a single capture all of it.
   expect(JSON.stringify(long).length).toBeLessThan(5000)
   expect((await findCapture(long.id))!.object).toMatchObject({ text: expect.stringMatching(/(?:words ){2000}$/) })
@@ -67,7 +71,7 @@ test('recent captures leave out old ones and those in the background; a damaged 
   await db.run("UPDATE inbox_captures SET preview_json = 'null', actions_json = '{', object_json = '[' WHERE id = ?", [
     long.id,
   ])
-  const [damaged] = await listRecentActiveCaptures()
+  const [damaged] = await listCaptures({ most: 99 })
   expect(damaged).toMatchObject({ title: 'First line of many', actions: [], preview: { subtitle: 'Text', badges: [] } })
   expect(promotionNoteContent(damaged!)).toContain('## Text\n\nFirst line of many\nwords')
 })
@@ -82,7 +86,7 @@ test('a link is stored without its page; a refused host is not asked for an icon
   lookUp = async () => video
   await stored(await captureUrl('https://youtu.be/abc'))
   lookUp = async () => ({ ...video, title: 'How to sail' })
-  await refreshUrlCapturePreviews(await listRecentActiveCaptures())
+  await refreshUrlCapturePreviews(await listCaptures({ most: 99 }))
   expect(await titles()).toContain('How to sail')
 })
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { InboxCapture } from '../capture-types.ts'
-import { listAllCaptures, listRecentActiveCaptures, subscribeInboxCapturesChanged } from '../inbox-capture-store.ts'
+import { listCaptures, subscribeInboxCapturesChanged, type WantedCaptures } from '../inbox-capture-store.ts'
 import { refreshUrlCapturePreviews } from '../refresh-previews.ts'
 
 /** Cards of captures that have not changed are not rendered again. */
@@ -14,15 +14,16 @@ function keepUnchanged(before: readonly InboxCapture[] | null, found: readonly I
   })
 }
 
-/** The recent captures, or all; null until they are read. Follows every change, also by other windows. */
-export function useInboxCaptures(showAll: boolean): readonly InboxCapture[] | null {
+/** Returns null until they are read. Follows every change, also by other windows. */
+export function useInboxCaptures(wanted: WantedCaptures): readonly InboxCapture[] | null {
+  const key = JSON.stringify(wanted)
   const [captures, setCaptures] = useState<readonly InboxCapture[] | null>(null)
   useEffect(() => {
     const startLoad = createNewestOnly()
     async function load(): Promise<InboxCapture[]> {
       const isNewest = startLoad()
       try {
-        const found = await (showAll ? listAllCaptures() : listRecentActiveCaptures())
+        const found = await listCaptures(JSON.parse(key) as WantedCaptures)
         if (isNewest()) setCaptures((before) => keepUnchanged(before, found))
         return found
       } catch (error) {
@@ -39,6 +40,6 @@ export function useInboxCaptures(showAll: boolean): readonly InboxCapture[] | nu
       unsubscribe()
       startLoad()
     }
-  }, [showAll])
+  }, [key])
   return captures
 }
