@@ -12,6 +12,7 @@ import { trackEvent } from '#core/telemetry/index.ts'
 import { tasksController, type ActionItem } from '#core/tasks/index.ts'
 import { fenceWalker } from '#shared/markdown/index.ts'
 import { hasPassed, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import { getDocText } from '../../dialect/index.ts'
 
 export interface TaskEmbedOptions {
@@ -24,11 +25,26 @@ export const TASK_EMBED = /\{\{task:([^}]{0,300})$/
 const TRIGGER = '{{task:'
 const CACHED_FOR_MS = 3000
 
-let cache: { tasks: ActionItem[]; fetchedAt: number } | null = null
+/** Typing more words finds the others. */
+const MOST_OFFERED = 1000
 
-async function openTasks(): Promise<ActionItem[]> {
+interface OpenTask {
+  task: ActionItem
+  note: string
+  text: string
+  searched: string
+}
+
+let cache: { tasks: OpenTask[]; fetchedAt: number } | null = null
+
+async function openTasks(): Promise<OpenTask[]> {
   if (!cache || hasPassed(CACHED_FOR_MS, cache.fetchedAt)) {
-    cache = { tasks: await tasksController.listOpen(), fetchedAt: Date.now() }
+    const tasks = (await tasksController.listOpen()).map((task) => {
+      const note = noteNameOf(task.note_path)
+      const text = taskEmbedDisplayText(task.text)
+      return { task, note, text, searched: foldSearchText(`${text}\n${note}`) }
+    })
+    cache = { tasks, fetchedAt: Date.now() }
   }
   return cache.tasks
 }
@@ -149,21 +165,19 @@ export function embeddedTaskCompletionSource(options: TaskEmbedOptions): Complet
     const line = state.doc.lineAt(pos)
     const found = TASK_EMBED.exec(state.sliceDoc(line.from, pos))
     if (!found) return null
-    const query = found[1]!.trim().toLowerCase()
-    const tasks = await openTasks().catch((error): ActionItem[] => {
+    const query = foldSearchText(found[1]!.trim())
+    const tasks = await openTasks().catch((error): OpenTask[] => {
       console.error('[embeddedTasks] open tasks failed:', error)
       return []
     })
     const here = comparablePath(options.getNotePath())
     const known = embeddedIds(state.doc)
-    const offered = tasks.flatMap((task) => {
-      const note = noteNameOf(task.note_path)
-      const text = taskEmbedDisplayText(task.text)
-      const fits = text.toLowerCase().includes(query) || note.toLowerCase().includes(query)
-      return !fits || comparablePath(task.note_path) === here || known.has(idOf(task) ?? '')
-        ? []
-        : [{ task, note, text }]
-    })
+    const offered = tasks
+      .filter(
+        ({ task, searched }) =>
+          searched.includes(query) && comparablePath(task.note_path) !== here && !known.has(idOf(task) ?? ''),
+      )
+      .slice(0, MOST_OFFERED)
     if (!offered.length) return null
     const notes = [...new Set(offered.map(({ note }) => note))]
     const sections = new Map(notes.map((name, rank) => [name, { name, rank }]))
