@@ -56,9 +56,19 @@ const subscribe =
     return call?.(...args) ?? (() => {})
   }
 
+let tellUnopened = (_url: string) => {}
+
+/** Calls the listener with each address that no program has opened. */
+export function onUnopenedAddress(listener: (url: string) => void): void {
+  tellUnopened = listener
+}
+
 const shellOperations = {
   openExternal(port: ShellPort, url: string): boolean {
-    if (request('openExternal')(port, url)) return true
+    if (port.openExternal) {
+      port.openExternal(url).then((isOpen) => isOpen || tellUnopened(url), logFailure('openExternal'))
+      return true
+    }
     window.open(url, '_blank', 'noopener')
     return false
   },

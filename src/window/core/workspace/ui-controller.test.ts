@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createUiStore } from './ui-store.ts'
+import { createUiStore, uiStore } from './ui-store.ts'
 import { createShellController } from '../platform/shell-controller.ts'
 import type { TextStorage } from '../platform/text-storage.ts'
 import { createUiController } from './ui-controller.ts'
@@ -73,6 +73,12 @@ test.each([
   const fallback = { right: 9, bottom: 9 }
   const { controller } = start(text ? { 'yorv.fab.position': text } : {})
   expect(controller.loadMobileFabPosition(fallback)).toEqual(counts ? { right: 1, bottom: 2 } : fallback)
+})
+
+test('an address that no program opens is named', async () => {
+  const shell = createShellController({ adapter: { openExternal: async (url) => url === 'https://x.org' } })
+  for (const url of ['https://x.org', 'tel:1', 'https://x.org']) shell.openExternal(url)
+  await vi.waitFor(() => expect(uiStore.getState().toast?.message).toBe('Could not open "tel:1"'))
 })
 
 test('without a desktop, menus are left to the page', async () => {

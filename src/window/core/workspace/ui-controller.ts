@@ -2,7 +2,7 @@ import { withoutSystemCall } from '#shared/files/index.ts'
 import { trackEvent, type EventProperties, type TrackEvent } from '../telemetry/track-event.ts'
 import { uiStore, type Toast, type ToastAction, type UiStore } from './ui-store.ts'
 import { persistPreference } from '../runtime/preferences.ts'
-import { shellController } from '../platform/shell-controller.ts'
+import { onUnopenedAddress, shellController } from '../platform/shell-controller.ts'
 import { localTextStorage, type TextStorage } from '../platform/text-storage.ts'
 
 interface Store {
@@ -154,3 +154,5 @@ export function createUiController(options: UiControllerOptions = {}) {
 }
 
 export const uiController = createUiController()
+
+onUnopenedAddress((url) => uiController.showToast(`Could not open "${url}"`, 'error'))
