@@ -9,8 +9,12 @@ const today = todayDateString()
 const noteOf = (date: string) => `Daily Notes - Yorv/${date}.md`
 
 test('Today is the way home, and the dashboard comes back as it was left', async () => {
-  yorv = await Driver.start({ notes: { [noteOf(today)]: '# Today\n', 'Old.md': 'Old words' } })
+  yorv = await Driver.start({
+    notes: { [noteOf(today)]: '# Today\n', 'Old.md': 'Old words', 'sea.svg': '<svg />' },
+    settings: { 'appearance.dashboardCover': 'custom:sea.svg' },
+  })
   const { page } = yorv
+  await page.locator('[data-cover] > [style*="svg+xml"]').waitFor({ state: 'attached' })
   const begin = async (tile: string) => {
     await yorv.press('Control+j')
     await page.getByRole('region', { name: 'Create' }).getByRole('button', { name: tile }).click()

@@ -25,6 +25,27 @@ flowchart LR
 \`\`\`
 `
 
+test('a recording of the screen plays with its picture, and one of the voice has none', async () => {
+  yorv = await Driver.start({ notes: { 'Films.md': 'Films\n\n![[screen.webm]]\n\n![[voice.webm]]\n' } })
+  const { page } = yorv
+  for (const name of ['screen', 'voice']) {
+    const bytes = await page.evaluate(async (isFilm) => {
+      const sound = new AudioContext().createMediaStreamDestination().stream
+      const canvas = document.createElement('canvas')
+      canvas.getContext('2d')!.fillRect(0, 0, 9, 9)
+      const recorder = new MediaRecorder(isFilm ? canvas.captureStream(9) : sound)
+      const data = new Promise<Blob>((resolve) => (recorder.ondataavailable = (event) => resolve(event.data)))
+      recorder.start()
+      setTimeout(() => recorder.stop(), 500)
+      return Array.from(new Uint8Array(await (await data).arrayBuffer()))
+    }, name === 'screen')
+    await yorv.write(`${name}.webm`, new Uint8Array(bytes))
+  }
+  await yorv.openNote('Films', 'Films')
+  await page.getByLabel('screen.webm').and(page.locator('video')).waitFor()
+  await page.getByLabel('voice.webm').and(page.locator('audio')).waitFor()
+})
+
 test('a note shows the parts of others that it names, and two that embed each other are no trouble', async () => {
   const embeds = ['Project plan#Risks', 'Project plan#^abc1', '#Summary', 'Missing note', 'Project plan|All of it']
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50" />'

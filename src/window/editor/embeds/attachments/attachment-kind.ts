@@ -2,7 +2,7 @@ import { isImagePath, isPdfPath } from '#shared/paths/index.ts'
 
 export type EmbedKind = 'image' | 'audio' | 'video' | 'pdf' | 'other'
 
-/** Voice recordings end in "webm". */
+/** Recordings of the voice end in "webm", as do those of the screen, whose player shows their picture. */
 const audio = new Set(['webm', 'm4a', 'mp3', 'ogg', 'oga', 'wav', 'aac', 'flac'])
 const video = new Set(['mp4', 'mov', 'm4v', 'mkv', 'avi'])
 

@@ -78,6 +78,7 @@ export function audioPlayer(
   player.addEventListener('error', failed)
   player.addEventListener('loadedmetadata', () => {
     const measure = () => view.requestMeasure()
+    if (!isNativeMobile() && /\.webm$/i.test(file)) showPictureOf(player, address, label, view)
     if (Number.isFinite(player.duration)) measure()
     else findDuration(player, measure)
   })
@@ -85,12 +86,18 @@ export function audioPlayer(
   return player
 }
 
+/** Only a player for films can tell whether there is a picture. */
+function showPictureOf(player: HTMLElement, address: Promise<string>, label: string, view: EditorView) {
+  const film = videoPlayer(address, label, view, () => {})
+  film.addEventListener('loadedmetadata', () => film.videoWidth && player.replaceWith(film), { once: true })
+}
+
 export function videoPlayer(
   address: Promise<string>,
   label: string,
   view: EditorView,
   notFound: () => void,
-): HTMLElement {
+): HTMLVideoElement {
   const player = element('video', 'cm-attachment-video-element')
   player.controls = true
   player.playsInline = true

@@ -22,7 +22,8 @@ export default function AttachmentPreview({ attachment, onClose }: AttachmentPre
   const [state, setState] = useState<'loading' | 'shown' | 'failed'>('loading')
   const { id, file_name: name, file_path: path } = attachment
   const type = getMimeType(name)
-  const [kind] = type.split('/', 1)
+  // It may have a picture.
+  const kind = type === 'audio/webm' ? 'video' : type.split('/', 1)[0]
   const url = urlOf(path)
   const events = { onError: () => setState('failed') }
   const shown = () => setState('shown')
