@@ -144,6 +144,13 @@ test('the search finds what was typed a moment ago, and its line after others ca
   await match.click()
   await page.locator('.cm-activeLine', { hasText: 'quokka' }).waitFor()
 
+  // Enter opens the first result, and what is typed next is for its note.
+  await page.getByRole('textbox', { name: 'Search vault' }).fill('quokk')
+  await yorv.press('Enter')
+  await yorv.type('One ')
+  await yorv.untilSaved('Boat.md', 'New\n\nlines\nSails\nOne and a quokka')
+  for (let back = 0; back < 4; back++) await yorv.press('Backspace')
+
   // The results follow what other programs write.
   await yorv.untilSaved('Boat.md', 'New\n\nlines\nSails\nand a quokka')
   await writeFile(join(yorv.vault, 'Boat.md'), 'Two quokkas\n')

@@ -105,7 +105,7 @@ export function useTagResults({ query, sort, notes, passes }: Search) {
     return wanted ? allTags.filter(({ name }) => foldSearchText(name).includes(wanted)).slice(0, MOST_TAGS) : NOTHING
   }, [allTags, query])
   const names = tags.slice(0, TAGS_WITH_NOTES).map(({ name }) => name)
-  const { data: pathTags } = useDebouncedAsync(() => loadPathTags(names), [names.join('\n'), allTags], {
+  const { data: pathTags, loading } = useDebouncedAsync(() => loadPathTags(names), [names.join('\n'), allTags], {
     delay: 100,
     skip: !names.length,
     onError: (error) => console.error('[UnifiedSearch] tag-file fetch failed:', error),
@@ -119,7 +119,7 @@ export function useTagResults({ query, sort, notes, passes }: Search) {
     }
     return best
   }, [pathTags, notes, passes, sort])
-  return { tags, tagNotes }
+  return { tags, tagNotes, loading }
 }
 
 /** Lines with the query, read from the files themselves. */
