@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi, onTestFinished } from 'vitest'
 import type { AudioRecording } from '#shared/channels/attachments.ts'
+import { fileAt } from '../note-files/known-files.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openEditorRegistry } from '../note-files/open-editor-registry.ts'
 import { appStore, createAppStore } from './app-store.ts'
@@ -157,7 +158,7 @@ test('a recording belongs to its note wherever that goes, and to its vault', () 
   const store = createAppStore()
   store.getState().setVaultPath('/v')
   const { setStatus, hydrateFromRecords } = recordingStatusStore.getState()
-  const place = () => recordingStatusStore.getState().statusByRecordingId.get('a')?.notePath
+  const place = () => recordingStatusStore.getState().statusByRecordingId.get('a')?.note?.path
   setStatus('a', 'running', null, '/v/a.md')
   store.getState().renameOpenNotes([{ from: '/v/a.md', to: '/v/a.md.yorv-lock' }])
   setStatus('a', 'failed', 'locked', '/v/a.md')
@@ -166,7 +167,7 @@ test('a recording belongs to its note wherever that goes, and to its vault', () 
   expect(recordingStatusStore.getState().statusByRecordingId.get('a')).toEqual({
     status: 'failed',
     error: 'locked',
-    notePath: '/v/b.md',
+    note: fileAt('/v/b.md'),
   })
   store.getState().setVaultPath('/other')
   expect(place()).toBeUndefined()

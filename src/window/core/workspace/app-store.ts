@@ -268,7 +268,6 @@ export const createAppStore = () =>
         openEditorRegistry.rename(moves)
         forgetProtectedStates()
         for (const { from, to } of moves) {
-          recordingStatusStore.getState().followMove(from, to)
           editorPanelsStore.getState().followMove(from, to)
         }
         set((state) => renamePaths(state, moves))

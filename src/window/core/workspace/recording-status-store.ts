@@ -1,12 +1,12 @@
 import { create } from 'zustand'
 import type { AudioRecording } from '#shared/channels/attachments.ts'
-import { pathAfterMove } from '#shared/paths/index.ts'
+import { fileAt, type KnownFile } from '../note-files/known-files.ts'
 
 export interface TranscriptionStatusEntry {
   status: AudioRecording['transcript_status']
   /** While the status is pending, this says what the user has to set up first. */
   error: string | null
-  notePath: string | null
+  note: KnownFile | null
 }
 
 export interface RecordingStatusState {
@@ -17,8 +17,6 @@ export interface RecordingStatusState {
   setStatus(id: string, status: TranscriptionStatusEntry['status'], error: string | null, notePath: string | null): void
   /** Adds the stored rows. What the window has seen itself is newer, except for the path of the note. */
   hydrateFromRecords(rows: readonly AudioRecording[]): void
-  /** Called after a note or folder was renamed, moved or protected. */
-  followMove(oldPath: string, newPath: string): void
   /** Called for another vault, which has its own recordings. */
   forgetAll(): void
   bumpInsights(): void
@@ -31,24 +29,15 @@ export const recordingStatusStore = create<RecordingStatusState>((set) => ({
   setStatus: (id, status, error, notePath) =>
     set(({ statusByRecordingId: known }) => {
       // A transcription that began before the note was moved reports the old path.
-      const entry = { status, error, notePath: known.get(id)?.notePath || notePath }
-      return { statusByRecordingId: new Map(known).set(id, entry) }
+      const note = known.get(id)?.note ?? (notePath ? fileAt(notePath) : null)
+      return { statusByRecordingId: new Map(known).set(id, { status, error, note }) }
     }),
   hydrateFromRecords: (rows) =>
     set((state) => {
       const known = new Map(state.statusByRecordingId)
       for (const { id, transcript_status: status, transcript_error: error, note_path: notePath } of rows)
-        known.set(id, { status, error: error ?? null, ...known.get(id), notePath })
+        known.set(id, { status, error: error ?? null, ...known.get(id), note: fileAt(notePath) })
       return { statusByRecordingId: known }
-    }),
-  followMove: (oldPath, newPath) =>
-    set((state) => {
-      const known = [...state.statusByRecordingId]
-      const move = (path: string | null) => path && pathAfterMove(path, oldPath, newPath)
-      if (known.every(([, { notePath }]) => move(notePath) === notePath)) return state
-      return {
-        statusByRecordingId: new Map(known.map(([id, entry]) => [id, { ...entry, notePath: move(entry.notePath) }])),
-      }
     }),
   forgetAll: () => set({ statusByRecordingId: new Map() }),
   bumpInsights: () => set((state) => ({ insightsVersion: state.insightsVersion + 1 })),

@@ -10,12 +10,12 @@ test.each<[Status[], string | null]>([
   [['complete'], null],
 ])('%j', (statuses, text) => {
   const error = 'Gemini API key is not set'
-  const group = badgeGroupOf(new Map(statuses.map((status, id) => [String(id), { status, error, notePath: null }])))
+  const group = badgeGroupOf(new Map(statuses.map((status, id) => [String(id), { status, error, note: null }])))
   expect(group && badgeText(group)).toBe(text)
 })
 
 test('a dismissal holds for a recording in its state, and the oldest are forgotten', () => {
-  const group = badgeGroupOf(new Map([['a', { status: 'failed', error: null, notePath: null }]]))!
+  const group = badgeGroupOf(new Map([['a', { status: 'failed', error: null, note: null }]]))!
   const many = withDismissed(new Set(Array.from({ length: 250 }, (_, index) => `failed:${index}`)), keysOf(group))
   expect([many.size, many.has('failed:a'), many.has('failed:50'), many.has('failed:51')]).toEqual([
     200,

@@ -153,7 +153,7 @@ function createVoiceController() {
       const status = isSkipped ? 'skipped' : 'pending'
       await voiceRecordingService.updateTranscriptStatus(getVoicePort(), recordingId, status, null, null)
       if (!isSkipped) return getRunner().runTranscriptionForRecording(recordingId, settings)
-      const notePath = recordingStatusStore.getState().statusByRecordingId.get(recordingId)?.notePath ?? null
+      const notePath = recordingStatusStore.getState().statusByRecordingId.get(recordingId)?.note?.path ?? null
       setStatus(recordingId, status, null, notePath)
     },
 

@@ -12,7 +12,7 @@ import styles from './voice-transcript-banner.module.css'
 /** Returns the recording of a note that was added last. */
 function useRecordingOf(notePath: string) {
   const statuses = recordingStatusStore((state) => state.statusByRecordingId)
-  const last = [...statuses].findLast(([, entry]) => entry.notePath === notePath)
+  const last = [...statuses].findLast(([, entry]) => entry.note?.path === notePath)
   return last && { id: last[0], ...last[1] }
 }
 

@@ -30,7 +30,7 @@ export default function VoiceTranscriptionBadge() {
   // The note that the user looks at shows it itself.
   const statuses = new Map(
     [...recordingStatusStore((state) => state.statusByRecordingId)].filter(
-      ([, { notePath }]) => notePath === null || notePath !== shownNote,
+      ([, { note }]) => note === null || note.path !== shownNote,
     ),
   )
   const [dismissed, setDismissed] = useState(() => parseDismissals(localTextStorage.get(KEY)))
@@ -39,7 +39,7 @@ export default function VoiceTranscriptionBadge() {
   if (!group || keysOf(group).every((key) => dismissed.has(key))) return null
 
   const { state, recordings } = group
-  const notePath = recordings.at(-1)!.notePath
+  const { note } = recordings.at(-1)!
   const isLasting = state === 'setup' || state === 'failed'
   function dismiss() {
     const next = withDismissed(dismissed, keysOf(group!))
@@ -62,8 +62,8 @@ export default function VoiceTranscriptionBadge() {
           Set up
         </Button>
       )}
-      {state === 'failed' && notePath && (
-        <Button kind="plain" onClick={() => notesController.open(notePath, 'read', true, 'voice')}>
+      {state === 'failed' && note && (
+        <Button kind="plain" onClick={() => notesController.open(note.path, 'read', true, 'voice')}>
           Open note
         </Button>
       )}
