@@ -9,7 +9,7 @@ import { addLeftWords, tellOfLostWords } from './left-words.ts'
 
 /** Ends once a new note shows the field for its name, which stands in the head of the note. Zen mode hides that. */
 async function untilNameIsAsked(): Promise<void> {
-  const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newlyCreatedNotePath
+  const isAsked = () => uiStore.getState().zenMode || !editorPanelsStore.getState().newNote
   if (isAsked()) return
   await new Promise<void>((resolve) => {
     const remove = editorPanelsStore.subscribe(() => {
@@ -49,7 +49,7 @@ export function holdFirstWords(
     const keeping = keep(making, name, lines.join('\n'), giveName)
     if (!name) return
     request.isNamed = true
-    editorPanelsStore.getState().setNewlyCreatedNotePath(null)
+    editorPanelsStore.getState().setNewNote(null)
     void whileNaming(name, keeping)
   }
   if (!isShown) {

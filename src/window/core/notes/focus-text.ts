@@ -43,7 +43,7 @@ function untilFocusIsTaken(): Promise<void> {
     const check = () => {
       const { pendingEditorFocus } = editorPanelsStore.getState()
       const isAsked = pendingEditorFocus?.requestId === editorFocusRequestId
-      if (isAsked && isShown(pendingEditorFocus.path)) return
+      if (isAsked && isShown(pendingEditorFocus.file.path)) return
       for (const remove of removers) remove()
       if (!isAsked) return resolve()
       // The user is elsewhere now, perhaps in the other pane, and the note must not take the focus from there.
@@ -69,7 +69,7 @@ let openedIn: PaneId = 'primary'
 /** What was typed for a note that is not there yet stays with its text when another one opens. */
 function leaveOpening(path: string, pane: PaneId): void {
   const asked = editorPanelsStore.getState().pendingEditorFocus
-  const text = asked && asked.path !== path && readableText(openedIn)
+  const text = asked && asked.file.path !== path && readableText(openedIn)
   if (text) passKeysTo(text)
   openedIn = pane
 }
@@ -145,7 +145,7 @@ export function useAskedFocus(path: string, isThere: boolean, takeFocus: () => v
   const asked = editorPanelsStore(({ pendingEditorFocus }) => pendingEditorFocus)
   const take = useEffectEvent(takeFocus)
   useEffect(() => {
-    if (!isThere || asked?.path !== path) return
+    if (!isThere || asked?.file.path !== path) return
     take()
     editorPanelsStore.getState().consumeEditorFocus(asked.requestId)
   }, [path, isThere, asked])

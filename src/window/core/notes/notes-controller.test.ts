@@ -176,7 +176,7 @@ test('a new note is opened in a tab of its own, marked as new and in the inbox',
   await openVault({ 'a.md': '' })
   notes.open('/v/a.md', 'look')
   await notes.create({ title: 'Plan', open: true })
-  expect([state().tabs.length, editorPanelsStore.getState().newlyCreatedNotePath]).toEqual([2, '/v/Plan.md'])
+  expect([state().tabs.length, editorPanelsStore.getState().newNote?.path]).toEqual([2, '/v/Plan.md'])
   expect(state().notes.at(-1)).toMatchObject({ path: '/v/Plan.md', lifecycle_override: 'inbox', quick_capture: true })
 })
 

@@ -237,7 +237,7 @@ function createNotesController(options: NotesControllerOptions) {
   function showNew(path: string, { source, isNamed }: CreateNoteOptions): void {
     uiStore.getState().setPreviewMode(false)
     controller.open(path, isNamed ? 'write' : 'look', true, source)
-    if (!isNamed) editorPanelsStore.getState().setNewlyCreatedNotePath(path)
+    if (!isNamed) editorPanelsStore.getState().setNewNote(path)
   }
 
   /** Shows an empty note with the key that asks for it. */

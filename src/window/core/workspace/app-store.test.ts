@@ -94,7 +94,7 @@ test('a renamed folder takes along all that points into it', () => {
     '/v/Job/a.md',
   ])
   const { backlinks, unlinkedMentions } = editorPanelsStore.getState().backlinksPanel
-  expect([...backlinks, ...unlinkedMentions].map((row) => row.source_path)).toEqual(['/v/Job/a.md', '/v/Job/a.md'])
+  expect([...backlinks, ...unlinkedMentions].map((row) => row.source.path)).toEqual(['/v/Job/a.md', '/v/Job/a.md'])
 })
 
 test('a note locks its whole protected folder, whose key is dropped after its last text was saved', async () => {

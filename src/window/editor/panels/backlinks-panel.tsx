@@ -2,8 +2,9 @@ import { FileText } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { Icon, Spinner, TabList } from '#core/ui/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
+import { usePathOf, type KnownFile } from '#core/note-files/known-files.ts'
 import { editorPanelsController, editorPanelsStore, type BacklinksPanelState } from '#core/workspace/index.ts'
-import type { BacklinkRow } from '#shared/database/index.ts'
+import type { Reference } from '#core/workspace/editor-panels-store.ts'
 import { matchInSight } from '#core/search/match-in-sight.ts'
 import { linkPattern, wordPattern } from '#shared/markdown/index.ts'
 import { noteBaseName, pathBaseName, stripLockedSuffix } from '#shared/paths/index.ts'
@@ -23,40 +24,46 @@ const highlightPattern = (tab: PanelTab, name: string) =>
   new RegExp(`(${tab === 'linked' ? linkPattern(name) : wordPattern(name)})`, 'giu')
 
 interface Source {
-  path: string
+  file: KnownFile
   total: number
   /** The rendered entries. */
-  entries: BacklinkRow[]
+  entries: Reference[]
 }
 
 /** In the order of their first entries. */
-function sourcesOf(all: readonly BacklinkRow[], shown: number): Source[] {
-  const sources = new Map<string, Source>()
+function sourcesOf(all: readonly Reference[], shown: number): Source[] {
+  const sources = new Map<KnownFile, Source>()
   for (const [index, entry] of all.entries()) {
-    const { source_path: path } = entry
-    let source = sources.get(path)
-    if (!source) sources.set(path, (source = { path, total: 0, entries: [] }))
+    const { source: file } = entry
+    let source = sources.get(file)
+    if (!source) sources.set(file, (source = { file, total: 0, entries: [] }))
     source.total++
     if (index < shown) source.entries.push(entry)
   }
   return [...sources.values()].filter(({ entries }) => entries.length > 0)
 }
 
-function References({ entries, tab, name }: { entries: readonly BacklinkRow[]; tab: PanelTab; name: string }) {
+function SourceName({ file, total, onOpen }: Pick<Source, 'file' | 'total'> & { onOpen(): void }) {
+  return (
+    <button type="button" className={`row ${styles.source}`} onClick={onOpen}>
+      <Icon of={FileText} />
+      <span className="cut">{noteBaseName(usePathOf(file))}</span>
+      <span className="number">{total}</span>
+    </button>
+  )
+}
+
+function References({ entries, tab, name }: { entries: readonly Reference[]; tab: PanelTab; name: string }) {
   const [shown, setShown] = useState(AT_ONCE)
   const sources = useMemo(() => sourcesOf(entries, shown), [entries, shown])
   const pattern = useMemo(() => highlightPattern(tab, name), [tab, name])
   return (
     <>
-      {sources.map(({ path, total, entries: drawn }) => {
-        const open = (line?: number) => backlinksService.openSource(path, tab, line)
+      {sources.map(({ file, total, entries: drawn }) => {
+        const open = (line?: number) => backlinksService.openSource(file.path, tab, line)
         return (
-          <section key={path}>
-            <button type="button" className={`row ${styles.source}`} onClick={() => open()}>
-              <Icon of={FileText} />
-              <span className="cut">{noteBaseName(path)}</span>
-              <span className="number">{total}</span>
-            </button>
+          <section key={file.id}>
+            <SourceName file={file} total={total} onOpen={() => open()} />
             {drawn.map(({ context, line_number }, index) => (
               <button
                 key={`${line_number} ${index}`}

@@ -106,8 +106,7 @@ export function createBacklinksService({
         console.warn('[backlinks] refresh failed:', error),
       )
       const { backlinksPanel, setBacklinksData } = editorPanelsStore.getState()
-      if (links && isLatest() && isSameNote() && !backlinksPanel.isLoading)
-        setBacklinksData({ ...links, unlinkedMentions: backlinksPanel.unlinkedMentions })
+      if (links && isLatest() && isSameNote() && !backlinksPanel.isLoading) setBacklinksData(links)
     },
 
     /** Links the first mention on a line that is neither a link nor code. */

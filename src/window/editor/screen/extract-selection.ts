@@ -80,7 +80,7 @@ async function extract(
   awaitFirstName(made.path, name, path)
   if (!hasUserLeft()) {
     notesController.open(made.path, 'look', true, 'extract')
-    if (!request.isNamed) editorPanelsStore.getState().setNewlyCreatedNotePath(made.path)
+    if (!request.isNamed) editorPanelsStore.getState().setNewNote(made.path)
   }
   uiController.showToast(`Extracted to ${name}`, 'success')
   return made

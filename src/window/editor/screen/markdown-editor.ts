@@ -231,7 +231,7 @@ export class MarkdownEditor {
       return this.shown.setState({ path })
     }
     // Who opens another note with the focus has it take the keys by itself.
-    const isLeft = tabId !== this.tabId && editorPanelsStore.getState().pendingEditorFocus?.path !== path
+    const isLeft = tabId !== this.tabId && editorPanelsStore.getState().pendingEditorFocus?.file.path !== path
     this.#reading = new Promise((resolve) => {
       if (this.#afterKeys(() => resolve(this.#openHeld(tabId, path)), isLeft))
         this.shown.setState({ state: 'loading', path: null })

@@ -57,7 +57,7 @@ function Title(props: Omit<ComponentProps<typeof EditableTitle>, 'hasChanges' | 
   return <EditableTitle {...props} hasChanges={hasChanges} isSaving={isSaving} isDeleted={isDeleted} />
 }
 
-const clearNewlyCreated = () => editorPanelsStore.getState().setNewlyCreatedNotePath(null)
+const clearNewlyCreated = () => editorPanelsStore.getState().setNewNote(null)
 
 interface NoteHeadProps extends NoteViews {
   tabId: string
@@ -73,7 +73,7 @@ export function NoteHead({ tabId, path, editor, isResting, hasMenu, views, view,
   const record = useNoteAt(path)
   const visit = appStore((state) => findTab(state, tabId)?.historyIndex)
   const isBookmarked = appStore((state) => state.bookmarks.includes(path))
-  const isNew = editorPanelsStore((state) => state.newlyCreatedNotePath === path)
+  const isNew = editorPanelsStore((state) => state.newNote?.path === path)
   const isPhone = isNativeMobile()
   const parts = (wanted: 'before' | 'instead' | 'after') =>
     noteParts.title.entries

@@ -6,7 +6,8 @@ import Search from './search-modal.tsx'
 import UnifiedSearch from './search-panel.tsx'
 
 async function showLine(asked: EditorPanelsStore['pendingEditorFocus']) {
-  if (asked?.findLine) document.body.dataset.line = String(asked.findLine((await readCurrentText(asked.path)) ?? ''))
+  if (asked?.findLine)
+    document.body.dataset.line = String(asked.findLine((await readCurrentText(asked.file.path)) ?? ''))
 }
 
 interface SearchScreenProps {

@@ -133,7 +133,7 @@ export function createOnboardingWizard(services: WizardServices = program) {
       }),
     })
     // A note made on the way has its name already.
-    editorPanelsStore.getState().setNewlyCreatedNotePath(null)
+    editorPanelsStore.getState().setNewNote(null)
     workspace.getState().completeOnboarding()
   }
 
