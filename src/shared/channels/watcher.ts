@@ -41,5 +41,6 @@ export const watcherChannels = {
   onFileAdded: event<VaultEntry & Synced>()('file-added'),
   onFileChanged: event<VaultEntry & Synced>()('file-changed'),
   onFileDeleted: event<{ path: string } & Synced>()('file-deleted'),
-  onFileRenamed: event<{ oldPath: string; newPath: string } & Synced>()('file-renamed'),
+  /** `isAnswer`: this window has moved the file, and knows it by its new path. */
+  onFileRenamed: event<{ oldPath: string; newPath: string; isAnswer?: boolean } & Synced>()('file-renamed'),
 }

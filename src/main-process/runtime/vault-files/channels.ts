@@ -245,11 +245,13 @@ export function registerVaultFileHandlers(context: Context) {
         return moved.success && isLockedFilePath(moved.newPath) && !isLockedFilePath(path)
       })
       if (sealed.length) void movedIntoProtected(sealed)
-      // The page that asked gets its response first, and then has nothing left to change.
+      // The page that asked gets its response first, and by now may have a new file at an old path.
       setImmediate(() => {
         results.forEach((moved, at) => {
           if (!moved.success) return
-          pages.broadcast('file-renamed', { oldPath: forwardSlashPath(paths[at]!), newPath: moved.newPath })
+          const renamed = { oldPath: forwardSlashPath(paths[at]!), newPath: moved.newPath }
+          pages.broadcastExcept(page, 'file-renamed', renamed)
+          page.send('file-renamed', { ...renamed, isAnswer: true })
         })
       })
       return results

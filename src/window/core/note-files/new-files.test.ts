@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { promoteAskBrainMessage } from '../ask-brain/promote-to-note.ts'
 import { brainstormBoardFile } from '../brainstorm/board-file.ts'
@@ -73,16 +73,12 @@ test.each(creators)(
 )
 
 test('no new note gets the old path of one that is being renamed, also if that was refused another name just before', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   const path = '/v/Untitled.md'
   await whileLeaving([path], async () => 'refused')
   let finish = () => {}
   const renaming = whileLeaving([path], () => new Promise<void>((resolve) => (finish = resolve)))
-  vi.runAllTimers()
   expect(isBeingLeft(path)).toBe(true)
   finish()
   await renaming
-  vi.runAllTimers()
   expect(isBeingLeft(path)).toBe(false)
 })

@@ -27,12 +27,9 @@ export async function createNoteFile(fs: Pick<FsDriver, 'exists'>, path: string,
   return 'version' in (await requireAppBridge().writeNoteText(path, text, { expected: null }))
 }
 
-/** The old paths of each rename that is running or has just ended. */
-const leftPaths = new Set<ReadonlySet<string>>()
-const HEARD_LATE = 1000
-export const isBeingLeft = (path: string): boolean => [...leftPaths].some((paths) => paths.has(path))
 /** The renames that are not finished, each with the old paths. */
 const running = new Set<{ paths: ReadonlySet<string>; end: Promise<unknown> }>()
+export const isBeingLeft = (path: string): boolean => [...running].some(({ paths }) => paths.has(path))
 
 /**
  * Returns the end of the rename that this file takes part in, if there is one. Until then the file may have left its
@@ -41,21 +38,15 @@ const running = new Set<{ paths: ReadonlySet<string>; end: Promise<unknown> }>()
 export const endOfRename = (path: string): Promise<unknown> | undefined =>
   [...running].find(({ paths }) => [...paths].some((old) => isAtOrBelow(path, old)))?.end
 
-/**
- * Keeps new notes away from the old paths of files for a moment after their rename. Code that hears of the rename late
- * would otherwise take the new note for the renamed one.
- */
+/** Keeps new notes away from the old paths of files until the window knows the new ones. */
 export async function whileLeaving<Result>(given: readonly string[], rename: () => Promise<Result>): Promise<Result> {
-  const paths = new Set(given.map(forwardSlashPath))
-  leftPaths.add(paths)
   const renaming = rename()
-  const entry = { paths, end: renaming.catch(() => {}) }
+  const entry = { paths: new Set(given.map(forwardSlashPath)), end: renaming.catch(() => {}) }
   running.add(entry)
   try {
     return await renaming
   } finally {
     running.delete(entry)
-    setTimeout(() => leftPaths.delete(paths), HEARD_LATE)
   }
 }
 

@@ -311,6 +311,15 @@ test('a renamed note leaves nothing under its old path', async () => {
   expect([paths(), logged()]).toEqual([['/v/b.md'], ['tasks', 'forget /v/a.md', 'upsert /v/b.md', 'index /v/b.md']])
 })
 
+test('a new note at the path that this window has just moved another one from stays there', async () => {
+  const { send, paths } = start([entry('/v/a.md'), entry('/v/x/a.md')])
+  await settle()
+  const before = paths()
+  send('renamed', { oldPath: '/v/a.md', newPath: '/v/x/a.md', isAnswer: true })
+  await settle()
+  expect(paths()).toEqual(before)
+})
+
 test('sync refreshes the notes that it names', async () => {
   const disk = [entry('/v/a.md')]
   const { bus, paths, logged } = start(disk)

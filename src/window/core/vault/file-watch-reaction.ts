@@ -436,9 +436,9 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     deleteTimer ??= setTimeout(flushDeleted, DELETED_BATCH_MS)
   }
 
-  function renameRecords(oldPath: string, newPath: string): void {
+  function renameRecords(oldPath: string, newPath: string, isKnown = false): void {
     invalidate(oldPath)
-    notes.renameInStore([{ from: oldPath, to: newPath }])
+    if (!isKnown) notes.renameInStore([{ from: oldPath, to: newPath }])
     dependencies.reloadTasks()
     // The running listing may contain neither the new name nor the old one.
     if (listing) fullReload().catch(fail)
@@ -454,8 +454,8 @@ export function startFileWatchReaction(vaultPath: string, dependencies: FileWatc
     if (isIndexed(newPath)) await index(newPath)
   }
 
-  function fileRenamed({ oldPath, newPath }: { oldPath: string; newPath: string }): void {
-    renameRecords(oldPath, newPath)
+  function fileRenamed({ oldPath, newPath, isAnswer }: { oldPath: string; newPath: string; isAnswer?: boolean }): void {
+    renameRecords(oldPath, newPath, isAnswer)
     inBackground(followRename(oldPath, newPath))
   }
 
