@@ -496,8 +496,10 @@ test('what is typed right after the selected text was extracted is the name of i
   await yorv.untilSaved('Stork.md', 'A heron')
   await yorv.untilSaved('Alpha.md', 'first [[Stork]]\n')
 
-  // The text comes back beside the link, which has another name by now.
+  // The text comes back in place of the link, which has another name by now.
   await yorv.openNote('Alpha', 'Stork')
   await yorv.press('Control+z')
-  await yorv.untilSaved('Alpha.md', 'first [[Stork]]heron\n')
+  await yorv.untilSaved('Alpha.md', 'first heron\n')
+  await yorv.press('Control+y')
+  await yorv.untilSaved('Alpha.md', 'first [[Stork]]\n')
 })
