@@ -53,17 +53,36 @@ test('whatever two write at the same time, no word gets lost and none comes back
   expect(exact).toBeGreaterThan(merged * 0.9)
 })
 
-/** Two people type, pause, correct, and go elsewhere, each in a program of their own. Returns what became of their words. */
-async function writeTogether(seed: number, movesLines: boolean) {
+const wait = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds))
+
+/** Copies what was changed in one folder to the other one, as a program would that knows nothing of notes: the newer file wins. */
+async function mirror(notes: [SharedNote, SharedNote], pause: () => number, isWriting: () => boolean) {
+  let last = notes[0].text
+  while (isWriting()) {
+    await wait(pause())
+    const changed = notes.filter(({ text }) => text !== last)
+    const newest = changed.toSorted((one, other) => other.savedAt - one.savedAt)[0]
+    if (!newest) continue
+    last = newest.text
+    for (const note of notes) if (note.text !== last) note.write(null, last)
+  }
+}
+
+/**
+ * Two people type, pause, correct, and go elsewhere, each in a program of their own, maybe also in a copy of their own.
+ * Returns what became of their words.
+ */
+async function writeTogether(seed: number, { movesLines = false, isMirrored = false }) {
   const pick = randomNumbers(seed * 7919)
   pick(2)
   const longest = pick(2) ? 900 : 30
   const text = '# Plan\n\nwool and silk\npots pans cups\n\n- [ ] milk\n- [ ] bread\n- [ ] eggs\n\nthe end of it\n'
-  const note = new SharedNote(text, () => 1 + pick(longest))
+  const open = () => new SharedNote(text, () => 1 + pick(longest))
+  const note = open()
+  const other = isMirrored ? open() : note
   const words: string[] = []
-  const wait = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds))
   const write = async (name: string) => {
-    const program = note.open()
+    const program = (name === 'a' ? note : other).open()
     const { doc } = program
     program.at = doc.lineAt(pick(doc.length)).to
     const type = async (typed: string) => {
@@ -90,7 +109,15 @@ async function writeTogether(seed: number, movesLines: boolean) {
     }
     return program
   }
+  let isWriting = true
   const writing = Promise.all(['a', 'b'].map(write))
+  if (isMirrored)
+    void mirror(
+      [note, other],
+      () => 500 + pick(2000),
+      () => isWriting,
+    )
+  void writing.then(() => wait(20_000)).then(() => (isWriting = false))
   await vi.runAllTimersAsync()
   const found = note.text.match(/\S+/g)!
   const astray = words.filter((word) => found.filter((one) => one === word).length !== 1)
@@ -102,15 +129,25 @@ test('two people write in one note at the same time, and their words stay in it'
   vi.useFakeTimers()
   const count = Number(process.env['ROUNDS'] ?? 12)
   for (let seed = 1; seed <= count; seed++)
-    expect(await writeTogether(seed, false), `seed ${seed}`).toEqual({ copies: 0, astray: [], isSame: true })
+    expect(await writeTogether(seed, {}), `seed ${seed}`).toEqual({ copies: 0, astray: [], isSame: true })
   let astray = 0
   for (let seed = 1; seed <= count; seed++) {
-    const result = await writeTogether(seed, true)
+    const result = await writeTogether(seed, { movesLines: true })
     expect(result.isSame).toBe(true)
     astray += result.astray.length
   }
   // Where both change and move the same lines, single words may still end up in a copy.
   expect(astray).toBeLessThan(count)
+})
+
+test('two people write in copies of one note, between which another program copies the newer one, and their words stay', async () => {
+  vi.useFakeTimers()
+  for (let seed = 1; seed <= Number(process.env['ROUNDS'] ?? 12); seed++)
+    expect(await writeTogether(seed, { isMirrored: true }), `seed ${seed}`).toEqual({
+      copies: 0,
+      astray: [],
+      isSame: true,
+    })
 })
 
 const NOTES = [
