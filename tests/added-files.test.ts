@@ -138,15 +138,16 @@ async function startTray(): Promise<void> {
   await bus.requestName('org.kde.StatusNotifierWatcher')
 }
 
+/** The cursor of a hidden window doesn't blink. */
+const isShown = () =>
+  yorv.page.evaluate(() => document.documentElement.style.getPropertyValue('caret-animation') !== 'manual')
+
 test('a window that closes to the tray stays until added files are copied, and says so', async () => {
   await startTray()
   yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
   const { page } = yorv
   await yorv.openNote('Plan', 'old')
   await goToEnd()
-  /** The cursor of a hidden window doesn't blink. */
-  const isShown = () =>
-    page.evaluate(() => document.documentElement.style.getPropertyValue('caret-animation') !== 'manual')
   const close = page.getByRole('button', { name: 'Close', exact: true }).last()
   const release = await holdFiles()
   await hand('paste', ['boat.png'])
@@ -158,6 +159,27 @@ test('a window that closes to the tray stays until added files are copied, and s
   await expect.poll(isShown).toBe(false)
   expect(await notice.count()).toBe(0)
   await yorv.untilSaved('Plan.md', 'old\n![](attachments/boat.png)\n')
+})
+
+test('a window that was closed to the tray meanwhile comes back if files could not be added', async () => {
+  await startTray()
+  yorv = await Driver.start({ notes: { 'Plan.md': 'old\n' } })
+  const { page } = yorv
+  await yorv.openNote('Plan', 'old')
+  await goToEnd()
+  const fail = await page.evaluateHandle(() => {
+    let fail = () => {}
+    const read = new Promise<never>((_resolve, reject) => (fail = () => reject(new Error('No disk'))))
+    Blob.prototype.arrayBuffer = () => read
+    return fail
+  })
+  await hand('paste', ['boat.png'])
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click()
+  await page.getByRole('button', { name: 'Go on in the background' }).click()
+  await expect.poll(isShown).toBe(false)
+  await fail.evaluate((run) => run())
+  await page.getByRole('alertdialog', { name: 'Not everything could be saved' }).getByText('No disk').waitFor()
+  expect(await isShown()).toBe(true)
 })
 
 test('a picture that is chosen comes into its note, though the user has gone on to another', async () => {

@@ -1,10 +1,8 @@
 import type { DesktopWindow } from '#desktop'
 import type { Page } from '../channels/index.ts'
+import { createLeaving } from './leaving.ts'
 import { askInPage, stillSaving } from './questions.ts'
-import { finishPage } from './save-pages.ts'
-
-/** In milliseconds. A window that hangs can be closed, too. */
-const LONGEST_SILENCE = 6000
+import { finishPage, whyNotSaved } from './save-pages.ts'
 
 interface Given {
   showMainWindow(): void
@@ -16,49 +14,38 @@ interface Given {
  * window may switch the machine off. If something can't be saved, the window tells this, even if it was hidden meanwhile.
  */
 export function createTrayClosing({ showMainWindow, showMessage }: Given) {
-  let closing: AbortController | null = null
+  let closing: ReturnType<typeof createLeaving> | null = null
 
-  function stay() {
-    closing?.abort()
-    closing = null
-  }
-
-  async function close(window: DesktopWindow, page: Page | undefined): Promise<void> {
+  function close(window: DesktopWindow, page: Page | undefined): void {
     if (!page) return window.hide()
     if (closing) return
-    const { signal } = (closing = new AbortController())
-    const finished = new AbortController()
-    const silence = setTimeout(() => {
-      stay()
-      window.hide()
-    }, LONGEST_SILENCE)
-
-    async function tellSlow(changes: string[]) {
-      clearTimeout(silence)
-      if (signal.aborted) return
-      const question = {
-        ...stillSaving('The window', changes),
-        buttons: ['Keep the window open', 'Go on in the background'],
-      }
-      const button = await askInPage(page!, question, AbortSignal.any([signal, finished.signal]))
-      if (signal.aborted || finished.signal.aborted) return
-      if (button === 1) window.hide()
-      else stay()
-    }
-
-    const { saved, reason = '' } = await finishPage(page, (changes) => void tellSlow(changes))
-    clearTimeout(silence)
-    finished.abort()
-    if (signal.aborted) return
-    closing = null
-    if (saved) return window.hide()
-    showMainWindow()
-    showMessage('Not everything could be saved', reason)
+    closing = createLeaving({
+      saveTexts: ({ tellSlow }) => finishPage(page, tellSlow),
+      async mayLeaveUnfinished(changes, _isForced, signal) {
+        const buttons = ['Keep the window open', 'Go on in the background']
+        const button = await askInPage(page, { ...stillSaving('The window', changes), buttons }, signal)
+        if (button !== 1) return false
+        window.hide()
+        // The attempt goes on, since saving may still fail.
+        return new Promise(() => {})
+      },
+      async mayLoseTexts() {
+        showMainWindow()
+        showMessage('Not everything could be saved', whyNotSaved())
+        return false
+      },
+      stay: () => (closing = null),
+      end() {
+        closing = null
+        window.hide()
+      },
+    })
+    void closing.leave('user')
   }
 
   return {
     close,
     /** The user wants to see the window. */
-    stay,
+    stay: () => closing?.stay(),
   }
 }

@@ -5,51 +5,58 @@ const LONGEST_SILENCE = 6000
 const LONGEST_NOTE_WAIT = 2000
 
 interface Asked {
-  answered(saved: boolean, reason?: string): void
+  answered(saved: boolean): void
   tellSlow?(changes: string[]): void
 }
 
 const waiting = new WeakMap<Page, Map<number, Asked>>()
 let lastId = 0
 
-interface Saved {
-  saved: boolean
-  /** Tells the user why something could not be saved. */
-  reason?: string
-}
-
-function askPage(page: Page, tell: (id: number) => void, tellSlow?: Asked['tellSlow']): Promise<Saved> {
+/** Returns false if something could not be saved. */
+function askPage(page: Page, tell: (id: number) => void, tellSlow?: Asked['tellSlow']): Promise<boolean> {
   return new Promise((resolve) => {
     const id = ++lastId
     const asked = waiting.get(page) ?? new Map<number, Asked>()
-    const stop = page.onGone(() => resolve({ saved: true }))
-    function answered(saved: boolean, reason?: string) {
+    const stop = page.onGone(() => resolve(true))
+    function answered(saved: boolean) {
       stop()
-      resolve({ saved, reason })
+      resolve(saved)
     }
     waiting.set(page, asked.set(id, { answered, tellSlow }))
     tell(id)
   })
 }
 
-/** Returns false if something could not be saved. Without a path, the page is about to close and saves everything. */
-const savePage = async (page: Page, path?: string, tellSlow?: Asked['tellSlow']): Promise<boolean> =>
-  (await askPage(page, (id) => page.tellBridge('bridge:save', { id, path }), tellSlow)).saved
+/** Without a path, the page is about to close and saves everything. */
+const savePage = (page: Page, path?: string, tellSlow?: Asked['tellSlow']): Promise<boolean> =>
+  askPage(page, (id) => page.tellBridge('bridge:save', { id, path }), tellSlow)
 
-/** Waits for what the page is saving right now. If this takes a second, `tellSlow` gets the names of what is unsaved. */
-export const finishPage = (page: Page, tellSlow: (changes: string[]) => void): Promise<Saved> =>
-  askPage(page, (id) => page.tellBridge('bridge:finish', { id }), tellSlow)
-
-/** What pages have said since the last `savePages` began. */
+/** What pages have said since `savePages` or `finishPage` was called last. */
 const reasons = new Set<string>()
 
-/** Tells the user why `savePages` could not save everything, as far as the pages know. */
+/**
+ * Waits for what the page is saving right now, unless the page hangs. If this takes a second, `tellSlow` gets the names of
+ * what is unsaved.
+ */
+export function finishPage(page: Page, tellSlow: (changes: string[]) => void): Promise<boolean> {
+  reasons.clear()
+  return new Promise((resolve) => {
+    const silence = setTimeout(resolve, LONGEST_SILENCE, true)
+    function tellAlive(changes: string[]) {
+      clearTimeout(silence)
+      tellSlow(changes)
+    }
+    void askPage(page, (id) => page.tellBridge('bridge:finish', { id }), tellAlive).then(resolve)
+  })
+}
+
+/** Tells the user why not everything could be saved, as far as the pages know. */
 export const whyNotSaved = (): string => [...reasons].join(' ')
 
 export function pageSaved(page: Page, id: number, saved: boolean, reason?: string) {
   if (!saved) console.error('[Main] A page could not save everything')
   if (reason) reasons.add(reason)
-  waiting.get(page)?.get(id)?.answered(saved, reason)
+  waiting.get(page)?.get(id)?.answered(saved)
   waiting.get(page)?.delete(id)
 }
 

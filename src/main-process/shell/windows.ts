@@ -193,7 +193,7 @@ export function createWindows({
     window.on('close', (keep) => {
       if (isQuitting()) return
       keep()
-      if (mainWindowClosed() === 'hide') void trayClosing.close(window, pageOf(window))
+      if (mainWindowClosed() === 'hide') trayClosing.close(window, pageOf(window))
     })
     return window
   }

@@ -9,7 +9,7 @@ import { type Core, createCore } from './core.ts'
 import type { FirstWindow } from './first-window.ts'
 import { createNamedFolder } from './named-folder.ts'
 import { mayLeaveUnfinished, mayLoseTexts, quitSteps, saveTexts, waitAgain } from './quit-steps.ts'
-import { createQuitting } from './quitting.ts'
+import { createLeaving } from '../shell/leaving.ts'
 import { readySteps } from './ready-steps.ts'
 import { findOutSilence } from './silent-vault.ts'
 import { runSteps, type Subject } from './subject.ts'
@@ -29,7 +29,7 @@ export interface Program extends Core {
 /** Starts all parts in their order while the first window opens. No step waits for the network or another program. */
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
   const { desktop, server, hungWindow } = firstWindow
-  const quitting = createQuitting({
+  const quitting = createLeaving({
     saveTexts: (saving) => saveTexts(program, saving),
     mayLoseTexts: (signal) => mayLoseTexts(program, signal),
     mayLeaveUnfinished: (...question) => mayLeaveUnfinished(program, ...question),
@@ -41,7 +41,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
       exitProcess(isDiskSilent)
     },
   })
-  const core = createCore({ ...firstWindow, isQuitting: quitting.isEnding, quit: () => void quitting.quit('user') })
+  const core = createCore({ ...firstWindow, isQuitting: quitting.isEnding, quit: () => void quitting.leave('user') })
   const { context, shell } = core
   const { crashReports } = core.telemetry
   process.on('uncaughtException', (error) => {
@@ -61,10 +61,10 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     hungWindow,
   }
 
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quitting.quit('system'))
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void quitting.leave('system'))
   desktop.onGraphicsCrash(() => crashReports.reportDesktopError('desktop_gpu_gone'))
   // If the program went on running after the logout, it would take over every later start and show nothing.
-  desktop.onLoggedOut(() => void quitting.quit('system'))
+  desktop.onLoggedOut(() => void quitting.leave('system'))
   desktop.onGone(() => {
     if (!quitting.isEnding()) shell.windows.showMainWindow('startup')
   })

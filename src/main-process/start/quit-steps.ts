@@ -11,7 +11,7 @@ import {
   waitForSilentDisks,
 } from '../vault/files/index.ts'
 import type { Program } from './program.ts'
-import type { Saving } from './quitting.ts'
+import type { Saving } from '../shell/leaving.ts'
 import type { Steps } from './subject.ts'
 
 /**

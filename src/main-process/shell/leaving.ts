@@ -7,23 +7,23 @@ export interface Saving {
   tellSlow(changes: string[]): void
 }
 
-export interface Quitting {
+export interface Steps {
   /** Returns false if words of the user would be lost. */
   saveTexts(saving: Saving): Promise<boolean>
   /** Asks the user, who may keep the program open. The signal withdraws the question. */
   mayLoseTexts(signal: AbortSignal): Promise<boolean>
   /** The same while these changes are still being saved. If the program has to end, the user is only told so. */
   mayLeaveUnfinished(changes: string[], isForced: boolean, signal: AbortSignal): Promise<boolean>
-  /** Called if the program stays open after all. */
+  /** Called if the attempt is withdrawn. */
   stay(): void
-  end(): Promise<void>
+  end(): Promise<void> | void
 }
 
 /**
- * Ends the program when the user or the system asks for it. Until all texts are saved its windows stay, and say what
- * they wait for. Only the system can't be told to wait.
+ * Ends the program, or hides its window, when the user or the system asks for it. Until all texts are saved the window
+ * stays, and says what it waits for. Only the system can't be told to wait.
  */
-export function createQuitting({ saveTexts, mayLoseTexts, mayLeaveUnfinished, stay, end }: Quitting) {
+export function createLeaving({ saveTexts, mayLoseTexts, mayLeaveUnfinished, stay, end }: Steps) {
   let stage: 'running' | 'saving' | 'waiting' | 'asking' | 'ending' = 'running'
   let isForced = false
   let attempt = new AbortController()
@@ -37,7 +37,7 @@ export function createQuitting({ saveTexts, mayLoseTexts, mayLeaveUnfinished, st
     else stay()
   }
 
-  async function quit(by: 'user' | 'system'): Promise<void> {
+  async function leave(by: 'user' | 'system'): Promise<void> {
     isForced ||= by === 'system'
     if (stage === 'saving' || stage === 'ending' || (stage !== 'running' && !isForced)) return
     attempt.abort()
@@ -64,7 +64,9 @@ export function createQuitting({ saveTexts, mayLoseTexts, mayLeaveUnfinished, st
   }
 
   return {
-    quit,
+    leave,
+    /** Withdraws the attempt. */
+    stay: () => void decide(attempt, false),
     /** The windows may close now. */
     isEnding: (): boolean => stage === 'ending',
     /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createQuitting, type Saving } from './quitting.ts'
+import { createLeaving, type Saving } from './leaving.ts'
 
 /** The steps answer one after the other, when a test says so. */
 function start() {
@@ -10,7 +10,7 @@ function start() {
     return new Promise<boolean>((resolve) => answers.push(resolve))
   }
   let saving: Saving
-  const quitting = createQuitting({
+  const quitting = createLeaving({
     saveTexts: (given) => ((saving = given), ask('save')),
     mayLoseTexts: () => ask('question'),
     mayLeaveUnfinished: ([change], isForced, signal) => {
@@ -33,24 +33,24 @@ function start() {
 
 test('a program whose texts are saved ends once, however often it is asked to', async () => {
   const { log, quitting, answer } = start()
-  for (const by of ['user', 'user', 'system'] as const) void quitting.quit(by)
+  for (const by of ['user', 'user', 'system'] as const) void quitting.leave(by)
   expect([quitting.isStaying(), quitting.isEnding()]).toEqual([false, false])
   await answer(true)
-  void quitting.quit('user')
+  void quitting.leave('user')
   expect([log, quitting.isEnding()]).toEqual([['save', 'end'], true])
 })
 
 test('when words would be lost, the user can keep the program open, but the system ends it', async () => {
   const { log, quitting, answer } = start()
-  void quitting.quit('user')
+  void quitting.leave('user')
   await answer(false)
-  void quitting.quit('user')
+  void quitting.leave('user')
   expect([log, quitting.isStaying()]).toEqual([['save', 'question'], true])
   await answer(false)
 
-  void quitting.quit('user')
+  void quitting.leave('user')
   await answer(false)
-  void quitting.quit('system')
+  void quitting.leave('system')
   expect(log.splice(0)).toEqual(['save', 'question', 'stay', 'save', 'question', 'save'])
   await answer(true)
   await answer(false)
@@ -60,9 +60,9 @@ test('when words would be lost, the user can keep the program open, but the syst
 test('while saving takes long, the user can keep the program open or end it, and else it ends by itself', async () => {
   const slow = () => {
     const program = start()
-    void program.quitting.quit('user')
+    void program.quitting.leave('user')
     program.tellSlow()
-    void program.quitting.quit('user')
+    void program.quitting.leave('user')
     expect(program.log.splice(0)).toEqual(['save', 'asked of a film'])
     return program
   }
@@ -88,14 +88,14 @@ test('while saving takes long, the user can keep the program open or end it, and
     await keep(kept)
     await kept.answer(true)
     expect(kept.log.filter((step) => step !== 'question withdrawn')).toEqual(['stay'])
-    void kept.quitting.quit('user')
+    void kept.quitting.leave('user')
     expect(kept.log.at(-1)).toBe('save')
   }
 })
 
 test('whoever is logged out is only told what is still being saved', async () => {
   const { log, quitting, answer, tellSlow } = start()
-  void quitting.quit('system')
+  void quitting.leave('system')
   tellSlow()
   await answer(false, 1)
   expect([log, quitting.isStaying()]).toEqual([['save', 'told of a film'], false])
