@@ -10,8 +10,16 @@ notify() {
 
 log=$(mktemp)
 trap 'rm -f "$log"' EXIT
-notify "Yorv is being updated" "It opens in some minutes." -1
-"$here/prepare.sh" browser build 2>"$log" && exit
+"$here/prepare.sh" browser build 2>"$log" &
+work=$!
+title="Yorv is being updated"
+text="It opens in some minutes."
+if command -v zenity >/dev/null; then
+  # Shows each step. The work goes on if the user closes the window.
+  tail -f -n +1 --pid=$work "$log" | sed -u 's/^/# /' |
+    zenity --progress --pulsate --auto-close --no-cancel --width=600 --title="$title" --text="$text" 2>/dev/null &
+else notify "$title" "$text" -1; fi
+wait $work && exit
 cat "$log" >&2
 # The last lines say what is missing.
 reason=$(tail -n 12 "$log")

@@ -6,14 +6,22 @@ cd "$(dirname "$(readlink -f "${BASH_SOURCE[0]}")")/.." || exit 1
 
 fail() { echo "$1" >&2; exit 1; }
 
-# Runs a command and names it once it lasts longer than a moment; its output shows only when it fails.
+# Runs a command and names it once it lasts longer than a moment. On a terminal, the time shows that it goes on. Its output
+# shows only when it fails.
+at=0
 step() {
-  local name=$1 log status; shift
+  local name=$1 log status from=$SECONDS time=1; shift
+  at=$((at + 1))
   log=$(mktemp)
   "$@" >"$log" 2>&1 & local job=$!
-  { sleep 1; kill -0 $job 2>/dev/null && echo "$name" >&2; } & local clock=$!
+  while sleep 0.2; kill -0 $job 2>/dev/null; do
+    [ $((SECONDS - from)) -gt $time ] || continue
+    [ $time != 1 ] || if [ $steps = 1 ]; then echo "$name"; else echo "Step $at of $steps: $name"; fi >&2
+    time=$((SECONDS - from))
+    [ ! -t 2 ] || printf '\r  %d:%02d' $((time / 60)) $((time % 60)) >&2
+  done
+  [ $time = 1 ] || [ ! -t 2 ] || printf '\r\e[K' >&2
   wait $job; status=$?
-  { kill $clock; wait $clock; } 2>/dev/null
   [ $status = 0 ] || { echo "$name failed:" >&2; tail -n 40 "$log" >&2; }
   rm -f "$log"
   return $status
@@ -78,23 +86,28 @@ install() {
 }
 # apt's lists are missing on a new machine, and may be old or half fetched on another.
 install_with_lists() { install "$@" || { as_root apt-get update -q && install "$@"; }; }
-if [ ${#missing[@]} != 0 ]; then
-  may_install || fail "Yorv needs some programs that it can't install without your password. Install them and start again:
+[ ${#missing[@]} = 0 ] || may_install || fail "Yorv needs some programs that it can't install without your password. Install them and start again:
   sudo apt install ${missing[*]}
 Instead of chromium, YORV_BROWSER can name another Chromium-based browser."
-  step "Installing ${missing[*]}…" install_with_lists "${missing[@]}" 9<&- || exit 1
-fi
 
 # Debian's browser, and with it Yorv, knows only English without a package of its own. Nothing has to wait for it.
-knows_only_english() { [ "$(ls /usr/lib/chromium/locales 2>/dev/null)" = en-US.pak ]; }
-case " $* " in *" browser "*)
-  if knows_only_english; then
-    if may_install; then step "Installing the browser's languages…" install_with_lists chromium-l10n 9<&-
-    else case "${LC_ALL:-${LC_MESSAGES:-${LANG:-C}}}" in C* | POSIX | en*) ;;
-      *) echo "Yorv speaks your language after: sudo apt install chromium-l10n" >&2 ;;
-    esac fi
-  fi ;;
-esac
+languages=
+if [[ " ${missing[*]} " = *" chromium "* ]] ||
+  { [[ " $* " = *" browser "* ]] && [ "$(ls /usr/lib/chromium/locales 2>/dev/null)" = en-US.pak ]; }; then
+  if may_install; then languages=chromium-l10n
+  else case "${LC_ALL:-${LC_MESSAGES:-${LANG:-C}}}" in C* | POSIX | en*) ;;
+    *) echo "Yorv speaks your language after: sudo apt install chromium-l10n" >&2 ;;
+  esac fi
+fi
+
+steps=0
+[ ${#missing[@]} = 0 ] || steps=$((steps + 1))
+[ -z "$languages" ] || steps=$((steps + 1))
+$current || steps=$((steps + 1))
+for need in "$@"; do case $need in build | blob) steps=$((steps + 1)) ;; esac done
+
+[ ${#missing[@]} = 0 ] || step "Installing ${missing[*]}…" install_with_lists "${missing[@]}" 9<&- || exit 1
+[ -z "$languages" ] || step "Installing the browser's languages…" install_with_lists $languages 9<&-
 
 if ! $current; then
   # npm empties the folder first; a linked one belongs to another copy of the project.
