@@ -9,7 +9,7 @@ import type { Context } from './context.ts'
 import { assertPageScript, assertPageStatement } from './page-statements.ts'
 import { logForeignKeyFailure } from './foreign-keys.ts'
 import { followMove } from './follow-move.ts'
-import { followMovesOnBoards } from './moved-on-boards.ts'
+import { followMovesOnMaps } from './moved-on-maps.ts'
 import { registerNotesRefresh } from './notes-refresh.ts'
 import { renameInVault } from './rename.ts'
 import { registerNoteTexts } from './note-texts.ts'
@@ -24,7 +24,7 @@ export function registerRuntimeBridge(context: Context) {
     console.error('[files] an interrupted rename could not be finished:', error),
   )
   registerNoteTexts(context)
-  void followMovesOnBoards(context)
+  void followMovesOnMaps(context)
   registerTaskMutationHandler(context)
   registerNotesRefresh(context)
   registerDatabaseChannels(context)

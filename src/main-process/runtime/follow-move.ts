@@ -1,4 +1,4 @@
-import { followMoveOnBoards } from './moved-on-boards.ts'
+import { followMoveOnMaps } from './moved-on-maps.ts'
 import { moveNamedPaths, type NamedPathsContext } from './named-paths.ts'
 
 /**
@@ -18,5 +18,5 @@ export async function followMove(
     await takeBack()
     throw error
   }
-  followMoveOnBoards(context, from, to)
+  followMoveOnMaps(context, from, to)
 }

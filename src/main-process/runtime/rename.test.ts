@@ -8,7 +8,7 @@ import { createSettingsStore, type SettingsStore } from '../settings/index.ts'
 import { createLockedFileApi } from '../vault/files/index.ts'
 import { connectNoteTexts } from '../vault/note-texts/index.ts'
 import { createProtectionSessions } from '../vault/protection/index.ts'
-import { followMovesOnBoards } from './moved-on-boards.ts'
+import { followMovesOnMaps } from './moved-on-maps.ts'
 import { renameInVault } from './rename.ts'
 import { finishRenames } from './unfinished-renames.ts'
 
@@ -174,14 +174,14 @@ test('cards keep their files after several moves, also on a board that can’t b
   await rename('A "new" one', 'Old')
   await rename('Old', 'Last')
   vi.runAllTimers()
-  await followMovesOnBoards(given)
+  await followMovesOnMaps(given)
   expect(read.filter((path) => path === at('Last/In.brain'))).toHaveLength(1)
   expect([vaultFiles()['Last/In.brain'], vaultFiles()['Out.brain']]).toEqual([
     boardOf(...paths('Last')),
     boardOf(...paths('Old')),
   ])
   isStuck = false
-  await followMovesOnBoards(given)
+  await followMovesOnMaps(given)
   expect(vaultFiles()['Out.brain']).toBe(boardOf(...paths('Last')))
 })
 
@@ -205,6 +205,6 @@ test('a card that is named after its file gets the new name', async () => {
     indexedPaths: () => [],
   })
   await rename('Old/a.md', 'Old/New "name".md')
-  await followMovesOnBoards({ index, getVaultPath: () => vault })
+  await followMovesOnMaps({ index, getVaultPath: () => vault })
   expect(vaultFiles()['Map.brain']).toBe(boardOf('New "name"', '/Old/New "name".md'))
 })

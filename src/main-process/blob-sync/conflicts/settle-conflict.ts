@@ -1,4 +1,4 @@
-import { mergeBoardTexts } from '#shared/boards/index.ts'
+import { mergeBoardTexts } from '#shared/brainstorm/index.ts'
 import { isBoardPath, isProtectionManifestPath, pathDirName, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import { ancestorOf, decodeSyncText, isSyncTextFile } from '#shared/sync/file-metadata.ts'
 import { mergeFolderKeys } from '#shared/sync/merge-folder-keys.ts'

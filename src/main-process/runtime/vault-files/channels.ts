@@ -9,7 +9,7 @@ import { recordProtectionReplacement } from '../../blob-sync/index.ts'
 import { handleChecked, nonEmptyText, tellProgress } from '../../channels/index.ts'
 import { getTransactionScope } from '../../database/index.ts'
 import type { Context } from '../context.ts'
-import { followMovesOnBoards, followMoveOnBoards } from '../moved-on-boards.ts'
+import { followMovesOnMaps, followMoveOnMaps } from '../moved-on-maps.ts'
 import { renameInVault, watchOldPathAgain } from '../rename.ts'
 import { askInPage } from '../../shell/questions.ts'
 import {
@@ -62,7 +62,7 @@ export function registerVaultFileHandlers(context: Context) {
       if (key) await context.unsavedTexts.follow(move, key)
       const vault = getVaultPath()
       if (vault) await context.unsavedTexts.forget(draftPath(vault, templateDraft(move.from)))
-      followMoveOnBoards(context, move.from, move.to)
+      followMoveOnMaps(context, move.from, move.to)
     },
     createPathFiles(join(context.dataFolder, 'unfinished-protection')),
   )
@@ -92,7 +92,7 @@ export function registerVaultFileHandlers(context: Context) {
     files,
     sessions: protection,
     async unlocked(root) {
-      void followMovesOnBoards(context)
+      void followMovesOnMaps(context)
       await context.unsavedTexts
         .followLocked(root)
         .catch((error) => console.error('[Main] An unsaved text did not go along with its locked file:', error))

@@ -1,11 +1,11 @@
-import type { BrainstormBoard, BrainstormCardInput, BrainstormCardType } from '#shared/boards/index.ts'
+import type { BrainstormBoard, BrainstormCardInput, BrainstormCardType } from '#shared/brainstorm/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import type { FsDriver } from '../runtime/files.ts'
 import { trackEvent, type EventProperties, type TrackEvent } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { findNote } from '../workspace/note-list.ts'
-import { brainstormBoardFile, type BoardCreation, type CardsAdded } from './board-file.ts'
+import { brainstormBoardFile, type BoardCreation, type CardsAdded } from './map-file.ts'
 
 interface BrainstormControllerOptions {
   fs: FsDriver

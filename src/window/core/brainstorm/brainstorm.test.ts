@@ -6,11 +6,11 @@ import {
   vaultPathRef,
   type BrainstormBoard,
   type BrainstormNode,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { appStore } from '../workspace/app-store.ts'
-import { brainstormBoardFile } from './board-file.ts'
+import { brainstormBoardFile } from './map-file.ts'
 import { createBrainstormController } from './brainstorm-controller.ts'
 
 const { fs } = getRuntime().adapters

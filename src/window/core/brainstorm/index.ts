@@ -1,2 +1,2 @@
-export { brainstormBoardFile } from './board-file.ts'
+export { brainstormBoardFile } from './map-file.ts'
 export { brainstormController } from './brainstorm-controller.ts'

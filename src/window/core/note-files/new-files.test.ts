@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { promoteAskBrainMessage } from '../ask-brain/promote-to-note.ts'
-import { brainstormBoardFile } from '../brainstorm/board-file.ts'
+import { brainstormBoardFile } from '../brainstorm/map-file.ts'
 import { getRuntime } from '../context/index.ts'
 import { CreateExcalidrawFileService } from '../drawings/create-drawing-file-service.ts'
 import { CreateKanbanBoardService } from '../kanban/board-services.ts'

@@ -1,6 +1,6 @@
 import { File, ImageOff, Lock, PenTool } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import type { BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormNode } from '#shared/brainstorm/index.ts'
 import { lazyComponent } from '#core/registry/lazy-component.ts'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { Button, fileKindStyle, Icon } from '#core/ui/index.ts'

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react'
-import type { BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormNode } from '#shared/brainstorm/index.ts'
 import { isLeftForNow } from '#core/ui/index.ts'
 import styles from './cards.module.css'
 

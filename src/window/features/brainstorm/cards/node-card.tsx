@@ -1,6 +1,6 @@
 import { ArrowUpRight } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, useState, type PointerEvent } from 'react'
-import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode } from '#shared/boards/index.ts'
+import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode } from '#shared/brainstorm/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import { IconButton, isLeftForNow } from '#core/ui/index.ts'
 import { vaultTree } from '#core/workspace/index.ts'

@@ -1,6 +1,6 @@
 import { File, FileText, Frame, Image, Inbox, Link, PenTool, Type } from 'lucide-react'
 import { memo, useId } from 'react'
-import type { BrainstormCardInput, Point } from '#shared/boards/index.ts'
+import type { BrainstormCardInput, Point } from '#shared/brainstorm/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { Row, type IconShape } from '#core/ui/index.ts'

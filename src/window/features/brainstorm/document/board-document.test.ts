@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { brainstormBoardFile } from '#core/brainstorm/index.ts'
-import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormBoard, BrainstormNode } from '#shared/brainstorm/index.ts'
 import { createFakeBridge, type FakeBridge } from '#core/testing/fake-bridge.ts'
 import { createFakeSessionPorts } from '#core/testing/fake-session-ports.ts'
 import { BoardDocument } from './board-document.ts'

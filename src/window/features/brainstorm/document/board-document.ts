@@ -1,5 +1,5 @@
 import { brainstormBoardFile, brainstormController } from '#core/brainstorm/index.ts'
-import { isSame, mergeBoards, type BrainstormBoard, type BrainstormNode } from '#shared/boards/index.ts'
+import { isSame, mergeBoards, type BrainstormBoard, type BrainstormNode } from '#shared/brainstorm/index.ts'
 import { FileSession, type Change, type OpenFilePorts } from '#core/open-files/index.ts'
 import { withFileMoved } from '../links/file-cards.ts'
 import { BoardHistory, type BoardStep } from './board-history.ts'

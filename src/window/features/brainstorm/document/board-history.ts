@@ -1,4 +1,4 @@
-import { isSame, mergeBoards, type BrainstormBoard, type BrainstormNode } from '#shared/boards/index.ts'
+import { isSame, mergeBoards, type BrainstormBoard, type BrainstormNode } from '#shared/brainstorm/index.ts'
 
 /** What the user has done at once, such as a drag. */
 export interface BoardStep {

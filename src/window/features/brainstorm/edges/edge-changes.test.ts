@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { brainstormBoardFile } from '#core/brainstorm/index.ts'
-import type { BrainstormEdge } from '#shared/boards/index.ts'
+import type { BrainstormEdge } from '#shared/brainstorm/index.ts'
 import { edgeBetween, withEndAt, withLabel } from './edge-changes.ts'
 
 const empty = brainstormBoardFile.createEmpty()

@@ -4,7 +4,7 @@ import {
   type BrainstormBoard,
   type BrainstormEdge,
   type Point,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { findConnectTarget, type ConnectTarget } from '../geometry/anchors.ts'
 
 export type EdgeEnd = 'from' | 'to'

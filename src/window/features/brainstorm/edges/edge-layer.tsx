@@ -1,5 +1,5 @@
 import { memo, useId } from 'react'
-import type { BrainstormEdge, BrainstormNode, Point } from '#shared/boards/index.ts'
+import type { BrainstormEdge, BrainstormNode, Point } from '#shared/brainstorm/index.ts'
 import { anchorTowards } from '../geometry/anchors.ts'
 import { edgePath, pointOnEdgeCurve, routeBrainstormEdge } from '../geometry/edge-curve.ts'
 import type { SnapGuide } from '../geometry/snapping.ts'

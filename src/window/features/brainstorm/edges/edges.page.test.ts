@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { BrainstormBoard } from '#shared/boards/index.ts'
+import type { BrainstormBoard } from '#shared/brainstorm/index.ts'
 import { screenBench } from '#tests/screen-bench/index.ts'
 
 const bench = screenBench()

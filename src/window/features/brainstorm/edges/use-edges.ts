@@ -1,6 +1,6 @@
 import { useMemo, useState, type PointerEvent as PressEvent } from 'react'
 import { brainstormController } from '#core/brainstorm/index.ts'
-import type { AnchorSide, BrainstormEdge, BrainstormNode, Point } from '#shared/boards/index.ts'
+import type { AnchorSide, BrainstormEdge, BrainstormNode, Point } from '#shared/brainstorm/index.ts'
 import { askText } from '#core/ui/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import type { BoardDocument } from '../document/board-document.ts'

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import type { BrainstormViewport, Point, Rectangle } from '#shared/boards/index.ts'
+import type { BrainstormViewport, Point, Rectangle } from '#shared/brainstorm/index.ts'
 import { holdTurns } from '../cards/in-turn.ts'
 import type { BoardDocument } from '../document/board-document.ts'
 import { boundsOf, rectsIntersect } from '../geometry/rectangles.ts'

@@ -10,7 +10,7 @@ import {
   type ReactNode,
 } from 'react'
 import { useStore } from 'zustand'
-import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormBoard, BrainstormNode } from '#shared/brainstorm/index.ts'
 import { leaveText } from '#core/notes/index.ts'
 import { isLeftForNow } from '#core/ui/index.ts'
 import { appStore, FILE_DRAG_TYPE, type FileDrag } from '#core/workspace/index.ts'

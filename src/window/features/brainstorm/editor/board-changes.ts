@@ -9,7 +9,7 @@ import {
   type BrainstormNode,
   type Point,
   type Rectangle,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { assignParentFrame, type DragMember } from '../geometry/frames.ts'
 import { boundsOf } from '../geometry/rectangles.ts'
 

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
-import type { BrainstormBoard, BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormBoard, BrainstormNode } from '#shared/brainstorm/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'
 import { screenBench, type ScreenWorld } from '#tests/screen-bench/index.ts'
 

@@ -6,7 +6,7 @@ import {
   type BrainstormNode,
   type Point,
   type Rectangle,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { notesController, protectedFilesService } from '#core/notes/index.ts'
 import { shellController } from '#core/platform/index.ts'
 import { askText } from '#core/ui/index.ts'

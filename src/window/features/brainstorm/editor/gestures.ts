@@ -1,5 +1,5 @@
 import type { MouseEvent, PointerEvent as PressEvent } from 'react'
-import type { BrainstormBoard, BrainstormNode, Rectangle } from '#shared/boards/index.ts'
+import type { BrainstormBoard, BrainstormNode, Rectangle } from '#shared/brainstorm/index.ts'
 import { followPointer } from '#core/ui/parts/follow-pointer.ts'
 import { collectDragGroup, type DragMember } from '../geometry/frames.ts'
 import { rectFromPoints, rectsIntersect } from '../geometry/rectangles.ts'

@@ -1,4 +1,10 @@
-import { ANCHOR_SIDES, type AnchorSide, type BrainstormNode, type Point, type Rectangle } from '#shared/boards/index.ts'
+import {
+  ANCHOR_SIDES,
+  type AnchorSide,
+  type BrainstormNode,
+  type Point,
+  type Rectangle,
+} from '#shared/brainstorm/index.ts'
 import { rectContainsPoint } from './rectangles.ts'
 
 /** An end of an edge, with the direction in which the curve leaves it. */

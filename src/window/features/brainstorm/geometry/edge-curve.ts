@@ -1,4 +1,4 @@
-import type { AnchorSide, BrainstormEdge, BrainstormNode, Point } from '#shared/boards/index.ts'
+import type { AnchorSide, BrainstormEdge, BrainstormNode, Point } from '#shared/brainstorm/index.ts'
 import { anchorTowards, getAnchorPoint, nearestAnchorPoint, type AnchorPoint } from './anchors.ts'
 import { rectCenter } from './rectangles.ts'
 

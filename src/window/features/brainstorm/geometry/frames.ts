@@ -1,4 +1,4 @@
-import type { BrainstormNode, Point } from '#shared/boards/index.ts'
+import type { BrainstormNode, Point } from '#shared/brainstorm/index.ts'
 import { rectCenter, rectContainsPoint } from './rectangles.ts'
 
 /** A card that a drag moves, and where it was at its beginning. */

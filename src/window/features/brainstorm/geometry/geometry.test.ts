@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormNode } from '#shared/brainstorm/index.ts'
 import { anchorTowards, findConnectTarget, getAnchorPoint, nearestAnchorSide } from './anchors.ts'
 import { edgePath, routeBrainstormEdge } from './edge-curve.ts'
 import { assignParentFrame, collectDragGroup } from './frames.ts'

@@ -1,4 +1,4 @@
-import type { Point, Rectangle } from '#shared/boards/index.ts'
+import type { Point, Rectangle } from '#shared/brainstorm/index.ts'
 
 export const rectFromPoints = (one: Point, other: Point): Rectangle => ({
   x: Math.min(one.x, other.x),

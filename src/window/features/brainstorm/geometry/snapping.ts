@@ -1,4 +1,4 @@
-import type { BrainstormNode, Rectangle } from '#shared/boards/index.ts'
+import type { BrainstormNode, Rectangle } from '#shared/brainstorm/index.ts'
 
 /** Drawn while a card is aligned with others: upright at an x, or level at a y. */
 export interface SnapGuide {

@@ -4,7 +4,7 @@ import {
   type BrainstormViewport,
   type Point,
   type Rectangle,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { boundsOf } from './rectangles.ts'
 
 interface Size {

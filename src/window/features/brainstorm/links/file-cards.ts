@@ -7,7 +7,7 @@ import {
   type BrainstormCardInput,
   type BrainstormCardType,
   type BrainstormNode,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { vaultTree } from '#core/workspace/index.ts'
 import { vaultFileUrl } from '#shared/asset-address.ts'

@@ -1,4 +1,4 @@
-import type { BrainstormCardInput, BrainstormNode } from '#shared/boards/index.ts'
+import type { BrainstormCardInput, BrainstormNode } from '#shared/brainstorm/index.ts'
 import { parseVideoLink, videoPlayerUrl } from '#shared/urls/index.ts'
 
 const ADDRESS = /https?:\/\/[^\s<>"']+/gi

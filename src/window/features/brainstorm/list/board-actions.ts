@@ -1,5 +1,5 @@
 import { brainstormController } from '#core/brainstorm/index.ts'
-import type { BrainstormCardInput } from '#shared/boards/index.ts'
+import type { BrainstormCardInput } from '#shared/brainstorm/index.ts'
 import { dashboardController, uiController } from '#core/workspace/index.ts'
 import { errorText } from '#shared/result.ts'
 

@@ -1,5 +1,5 @@
 import { brainstormBoardFile, brainstormController } from '#core/brainstorm/index.ts'
-import type { BrainstormBoard, Point, Rectangle } from '#shared/boards/index.ts'
+import type { BrainstormBoard, Point, Rectangle } from '#shared/brainstorm/index.ts'
 import { stripKnownNoteSuffix, type NoteRecord } from '#core/note-files/index.ts'
 import { pathBaseName } from '#shared/paths/index.ts'
 import { boundsOf, rectCenter } from '../geometry/rectangles.ts'

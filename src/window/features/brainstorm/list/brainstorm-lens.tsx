@@ -1,7 +1,7 @@
 import { dateFormat } from '#core/language/index.ts'
 import { FileClock, FileText, Inbox, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import type { BrainstormCardInput } from '#shared/boards/index.ts'
+import type { BrainstormCardInput } from '#shared/brainstorm/index.ts'
 import { Button, Card, EmptyState, Icon, SectionHead, type IconShape } from '#core/ui/index.ts'
 import { fileKindStyle } from '#core/ui/file-kind-style.ts'
 import { appStore } from '#core/workspace/index.ts'

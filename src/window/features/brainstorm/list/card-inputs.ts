@@ -1,4 +1,4 @@
-import { vaultPathRef, type BrainstormCardInput } from '#shared/boards/index.ts'
+import { vaultPathRef, type BrainstormCardInput } from '#shared/brainstorm/index.ts'
 import { stripKnownNoteSuffix, type NoteRecord } from '#core/note-files/index.ts'
 import { appStore, findTab } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, pathBaseName } from '#shared/paths/index.ts'

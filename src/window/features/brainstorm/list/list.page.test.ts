@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { brainstormBoardFile } from '#core/brainstorm/index.ts'
-import type { BrainstormBoard } from '#shared/boards/index.ts'
+import type { BrainstormBoard } from '#shared/brainstorm/index.ts'
 import type { RuntimeDatabase } from '#core/runtime/index.ts'
 import { AMBIENT_CAPTURE_DEFAULTS, classifyCapture, storeInboxCapture } from '#features/inbox/index.ts'
 import { accessibilityFaults } from '#tests/accessibility.ts'

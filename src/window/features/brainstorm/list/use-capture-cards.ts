@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { BrainstormCardInput } from '#shared/boards/index.ts'
+import type { BrainstormCardInput } from '#shared/brainstorm/index.ts'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { appStore } from '#core/workspace/index.ts'
 import { latestCaptureCards, subscribeInboxCapturesChanged } from '#features/inbox/index.ts'

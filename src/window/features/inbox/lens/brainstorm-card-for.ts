@@ -1,4 +1,4 @@
-import { vaultPathRef, type BrainstormCardInput } from '#shared/boards/index.ts'
+import { vaultPathRef, type BrainstormCardInput } from '#shared/brainstorm/index.ts'
 import type { InboxCapture } from '../capture-types.ts'
 import { isAddress } from '../references.ts'
 

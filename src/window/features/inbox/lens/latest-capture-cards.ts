@@ -1,4 +1,4 @@
-import type { BrainstormCardInput } from '#shared/boards/index.ts'
+import type { BrainstormCardInput } from '#shared/brainstorm/index.ts'
 import { findCapture, listCaptures } from '../inbox-capture-store.ts'
 import { brainstormCardFor } from './brainstorm-card-for.ts'
 import { findCaptureFile } from './capture-file.ts'

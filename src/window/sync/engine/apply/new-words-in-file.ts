@@ -1,4 +1,4 @@
-import { newCardsIn } from '#shared/boards/index.ts'
+import { newCardsIn } from '#shared/brainstorm/index.ts'
 import { newWordsIn } from '#shared/notes/index.ts'
 import { isBoardPath, isDrawingPath } from '#shared/paths/index.ts'
 import type { OpenedFile } from '../codecs/index.ts'

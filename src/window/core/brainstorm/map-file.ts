@@ -10,7 +10,7 @@ import {
   type BrainstormCardInput,
   type BrainstormNode,
   type Point,
-} from '#shared/boards/index.ts'
+} from '#shared/brainstorm/index.ts'
 import { forwardSlashPath, LOCKED_FILE_SUFFIX, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { withFileNameCharacters } from '#shared/paths/safe-file-name.ts'
 import { errorText } from '#shared/result.ts'
