@@ -1,7 +1,7 @@
 import { Sparkles, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef } from 'react'
 import { sendWindowEvent } from '#core/registry/window-events.ts'
-import { Button, Icon, IconButton, Spinner, TextArea } from '#core/ui/index.ts'
+import { Button, Icon, IconButton, Spinner, TextArea, useEscape } from '#core/ui/index.ts'
 import type { NotePartProps } from '../screen/note-parts.ts'
 import { SELECTION_AI_TRANSFORM_TITLES } from '../selection/transform-request.ts'
 import { LONGEST_INSTRUCTION, useTransform } from './use-transform.ts'
@@ -28,14 +28,7 @@ function TransformPanel(note: NotePartProps) {
     reset()
     view.focus()
   }
-  const closeByKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.isComposing) close()
-  })
-  useEffect(() => {
-    if (!isOpen) return
-    addEventListener('keydown', closeByKey)
-    return () => removeEventListener('keydown', closeByKey)
-  }, [isOpen])
+  useEscape(panel, isOpen, close)
 
   // Each phase has a control to go on with, unless the user writes in the note again.
   const takeFocus = useEffectEvent((isFirst: boolean) => {

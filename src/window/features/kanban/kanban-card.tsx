@@ -63,10 +63,11 @@ function CardEditor({ text, boardPath, kept, onSave, onClose }: EditorProps) {
           keep({ text: words, read })
         }}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') cancel()
-          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          const isEnter = event.key === 'Enter' && !event.shiftKey
+          if (event.nativeEvent.isComposing || (!isEnter && event.key !== 'Escape')) return
           event.preventDefault()
-          save()
+          if (isEnter) save()
+          else cancel()
         }}
       />
       <footer>

@@ -74,10 +74,11 @@ function Composer({ column, boardPath, isOpen, field, onOpen, onClose, onAdd }: 
         value={text}
         onChange={setText}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') close()
-          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          const isEnter = event.key === 'Enter' && !event.shiftKey
+          if (event.nativeEvent.isComposing || (!isEnter && event.key !== 'Escape')) return
           event.preventDefault()
-          void add()
+          if (isEnter) void add()
+          else close()
         }}
       />
       <footer>

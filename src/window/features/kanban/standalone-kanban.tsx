@@ -83,11 +83,11 @@ function BoardName({ name, boardPath, onRename }: BoardNameProps) {
         value={typed}
         onChange={setTyped}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') close()
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
           // The same press would be for the button that gets the focus.
           event.preventDefault()
-          confirm()
+          if (event.key === 'Enter') confirm()
+          else close()
         }}
       />
       <IconButton icon={Check} label="Rename" disabled={!typed.trim()} onClick={confirm} />

@@ -37,11 +37,12 @@ export function shortcutAction(event: KeyboardEvent, actionOf: ActionOf): Action
 
 /** Runs the shortcuts of the window, unless an editor, field or dialog has handled the key. */
 export function pressKeys(event: KeyboardEvent, actionOf: ActionOf): void {
+  if (event.defaultPrevented || event.isComposing) return
   if (event.key === 'Escape' && uiStore.getState().zenMode) {
     event.preventDefault()
     return uiController.setZenMode(false)
   }
-  if (event.defaultPrevented || event.isComposing || isNativeMobile()) return
+  if (isNativeMobile()) return
   const run = shortcutAction(event, actionOf) ?? moveKeyAction(event)
   if (!run) return
   event.preventDefault()

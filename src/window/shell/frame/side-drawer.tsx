@@ -11,10 +11,10 @@ export function SideDrawer({ fromEnd, children }: { fromEnd?: boolean; children:
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!panel.current!.contains(document.activeElement)) panel.current!.focus()
-    const press = ({ key, target }: KeyboardEvent) => {
+    const press = ({ key, target, defaultPrevented }: KeyboardEvent) => {
       // Fields, menus and dialogs handle the key themselves.
       const isTaken = (target as Element).closest?.('input, textarea, [role="menu"], [role="dialog"]')
-      if (key === 'Escape' && !isTaken) close()
+      if (key === 'Escape' && !isTaken && !defaultPrevented) close()
     }
     // The drawer would cover the text in which the user writes.
     const leave = ({ target }: FocusEvent) => void ((target as Element).closest?.('.window-frame > .main') && close())

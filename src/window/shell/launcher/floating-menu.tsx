@@ -2,7 +2,7 @@ import { Sparkle } from 'lucide-react'
 import { useEffect, useRef, useState, type CSSProperties } from 'react'
 import { uiController, uiStore } from '#core/workspace/index.ts'
 import { onWindowEvent } from '#core/registry/window-events.ts'
-import { Icon, moveAlong, useBreakpoint } from '#core/ui/index.ts'
+import { Icon, moveAlong, useBreakpoint, useEscape } from '#core/ui/index.ts'
 import { leadBackFrom } from '#core/focus/focus-trail.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { CLOSED_COLUMN } from '../shell-store.ts'
@@ -79,6 +79,7 @@ export function FloatingMenu() {
       }),
     [],
   )
+  useEscape(anchor, isOpen, () => setOpen(false))
   // Not a layout effect: React would give the focus back to an entry that stays, since the pointer is there.
   useEffect(() => {
     const entries = menu.current
@@ -89,7 +90,6 @@ export function FloatingMenu() {
     const stop = new AbortController()
     const leave = (event: MouseEvent) => !anchor.current?.contains(event.target as Node) && setOpen(false)
     addEventListener('mousedown', leave, { signal: stop.signal, capture: true })
-    addEventListener('keydown', (event) => event.key === 'Escape' && setOpen(false), { signal: stop.signal })
     return () => {
       stop.abort()
       // The entries stay while the pointer is there.

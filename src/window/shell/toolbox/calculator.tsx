@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useReducer, useRef } from 'react'
 import { takesText } from '#core/focus/key-defaults.ts'
+import { openLayers } from '#core/ui/parts/open-layers.ts'
 import { EMPTY_CALCULATOR, pressCalculator } from './calculate.ts'
 import { FloatingTool } from './floating-tool.tsx'
 
@@ -29,7 +30,9 @@ export function Calculator({ onClose }: { onClose(): void }) {
   const { display, stored, operator } = state
   const pad = useRef<HTMLDivElement>(null)
   const take = useEffectEvent((event: KeyboardEvent) => {
-    if (event.target instanceof Element && takesText(event.target)) return
+    if (event.target instanceof Element && (takesText(event.target) || event.target.closest('[role="menu"]'))) return
+    // A question that lies above gets its answer.
+    if (openLayers.length) return
     // Shortcuts keep their meaning.
     if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing || !KEYS.test(event.key)) return
     event.preventDefault()

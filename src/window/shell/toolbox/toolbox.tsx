@@ -2,7 +2,7 @@ import { Calculator as CalculatorIcon, Radio, Timer as TimerIcon, X } from 'luci
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { onWindowEvent } from '#core/registry/window-events.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
-import { IconButton, Row, Spinner } from '#core/ui/index.ts'
+import { IconButton, Row, Spinner, useEscape } from '#core/ui/index.ts'
 import { Calculator } from './calculator.tsx'
 import { playPomodoroChime } from './chime.ts'
 import { PomodoroLauncher, PomodoroPanel } from './pomodoro-panel.tsx'
@@ -100,6 +100,7 @@ export function Toolbox({ open, onClose, anchor }: ToolboxProps) {
     [setTimer],
   )
   const close = useEffectEvent(onClose)
+  useEscape(anchor, open, onClose)
   useEffect(() => {
     if (!open) return
     const stop = new AbortController()
@@ -110,7 +111,6 @@ export function Toolbox({ open, onClose, anchor }: ToolboxProps) {
       setActive((tool) => (tool === 'calculator' ? null : tool))
     }
     addEventListener('mousedown', leave, { signal: stop.signal, capture: true })
-    addEventListener('keydown', (event) => event.key === 'Escape' && close(), { signal: stop.signal })
     return () => stop.abort()
   }, [open, anchor])
 

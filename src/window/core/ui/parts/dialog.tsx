@@ -58,7 +58,7 @@ export function Dialog(props: DialogProps) {
       onPress={(onLayer) => onLayer && clickAway && onClose()}
       onKeyDown={(event) => {
         event.stopPropagation()
-        if (event.key === 'Escape') onClose()
+        if (event.key === 'Escape' && !event.nativeEvent.isComposing) onClose()
       }}
     >
       <DialogCard {...props} titleId={titleId} />

@@ -33,8 +33,10 @@ export function FrameName({ frame, onChange, onEnd, onLeave }: FrameNameProps) {
         value={frame.title ?? ''}
         onChange={(event) => onChange(event.target.value)}
         onBlur={(event) => isLeftForNow(event) || onLeave()}
-        onKeyDown={({ key, nativeEvent }) => {
-          if ((key === 'Enter' || key === 'Escape') && !nativeEvent.isComposing) onEnd()
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+          event.preventDefault()
+          onEnd()
         }}
       />
     </div>

@@ -193,9 +193,11 @@ export function BoardCanvas({ editor, board }: { editor: BoardEditor; board: Bra
       onDrop={(event) => takeLinks(editor, event)}
       onFocus={({ target, currentTarget }) => void (target === currentTarget && leaveText())}
       onBlur={(event) => isLeftForNow(event) || editor.leaveField()}
-      onKeyDown={({ key, target, nativeEvent }) => {
-        const isLeft = key === 'Escape' && !nativeEvent.isComposing && target instanceof HTMLTextAreaElement
-        if (isLeft) editor.takeFocus()
+      onKeyDown={(event) => {
+        const { key, target, nativeEvent } = event
+        if (key !== 'Escape' || nativeEvent.isComposing || !(target instanceof HTMLTextAreaElement)) return
+        event.preventDefault()
+        editor.takeFocus()
       }}
     >
       <World camera={camera}>

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { useEscape } from '#core/ui/index.ts'
 import type { Spot } from '#core/ui/parts/place.ts'
 import { CARRIED_POPOVER_WIDTH, clampPlannerValue } from '../planner-view.ts'
 import styles from './carried-over-popover.module.css'
@@ -24,6 +25,7 @@ export function CarriedOverPopover({ anchor, label, onClose, children }: Carried
   const isDragged = useRef(false)
   const [isHidden, setHidden] = useState(false)
   const close = useEffectEvent(onClose)
+  useEscape(panel, true, onClose)
 
   useEffect(() => {
     const stop = new AbortController()
@@ -38,15 +40,6 @@ export function CarriedOverPopover({ anchor, label, onClose, children }: Carried
     addEventListener('resize', () => !isDragged.current && close(), options)
     // A chip that was dropped on another day is removed before its `dragend` event, so that event never comes.
     for (const end of ['drop', 'dragend']) addEventListener(end, () => isDragged.current && close(), options)
-    addEventListener(
-      'keydown',
-      (event) => {
-        if (event.key !== 'Escape') return
-        event.stopPropagation()
-        close()
-      },
-      options,
-    )
     return () => stop.abort()
   }, [])
 

@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+import { useState, type RefObject } from 'react'
+import { useEscape } from '#core/ui/index.ts'
 
 interface Selection {
   /** The view in which the tasks were selected. Other views show no selection. */
@@ -16,20 +17,7 @@ export function useSelection(scope: string, list: RefObject<HTMLElement | null>,
   const { ids, anchor } = stored.scope === scope ? stored : none
   const clear = () => setSelection(none)
 
-  const escape = useEffectEvent((event: KeyboardEvent) => {
-    const layer =
-      event.target instanceof Element && event.target.closest('[role="menu"], [role="dialog"], [role="alertdialog"]')
-    if (event.key !== 'Escape' || event.isComposing || (layer && !layer.contains(list.current))) return
-    event.stopPropagation()
-    clear()
-  })
-  const isListening = ids.size > 0 && !isCovered
-  useEffect(() => {
-    if (!isListening) return
-    // Comes before the Escape key's listener of a dialog that contains the list.
-    addEventListener('keydown', escape, true)
-    return () => removeEventListener('keydown', escape, true)
-  }, [isListening])
+  useEscape(list, ids.size > 0 && !isCovered, clear)
 
   return {
     ids,
