@@ -35,29 +35,43 @@ test.each([
   [
     [null, 4],
     [1, 2, 3],
-    [null, 4, undefined],
+    [null, undefined, 4],
   ],
   [[], [1], [undefined]],
 ])('of equal rows at %j tasks at %j take those at %j', (rows, tasks, expected) => {
   expect(taken(rows, tasks)).toEqual(expected)
 })
 
+// Tasks with the same words are told apart by their rows' numbers.
 test.each([
-  ['a\nb c\nd', '\na\nb new\nd', ['a', 'b c', 'd']],
-  ['a\nb c\nd', 'a\nadded\nb new\nd', ['a', undefined, 'b c', 'd']],
-  ['a\nb c', 'a\nnew', ['a', 'b c']],
-  ['a\nb c\nd', 'a\nd', ['a', 'd']],
+  ['a\nb c\nd', '\na\nb new\nd', [1, 2, 3]],
+  ['a\nb c\nd', 'a\nadded\nb new\nd', [1, undefined, 2, 3]],
+  ['a\nb c', 'a\nnew', [1, 2]],
+  ['a\nb c\nd', 'a\nd', [1, 3]],
+  ['a ✅\na', 'a\na', [1, 2]],
+  ['a ✅\na', '\na\na', [1, 2]],
+  ['a ✅\na', 'b\na\na', [undefined, 1, 2]],
+  ['a\na', '\na\nb', [1, 2]],
+  ['a\na', '\nb\na ✅', [1, 2]],
+  ['a ⏳ 2\na ⏳ 1 ✅\na ⏳ 1', 'a ⏳ 1\na ⏳ 1', [1, 3]],
+  ['a ⏳ 1\na ⏳ 1', 'a ⏳ 2\na ⏳ 1 ✅\na ⏳ 1', [1, undefined, 2]],
+  ['a ⏳ 2\na ⏳ 1 ✅\na ⏳ 2\na ⏳ 1 ✅', 'a ⏳ 1\na ⏳ 2\na ⏳ 1 ✅', [1, 3, 4]],
+  ['a ⏳ 1\na ⏳ 2', 'a ⏳ 2\na ⏳ 1', [2, 1]],
 ])('of %j, the tasks in %j are %j', (before, after, expected) => {
   const lines = (text: string) =>
-    text.split('\n').flatMap((words, index) => (words ? [{ text: words, hash: words, line: index + 1 }] : []))
+    text
+      .split('\n')
+      .flatMap((words, index) =>
+        words ? [{ text: words, hash: words.replace(/ [⏳✅].*/u, ''), line: index + 1 }] : [],
+      )
   const rows = lines(before).map(
-    ({ text, hash, line }) => ({ id: text, task_id: null, text, content_hash: hash, line_number: line }) as ActionItem,
+    ({ text, hash, line }) => ({ task_id: null, text, content_hash: hash, line_number: line }) as ActionItem,
   )
   const tasks = lines(after).map(
     ({ text, hash, line }) => ({ taskId: null, text, contentHash: hash, lineNumber: line }) as HashedTask,
   )
   const matches = matchTasksToRows(tasks, rows)
-  expect(tasks.map((task) => matches.get(task)?.id)).toEqual(expected)
+  expect(tasks.map((task) => matches.get(task)?.line_number)).toEqual(expected)
 })
 
 test('the same task on every line is matched at once', () => {

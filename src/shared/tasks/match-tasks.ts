@@ -15,6 +15,7 @@ function group<Key>(rows: readonly ActionItem[], keysOf: (row: ActionItem) => (K
 }
 
 const lineOf = (row: ActionItem) => row.line_number ?? 0
+const inLineOrder = (rows: readonly ActionItem[]) => rows.toSorted((one, other) => lineOf(one) - lineOf(other))
 
 /** Follows the links to a place that still points to itself, shortening the way for the next search. */
 function follow(links: Int32Array, from: number): number {
@@ -24,33 +25,32 @@ function follow(links: Int32Array, from: number): number {
 }
 
 /**
- * Takes rows away, each time the one nearest to a line; of two as near the one read first. Quick for thousands of rows
+ * Takes items away, each time the one nearest to a line; of two as near the one read first. Quick for thousands of items
  * too, as the same task noted down every day for years gives them.
  */
-function takeNearest(rows: readonly ActionItem[]): (line: number) => ActionItem | undefined {
-  const ordered = Array.from(rows, (row, read) => ({ row, read })).sort(
-    (one, other) => lineOf(one.row) - lineOf(other.row),
+function takeNearest<Item>(items: readonly Item[], lineOf: (item: Item) => number): (line: number) => Item | undefined {
+  const ordered = Array.from(items, (item, read) => ({ item, read, at: lineOf(item) })).sort(
+    (one, other) => one.at - other.at,
   )
-  // Places are counted from 1. The first and the last number mean that there is no row on that side.
-  const before = Int32Array.from({ length: rows.length + 2 }, (_, place) => place)
+  // Places are counted from 1. The first and the last number mean that there is no item on that side.
+  const before = Int32Array.from({ length: items.length + 2 }, (_, place) => place)
   const after = before.slice()
   return (line) => {
     let low = 0
     for (let high = ordered.length; low < high;) {
       const middle = (low + high) >> 1
-      if (lineOf(ordered[middle]!.row) < line) low = middle + 1
+      if (ordered[middle]!.at < line) low = middle + 1
       else high = middle
     }
     const above = follow(before, low)
     const below = follow(after, low + 1)
     const [upper, lower] = [ordered[above - 1], ordered[below - 1]]
     if (!upper && !lower) return undefined
-    const difference =
-      upper && lower ? line - lineOf(upper.row) - (lineOf(lower.row) - line) || upper.read - lower.read : 0
+    const difference = upper && lower ? line - upper.at - (lower.at - line) || upper.read - lower.read : 0
     const place = upper && (!lower || difference < 0) ? above : below
     before[place] = place - 1
     after[place] = place + 1
-    return ordered[place - 1]!.row
+    return ordered[place - 1]!.item
   }
 }
 
@@ -59,6 +59,25 @@ const wordsOf = (text: string) => text.split(/\s+/)
 function countCommonWords(one: string, other: string): number {
   const words = new Set(wordsOf(one))
   return wordsOf(other).filter((word) => words.has(word)).length
+}
+
+/**
+ * Matches what stands above and below the changed lines, both in line order. Of tasks with the same words, the nearest row
+ * may be that of another one. A single task at the end proves nothing.
+ */
+function unchangedAround(tasks: readonly HashedTask[], rows: readonly ActionItem[]): [HashedTask, ActionItem][] {
+  const fewest = Math.min(tasks.length, rows.length)
+  const moved = fewest && tasks.at(-1)!.lineNumber - lineOf(rows.at(-1)!)
+  const fits = (task: HashedTask, row: ActionItem, by: number) =>
+    task.text === row.text && task.lineNumber === lineOf(row) + by
+  let above = 0
+  while (above < fewest && fits(tasks[above]!, rows[above]!, 0)) above++
+  let below = 0
+  while (above + below < fewest && fits(tasks.at(-1 - below)!, rows.at(-1 - below)!, moved)) below++
+  if (below < 2) below = 0
+  const pairs = tasks.slice(0, above).map((task, at): [HashedTask, ActionItem] => [task, rows[at]!])
+  for (let back = 1; back <= below; back++) pairs.push([tasks.at(-back)!, rows.at(-back)!])
+  return pairs
 }
 
 /**
@@ -87,27 +106,56 @@ export function matchTasksToRows(
   const byId = group(named.length > 0 ? rows : [], (row) => [row.task_id, row.id])
   for (const task of named) take(task, free(byId.get(task.taskId!)))
 
-  /** As many tasks as rows keep their order. The nearest ones would change places when a line is added above them. */
-  function matchAlike(keyOfTask: (task: HashedTask) => string, keyOfRow: (row: ActionItem) => string) {
+  for (const [task, row] of unchangedAround(tasks, inLineOrder(rows)))
+    if (!matches.has(task) && !taken.has(row)) take(task, row)
+
+  type Alike = (tasks: HashedTask[], rows: ActionItem[]) => void
+  function forAlike(keyOfTask: (task: HashedTask) => string, keyOfRow: (row: ActionItem) => string, match: Alike) {
     const alike = groupFree(keyOfRow)
     const left = new Map(Array.from(alike.keys(), (key): [string | number, HashedTask[]] => [key, []]))
     for (const task of tasks) if (!matches.has(task)) left.get(keyOfTask(task))?.push(task)
-    for (const [key, members] of left) {
-      const found = alike.get(key)!
-      const inOrder = members.length === found.length && found.toSorted((one, other) => lineOf(one) - lineOf(other))
-      const nearest = inOrder ? null : takeNearest(found)
-      for (const [at, task] of members.entries()) take(task, inOrder ? inOrder[at] : nearest!(task.lineNumber))
+    for (const [key, members] of left) if (members.length) match(members, alike.get(key)!)
+  }
+  const withSameText = (match: Alike) =>
+    forAlike(
+      (task) => task.text,
+      (row) => row.text,
+      match,
+    )
+  const withSameWords = (match: Alike) =>
+    forAlike(
+      (task) => task.contentHash,
+      (row) => row.content_hash,
+      match,
+    )
+  // As many as before keep their order, also if one was ticked or opened, which changes its text. Tasks with the same words
+  // may have different dates, so the text counts first.
+  const inOrder: Alike = (members, found) => {
+    if (members.length !== found.length) return
+    for (const [at, row] of inLineOrder(found).entries()) take(members[at]!, row)
+  }
+  withSameText(inOrder)
+  withSameWords(inOrder)
+
+  // One of them has got other words. Lines may have been added above at the same time, so the order tells which.
+  const [leftTasks, leftRows] = [tasks.filter((task) => !matches.has(task)), rows.filter((row) => !taken.has(row))]
+  if (leftTasks.length === leftRows.length) {
+    for (const [at, row] of inLineOrder(leftRows).entries())
+      if (row.content_hash === leftTasks[at]!.contentHash) take(leftTasks[at]!, row)
+  }
+
+  // Some were added or deleted. The fewer choose among the more: otherwise the first task would take the row of the next one.
+  const nearest: Alike = (members, found) => {
+    if (members.length <= found.length) {
+      const takeRow = takeNearest(found, lineOf)
+      for (const task of members) take(task, takeRow(task.lineNumber))
+    } else {
+      const takeTask = takeNearest(members, ({ lineNumber }) => lineNumber)
+      for (const row of inLineOrder(found)) take(takeTask(lineOf(row))!, row)
     }
   }
-  // Tasks with the same words may have different dates.
-  matchAlike(
-    (task) => task.text,
-    (row) => row.text,
-  )
-  matchAlike(
-    (task) => task.contentHash,
-    (row) => row.content_hash,
-  )
+  withSameText(nearest)
+  withSameWords(nearest)
 
   // Lines may have been added above at the same time: the tasks around have moved as far. Where the place could be that
   // of a new task, too, the words decide.

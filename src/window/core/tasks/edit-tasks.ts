@@ -55,13 +55,11 @@ export function createEditTasks({ rowFinder, rewriteTasks }: EditTasksOptions) {
         return lines
       }
     }
-    const write = (findRows?: FindRows) =>
-      rewriteTasks(path, (text) => {
-        edited = []
-        return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), findRows, noteDay)
-      })
-    // Right after typing, the lists may not know the new words yet.
-    const written = (await write()) ?? (await write(await rowFinder(path)))
+    const findRows = await rowFinder(path)
+    const written = await rewriteTasks(path, (text) => {
+      edited = []
+      return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), findRows, noteDay)
+    })
     if (written === null) throw new Error(TASK_GONE)
     return edited
   }

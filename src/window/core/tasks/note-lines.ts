@@ -39,53 +39,21 @@ function identityOfLine(line: string): string | null {
 export type FindRows = (text: string) => ReadonlyMap<string, number>
 
 /**
- * Finds tasks in a note that may have changed since they were indexed. Those that have gone are left out, and no two get
- * the same line. With `findRows`, it also finds a task whose words were just changed.
+ * Finds tasks in a note that may have changed since they were indexed. Those that have gone are left out. Only the index can
+ * tell tasks with the same words apart.
  */
-function locateTaskLines(
-  lines: readonly string[],
-  tasks: Iterable<ActionItem>,
-  findRows?: FindRows,
-): Map<ActionItem, number> {
-  const found = new Map<ActionItem, number>()
-  const taken = new Set<number>()
-  const wanted = Array.from(tasks, (task) => ({
-    task,
-    words: identityOfTaskText(task.text),
-    index: (task.line_number ?? 0) - 1,
-  }))
-  type Wanted = (typeof wanted)[number]
-  /** Returns the tasks for which there is no free line. */
-  const search = (some: readonly Wanted[], findLine: (one: Wanted) => number | undefined) =>
-    some.filter((one) => {
-      const index = findLine(one) ?? -1
-      if (index < 0 || taken.has(index)) return true
-      found.set(one.task, index)
-      taken.add(index)
-      return false
-    })
-
-  let missing = search(wanted, ({ task, index }) => (textOfLine(lines[index] ?? '') === task.text ? index : undefined))
-  // Tasks with the same words may have different dates.
-  const ways: [ofLine: (line: string) => string | null, ofTask: (one: Wanted) => string | null][] = [
-    [textOfLine, ({ task }) => task.text],
-    [identityOfLine, ({ words }) => words],
-  ]
-  for (const [ofLine, ofTask] of ways) {
-    if (!missing.length) return found
-    const places = new Map<string | null, number[]>(missing.map((one) => [ofTask(one), []]))
-    places.delete(null)
-    for (const [index, line] of lines.entries()) if (!taken.has(index)) places.get(ofLine(line))?.push(index)
-    missing = search(missing, (one) => {
-      const free = places.get(ofTask(one))?.filter((place) => !taken.has(place)) ?? []
-      return nearest(free, one.index)
-    })
+function locateTaskLines(text: string, tasks: Iterable<ActionItem>, findRows: FindRows): Map<number, ActionItem> {
+  const lines = text.split('\n')
+  const lineNumbers = findRows(text)
+  const found = new Map<number, ActionItem>()
+  for (const task of tasks) {
+    const index = (lineNumbers.get(task.id) ?? 0) - 1
+    if (index < 0) continue
+    // The row of a repeating task goes on with the next occurrence, while a list may still show the finished one below it.
+    const [own, below] = [index, index + 1].map((at) => textOfLine(lines[at] ?? ''))
+    const isBelow = own !== task.text && below === task.text && parseTaskLine(`- [ ] ${task.text}`)?.fields.recurrence
+    found.set(isBelow ? index + 1 : index, task)
   }
-  missing = search(missing, ({ task }) => lines.findIndex((line) => line.includes(`@task:${task.task_id}`)))
-  if (!findRows || !missing.length) return found
-
-  const lineNumbers = findRows(lines.join('\n'))
-  search(missing, ({ task }) => (lineNumbers.get(task.id) ?? 0) - 1)
   return found
 }
 
@@ -233,12 +201,12 @@ function keptAsTask(lines: readonly string[], index: number, edited: string[]): 
 export function replaceTaskLines(
   text: string,
   edits: ReadonlyMap<ActionItem, LineEdit>,
-  findRows?: FindRows,
+  findRows: FindRows,
   noteDay: string | null = null,
 ): string | null {
   const lines = text.split('\n')
   const replaced = new Map<number, string[]>()
-  for (const [task, index] of locateTaskLines(lines, edits.keys(), findRows)) {
+  for (const [index, task] of locateTaskLines(text, edits.keys(), findRows)) {
     const line = lines[index]!
     const edited = edits.get(task)!(line, identityOfLine(line) !== identityOfTaskText(task.text))
     if (edited) replaced.set(index, keptAsTask(lines, index, edited))

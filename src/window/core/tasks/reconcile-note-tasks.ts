@@ -44,6 +44,12 @@ function timesOf(task: HashedTask, values: TaskLineValues, now: string, row?: Ac
   }
 }
 
+/** In the order in which the indexer reads them, too: of two rows that fit equally well, a task takes the first. */
+export const rowsOfNote = (db: Pick<RuntimeDatabase, 'query'>, notePath: string) =>
+  db.query<ActionItem>("SELECT * FROM action_items WHERE note_path = ? AND source_type IS NOT 'board' ORDER BY rowid", [
+    notePath,
+  ])
+
 /** Brings the rows of a note in line with its tasks, by the rules of the main process's indexer. */
 export function reconcileNoteTasks(
   database: RuntimeDatabase,
@@ -52,10 +58,7 @@ export function reconcileNoteTasks(
 ): Promise<NoteReconcileResult> {
   const tasks = noteTasks.map(hashTask)
   return database.transaction(async (db) => {
-    const rows = await db.query<ActionItem>(
-      "SELECT * FROM action_items WHERE note_path = ? AND source_type IS NOT 'board' ORDER BY rowid",
-      [notePath],
-    )
+    const rows = await rowsOfNote(db, notePath)
     const now = new Date().toISOString()
     const matches = matchTasksToRows(tasks, rows)
     const insertedIds: string[] = []

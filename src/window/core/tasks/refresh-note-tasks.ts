@@ -3,7 +3,7 @@ import { isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 import { hashTask, matchTasksToRows, type ActionItem } from '#shared/tasks/index.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
 import type { FindRows } from './note-lines.ts'
-import { reconcileNoteTasks } from './reconcile-note-tasks.ts'
+import { reconcileNoteTasks, rowsOfNote } from './reconcile-note-tasks.ts'
 import { taskRepository } from './task-repository.ts'
 import type { TasksPort } from './tasks-port.ts'
 import type { TasksStore } from './tasks-store.ts'
@@ -21,7 +21,7 @@ type RowFinderOptions = Pick<TaskRefreshOptions, 'db' | 'getSettings' | 'vaultDi
 /** Finds the tasks of a note in its newest text, by the rules of the indexer. */
 export function createRowFinder({ db, getSettings, vaultDir }: RowFinderOptions) {
   return async (notePath: string): Promise<FindRows> => {
-    const rows = await taskRepository.forNote(db, notePath)
+    const rows = await rowsOfNote(db, notePath)
     return (text) => {
       const tasks = parseTasksOfNote(text, notePath, taskExclusionOf(getSettings(), vaultDir()))
       const matches = matchTasksToRows(tasks.map(hashTask), rows)

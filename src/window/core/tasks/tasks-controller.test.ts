@@ -218,6 +218,22 @@ test.each([
   expect(note('a.md')).toContain('- [x] Water 🔁 every day 📅 2025-03-04 ✅ 2025-03-05\n- [ ] Rest')
 })
 
+test.each([
+  ['- [ ] Milk\n- [ ] Milk', '- [ ] Milk\n- [x] Milk ✅ 2025-03-05'],
+  ['New\n- [ ] Milk\n- [ ] Milk', 'New\n- [ ] Milk\n- [x] Milk ✅ 2025-03-05'],
+  ['New\n- [ ] Milk\n- [ ] Oat milk', 'New\n- [ ] Milk\n- [x] Oat milk ✅ 2025-03-05'],
+  ['New\n- [ ] Oat milk\n- [ ] Milk', 'New\n- [ ] Oat milk\n- [x] Milk ✅ 2025-03-05'],
+])('of two tasks with the same words, the one that is clicked changes, also in %j', async (written, expected) => {
+  await openVault({ 'a.md': '- [ ] Milk\n- [ ] Milk' })
+  // A list shows them as they were while the user clicks through it.
+  const [first, second] = stored().sort((one, other) => one.line_number! - other.line_number!)
+  await tasks.mutate(first!, { status: 'done' })
+  await tasks.mutate(applyTaskPatch(first!, { status: 'done' })!, { status: 'open' })
+  fake.files.set('/v/a.md', written)
+  await tasks.mutate(second!, { status: 'done' })
+  expect(note('a.md')).toBe(expected)
+})
+
 test('a task that has gone comes back to the list', async () => {
   await openVault({ 'a.md': '- [ ] One\n- [ ] Two' })
   fake.files.set('/v/a.md', '- [ ] Two')

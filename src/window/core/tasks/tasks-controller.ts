@@ -118,14 +118,12 @@ function createTasksController(options: TasksControllerOptions) {
     return followNote(made.path, content)
   }
 
+  const rowFinder = createRowFinder(options)
   const changeNotes = createNoteChanges({
     store,
     vaultDir,
     findRow: (id) => taskRepository.find(db, id),
-    editTasks: createEditTasks({
-      rowFinder: createRowFinder(options),
-      rewriteTasks,
-    }),
+    editTasks: createEditTasks({ rowFinder, rewriteTasks }),
     setCardStatuses: options.setCardStatuses,
     trackEvent: report,
   })
@@ -166,15 +164,20 @@ function createTasksController(options: TasksControllerOptions) {
 
   /**
    * Returns the row of the line that a list shows. When a repeating task is finished, its row goes on with the next
-   * occurrence, while the list may still show the finished one.
+   * occurrence, while the list may still show the finished one, which stands below it.
    */
   function rowShownAs(shown: ActionItem): ActionItem | undefined {
     const isShown = (row: ActionItem) => row.text === shown.text && row.checked === shown.checked
     const row = taskOf(shown.id)
-    if (row && isShown(row)) return row
-    for (const other of store.getState().tasks.values())
-      if (other.note_path === shown.note_path && isShown(other)) return other
-    return row
+    if ((row && isShown(row)) || !parseTaskLine(`- [ ] ${shown.text}`)?.fields.recurrence) return row
+    const place = row ? (row.line_number ?? 0) + 1 : (shown.line_number ?? 0)
+    const distance = (one: ActionItem) => Math.abs((one.line_number ?? 0) - place)
+    let found: ActionItem | undefined
+    for (const other of store.getState().tasks.values()) {
+      if (other.note_path !== shown.note_path || !isShown(other)) continue
+      if (!found || distance(other) < distance(found)) found = other
+    }
+    return found ?? row
   }
 
   /** Takes the task's id, or the task as a list shows it. */
@@ -372,7 +375,9 @@ function createTasksController(options: TasksControllerOptions) {
       const { text: taskText, status } = task
       try {
         const carried = new Map([[task, (line: string) => [line.replace(CHECKBOX, '$1[>]')]]])
-        const rows = await rewriteTasks(notePathOf(task.note_path), (text) => replaceTaskLines(text, carried), false)
+        const path = notePathOf(task.note_path)
+        const findRows = await rowFinder(path)
+        const rows = await rewriteTasks(path, (text) => replaceTaskLines(text, carried, findRows), false)
         return rows ? { success: true, taskText, status } : { success: false, taskText, status, error: TASK_GONE }
       } catch (error) {
         return { success: false, taskText, status, error: errorText(error) }
