@@ -10,7 +10,10 @@ export interface OutsideHosts {
   sockets?: string[]
 }
 
-/** What the page may load. The vault's files come from the page's own server. */
+/**
+ * What the page may load. The vault's files come from the page's own server. The page can read all of them, so no script
+ * from elsewhere may run in it.
+ */
 export function contentPolicy({ scripts = [], styles = [], media = [], sockets = [] }: OutsideHosts = {}): string {
   return Object.entries({
     'default-src': [],

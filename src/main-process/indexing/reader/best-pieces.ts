@@ -38,6 +38,7 @@ export interface BestPieces {
   waiting: string[]
 }
 
+/** For a model on the user's own machine, which would take minutes to read whole notes. */
 export function findBestPieces(connection: Connection, { question, vector, notePaths, room }: PieceSearch): BestPieces {
   const pieces = connection.prepare<[string], NotePiece>(PIECES).all(JSON.stringify(notePaths))
   const ids = JSON.stringify(pieces.map(({ id }) => id))

@@ -5,7 +5,8 @@ import { endCopies, PathLockCoordinator, whileChanging } from '../files/index.ts
 import { absolute, isProtectedPath, plaintextPathFor } from './locate.ts'
 
 // The files' own locks last for one file. These last for all that is done with an item, and nothing that has one of them
-// may ask for another.
+// may ask for another. Saves and new notes need none: a folder's keys are deleted under the lock of their path, and only if
+// no file needs them.
 
 /** In milliseconds. */
 export const LONGEST_LEAVE = 5000

@@ -17,7 +17,10 @@ function fail(code: string): never {
   throw new FoundationFileApplyError(code)
 }
 
-/** Goes on with a file of which the service shows a version that no device has just published. */
+/**
+ * Goes on with a file of which the service shows a version that no device has just published. Its numbers and dates prove
+ * nothing, but devices seal each version that they publish anew: one that comes a second time is old.
+ */
 export class RefusedVersions {
   readonly #options: RefusedVersionsOptions
   readonly #versions: ItemVersions
