@@ -23,17 +23,30 @@ test('numbers can be typed with wide digits, and change by steps', async () => {
   expect(await slider.inputValue()).toBe('19')
 })
 
-test.each([
-  ['2,5', '2.5'],
-  ['', '1.6'],
-  ['9', '1.6'],
-  ['1 000', '1.6'],
-])('%j as the height of lines gives %s', async (typed, stored) => {
+test('what is no number of a setting leaves the stored one', async () => {
   await bench.show('settings/screen/settings-modal.tsx', { props: { initialCategory: 'editor' } })
   const height = bench.page.getByRole('spinbutton', { name: 'Line Height' })
-  await height.fill(typed)
-  await height.press('Enter')
-  expect(await height.inputValue()).toBe(stored)
+  for (const [typed, stored] of Object.entries({ '2,5': '2.5', '': '2.5', '9': '2.5', '1 000': '2.5' })) {
+    await height.fill(typed)
+    await height.press('Enter')
+    expect(await height.inputValue()).toBe(stored)
+  }
+})
+
+test('Enter in the field of a stored key keeps it', async () => {
+  const settings = { 'ai.gemini.apiKey': '__STORED__' }
+  await bench.show('settings/screen/settings-modal.tsx', { props: { initialCategory: 'ai' }, settings })
+  const key = bench.page.getByLabel('Gemini API Key')
+  await key.click()
+  await bench.page.getByRole('button', { name: 'Remove' }).waitFor()
+  await key.press('Enter')
+  await key.press('Tab')
+  await bench.page.getByRole('button', { name: 'Remove' }).press('Tab')
+  await expect.poll(() => key.inputValue()).toBe('__STORED__')
+  await key.click()
+  await bench.page.getByRole('button', { name: 'Remove' }).click()
+  await bench.page.getByRole('button', { name: 'Remove' }).waitFor({ state: 'detached' })
+  expect(await key.inputValue()).toBe('')
 })
 
 test.each([

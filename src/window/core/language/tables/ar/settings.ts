@@ -22,6 +22,7 @@ export const settings: TextTable = {
   cancel: 'إلغاء',
   save: 'حفظ',
   saved: 'تم الحفظ',
+  removeKey: 'إزالة',
   secretNotStored: 'لم يُحفظ المفتاح: حلقة مفاتيح النظام غير موجودة أو مقفلة.',
   discard: 'تجاهل',
   update: 'تحديث',

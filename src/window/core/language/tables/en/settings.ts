@@ -29,6 +29,7 @@ export const settings: TextTable = {
   cancel: 'Cancel',
   save: 'Save',
   saved: 'Saved',
+  removeKey: 'Remove',
   secretNotStored: 'The key was not stored: the system keyring is missing or locked.',
   discard: 'Discard',
   update: 'Update',

@@ -22,6 +22,7 @@ export const settings: TextTable = {
   cancel: 'Cancelar',
   save: 'Guardar',
   saved: 'Guardado',
+  removeKey: 'Quitar',
   secretNotStored: 'La clave no se guardó: el llavero del sistema falta o está bloqueado.',
   discard: 'Descartar',
   update: 'Actualizar',
