@@ -54,23 +54,26 @@ export async function migrateSettings(
   return { ...loaded, needsPersist: loaded.needsPersist || movedApiKey, movedApiKey }
 }
 
+const SECRETS: readonly SettingKey[] = ['ai.gemini.apiKey', 'ai.openai.apiKey', 'ai.anthropic.apiKey']
+
 export type ImportResult =
   | { ok: true; settings: SettingsMap; modifiedKeys: ReadonlySet<SettingKey> }
   | { ok: false; settings?: undefined; modifiedKeys?: undefined }
 
-export function parseImportedSettings(text: string): ImportResult {
+/** The file tells of an API key only that there was one; this computer keeps its own. */
+export function parseImportedSettings(text: string, current: SettingsMap): ImportResult {
   try {
     const record: unknown = JSON.parse(text)
     if (typeof record !== 'object' || record === null || Array.isArray(record)) return { ok: false }
-    const { settings, modifiedKeys } = settingsFromRecord(record as StoredSettings, platformKind())
+    const kept = SECRETS.filter((key) => (record as StoredSettings)[key] === STORED_SECRET_PLACEHOLDER)
+    const given = { ...record, ...Object.fromEntries(kept.map((key) => [key, current[key]])) }
+    const { settings, modifiedKeys } = settingsFromRecord(given, platformKind())
     return { ok: true, settings, modifiedKeys }
   } catch (error) {
     console.error('[Settings] Failed to import settings:', error)
     return { ok: false }
   }
 }
-
-const SECRETS: readonly SettingKey[] = ['ai.gemini.apiKey', 'ai.openai.apiKey', 'ai.anthropic.apiKey']
 
 /** A key typed since the last load is never written out. */
 export function exportedText(settings: SettingsMap): string {

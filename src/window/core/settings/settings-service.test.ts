@@ -14,6 +14,7 @@ function start(
 ) {
   const saved: Record<string, unknown>[] = []
   const analytics: boolean[] = []
+  const tellUnsaved = vi.fn()
   const state: SettingsState = {
     settings: defaultSettings(),
     isLoaded: false,
@@ -38,9 +39,10 @@ function start(
       },
       applyToDocument: () => {},
       setAnalyticsEnabled: (enabled) => analytics.push(enabled),
+      tellUnsaved,
     },
   )
-  return { state, service, saved, analytics, preferences }
+  return { state, service, saved, analytics, preferences, tellUnsaved }
 }
 
 const current = { 'editor.showSelectionToolbar': true, 'editor.fontSize': 20 }
@@ -73,20 +75,26 @@ test('a change during a reload is not undone by it', async () => {
   expect(state.settings['editor.fontSize']).toBe(15)
 })
 
-test('a change that could not be sent goes along with the next one', async () => {
+test('changes that could not be saved go along with the next one, and the user is told once', async () => {
   const sent: unknown[] = []
-  const { service } = start(current, {
-    saveSettings: async (_settings, changed) => {
-      sent.push(changed)
-      if (sent.length === 1) throw new Error('The connection was lost')
-      return true
+  const { service, tellUnsaved } = start(
+    { ...current, 'advanced.legacyApiKeyMigrated': true },
+    {
+      saveSettings: async (_settings, changed) => {
+        sent.push(changed)
+        if (sent.length === 1) throw new Error('The connection was lost')
+        return false
+      },
     },
-  })
+  )
   await service.load()
-  service.setSetting('editor.fontSize', 15)
-  await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
+  for (const size of [15, 17, 18]) {
+    service.setSetting('editor.fontSize', size)
+    await new Promise((resolve) => setTimeout(resolve))
+  }
   service.setSetting('editor.lineHeight', 2)
-  expect(sent[1]).toEqual(expect.arrayContaining(['editor.fontSize', 'editor.lineHeight']))
+  expect(sent.at(-1)).toEqual(expect.arrayContaining(['editor.fontSize', 'editor.lineHeight']))
+  expect(tellUnsaved).toHaveBeenCalledOnce()
 })
 
 test('what others write while a load is under way is read, too', async () => {
@@ -158,6 +166,9 @@ test('a key is never exported, and changes are checked', async () => {
     '',
     'sk-secret',
   ])
+  // The key of another computer isn't in its file.
+  service.importSettings('{"ai.openai.apiKey":"__STORED__","ai.gemini.apiKey":"__STORED__"}')
+  expect([state.settings['ai.openai.apiKey'], state.settings['ai.gemini.apiKey']]).toEqual(['sk-secret', ''])
 })
 
 test('a new language is shown at once', async () => {
@@ -166,7 +177,9 @@ test('a new language is shown at once', async () => {
   setLanguageChangeHandler((choice) => chosen.push(choice))
   await service.load()
   service.setSetting('appearance.language', 'ar')
-  expect(chosen).toEqual(['ar'])
+  service.importSettings('{"appearance.language":"fr"}')
+  service.resetAll()
+  expect(chosen).toEqual(['ar', 'fr', 'auto'])
 })
 
 test('tasks of excluded folders are put away once the folders are stored', async () => {

@@ -13,6 +13,7 @@ import { setAnalyticsEnabled } from '../telemetry/analytics-service.ts'
 import { bindPort } from '../platform/bind-port.ts'
 import { loadPreference, persistPreference } from '../runtime/preferences.ts'
 import { featureService } from '../registry/feature-services.ts'
+import { uiController } from '../workspace/ui-controller.ts'
 import { applyAppThemeColors, applySettingsToDocument } from './appearance.ts'
 import { rememberLook } from './first-look.ts'
 import {
@@ -49,9 +50,11 @@ export interface SettingsServiceOptions {
   preferences?: LegacyPreferences
   applyToDocument?(settings: SettingsMap): void
   setAnalyticsEnabled?(enabled: boolean): void
+  tellUnsaved?(): void
 }
 
 const ANALYTICS = 'privacy.analyticsEnabled'
+const LANGUAGE = 'appearance.language'
 /** Settings that name folders whose notes have no tasks. */
 const WITHOUT_TASKS = ['files.taskExcludedFolders', 'files.templatesFolder'] as const
 /** The main process takes them from the settings file when a window begins to watch the vault. */
@@ -75,6 +78,9 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   const { getStorage = getSettingsStoragePort, applyToDocument = showSettings } = options
   const preferences = options.preferences ?? { getPreference: loadPreference, setPreference: persistPreference }
   const followAnalytics = options.setAnalyticsEnabled ?? setAnalyticsEnabled
+  const tellUnsaved =
+    options.tellUnsaved ??
+    (() => uiController.showToast('Your settings can’t be saved. At the next start, they will be as before.', 'error'))
 
   /** Whether the stored settings are loaded. Before that, a save would replace them with the defaults. */
   let hasStoredSettings = false
@@ -89,16 +95,24 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     const before = known
     const changed = Object.entries(settings).flatMap(([key, value]) => (value === before[key] ? [] : [key]))
     known = settings
+    let isSaved = false
     try {
-      return await settingsStorageOperations.save(getStorage(), settings, changed)
-    } catch (error) {
+      isSaved = await settingsStorageOperations.save(getStorage(), settings, changed)
+    } finally {
       // The next save sends these changes again.
-      known = before
-      throw error
+      if (!isSaved) known = before
     }
+    return isSaved
   }
-  const persistSettings = (settings: SettingsMap): Promise<unknown> =>
-    save(settings).catch((error) => console.error('[Settings] Failed to save settings:', error))
+  let isTold = false
+  async function persistSettings(settings: SettingsMap): Promise<void> {
+    const isSaved = await save(settings).catch((error) => {
+      console.error('[Settings] Failed to save settings:', error)
+      return false
+    })
+    if (!isSaved && !isTold) tellUnsaved()
+    isTold = !isSaved
+  }
 
   /** Whether a key has reached the settings file; where nothing can seal it, the main process does not store it. */
   async function isSecretStored(key: SettingKey): Promise<boolean> {
@@ -113,6 +127,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   /** Called after a reset, an import, or a change in another window. */
   function followReplaced(before: SettingsMap, settings: SettingsMap, saved: Promise<unknown>): void {
     if (settings[ANALYTICS] !== before[ANALYTICS]) followAnalytics(settings[ANALYTICS])
+    if (settings[LANGUAGE] !== before[LANGUAGE]) void changeLanguage?.(settings[LANGUAGE])
     if (WITHOUT_TASKS.some((key) => settings[key] !== before[key])) void purgeExcludedTasks(saved)
     if (WATCHED_BY.some((key) => settings[key] !== before[key])) beginWatchAnew(saved)
   }
@@ -176,7 +191,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
   }
 
   function applySettingSideEffects(key: SettingKey, value: unknown, saved: Promise<unknown>): void {
-    if (key === 'appearance.language') void changeLanguage?.(String(value))
+    if (key === LANGUAGE) void changeLanguage?.(String(value))
     if (WITHOUT_TASKS.some((other) => other === key)) void purgeExcludedTasks(saved)
     if (WATCHED_BY.some((other) => other === key)) beginWatchAnew(saved)
   }
@@ -241,7 +256,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
 
     exportSettings: (): string => exportedText(store.getState().settings),
     importSettings(text: string): boolean {
-      const imported = parseImportedSettings(text)
+      const imported = parseImportedSettings(text, store.getState().settings)
       if (!imported.ok) return false
       replaceAll(imported.settings, imported.modifiedKeys)
       return true
