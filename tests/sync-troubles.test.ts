@@ -1,16 +1,21 @@
-import { renameSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Driver } from './driver.ts'
 import { type Devices, startDevices } from './sync-service/devices.ts'
+import { notesOf } from './sync-service/random-run.ts'
 import {
   ACCOUNT,
   connect,
   openSettings,
+  settleConflicts,
   setVaultPassword,
   signIn,
   signUp,
+  startPair,
   unlock,
+  untilArrived,
   untilSynced,
 } from './sync-service/sync-steps.ts'
 
@@ -103,4 +108,36 @@ test('after a missing folder, full storage, an expired sign-in, a new epoch and 
   expect(await yorv.read('Plan.md')).toBe(notes['Plan.md'])
   expect(await yorv.read('Orchard/Beans.md')).toBe(notes['Garden/Beans.md'])
   expect(await yorv.read('More.md')).toBe('Words of a new age.\n')
+})
+
+test('a backup that is put back into a synced vault deletes no newer note, here or elsewhere', async () => {
+  devices = await startDevices()
+  const [a, b] = await startPair(devices, notes)
+  const backups = join(a.vault, '.yorv/backups')
+  const [archive] = await a.until('the backup', async () => readdirSync(backups).filter((name) => name.endsWith('.gz')))
+  await a.write('Plan.md', 'Running water and light.\n')
+  await a.write('Roof.md', 'Slates.\n')
+  await untilArrived(
+    [a, b],
+    'the newer notes',
+    async () => (await b.read('Roof.md')) && (await b.read('Plan.md')).includes('light'),
+  )
+
+  await a.quit()
+  const kept = join(a.folder, 'backup.tar.gz')
+  renameSync(join(backups, archive!), kept)
+  for (const name of readdirSync(a.vault)) rmSync(join(a.vault, name), { recursive: true })
+  execFileSync('tar', ['-xzf', kept, '-C', a.vault])
+  await a.launch()
+  const settings = await openSettings(a, 'Sync')
+  await settings.getByText('was copied from elsewhere').waitFor()
+  await stopSyncing(a)
+  await connect(a, 'My vault')
+  await a.until('the newer note', async () => (await a.read('Roof.md')) === 'Slates.\n')
+  await settings.getByRole('button', { name: /^Conflict Center \(/ }).waitFor()
+  await settleConflicts(a)
+  await untilArrived([a, b], 'both texts', async () => {
+    const texts = await Promise.all([a, b].map(async (device) => [...notesOf(device).values()].join('\n')))
+    return texts.every((text) => text.includes('Running water.') && text.includes('light') && text.includes('Slates'))
+  })
 })

@@ -19,6 +19,7 @@ export function registerWeeklyBackup({ channels, index, getMainPage, getVaultPat
     const isDone = await createWeeklyVaultBackup(vault, {
       getPreference: index.getPreference,
       setPreference: index.storePreference,
+      onLeftOut: (files) => getMainPage()?.send('backup-shortened', { files }),
     })
     if (isDone) failures.delete(vault)
     else failures.set(vault, Date.now())

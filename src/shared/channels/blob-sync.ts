@@ -142,6 +142,8 @@ export const blobSyncChannels = {
   syncGetBlobId: request<(path: string) => string | null>()('sync-get-blob-id'),
   syncGetExcludedFolders: request<() => string[]>()('sync-get-excluded-folders'),
   syncSetExcludedFolders: request<(folders: string) => SavedFolders>()('sync-set-excluded-folders'),
+  /** The weekly backup of this vault leaves out its large files from now on. */
+  onBackupShortened: event<{ files: readonly string[] }>()('backup-shortened'),
   onStateSyncQueued: event()('state-sync-queued'),
   onSyncProgress: event<SyncRunProgress>()('sync:progress'),
   onSyncRunState: event<SyncRunSnapshot>()('sync:run-state'),

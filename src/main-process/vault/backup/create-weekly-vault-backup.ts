@@ -1,10 +1,11 @@
-import { execFile, type ExecFileException } from 'node:child_process'
+import { execFile, type ExecFileException, type ExecFileOptions } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, mkdtemp, open, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { DAY_MS } from '#shared/paths/index.ts'
-import { assertVaultThere } from '../files/index.ts'
+import { assertVaultThere, BACKUP_MARK } from '../files/index.ts'
 import {
   allocateBackupName,
   BACKUP_FOLDER,
@@ -25,25 +26,63 @@ export interface VaultBackupOptions {
   runner?: VaultOperationRunner
   now?: () => Date
   createId?: () => string
-  archive?: (vaultPath: string, target: string) => Promise<unknown>
+  /** Returns the files that it leaves out. */
+  archive?: (vaultPath: string, target: string) => Promise<readonly string[]>
+  /** After this time, in milliseconds, large files are left out. */
+  longestRun?: number
+  /** Called once for each vault. */
+  onLeftOut?(files: readonly string[]): void
   flushFolder?: (folder: string) => Promise<void>
 }
 
 const run = promisify(execFile)
 
-/** Of the disk itself, where a vault is all of one; only the system may read it. */
-const SYSTEM_FOLDER = './lost+found'
+/** Sync leaves out larger files, too. */
+const LARGE = '+10M'
+const BLOCK = 512
 
 /** The exit code of tar if files were saved, added or deleted meanwhile. The archive contains all other files. */
 const CHANGED_MEANWHILE = 1
 
-async function packVault(vaultPath: string, target: string): Promise<void> {
-  const options = ['-czf', target, '--exclude', BACKUP_FOLDER, '--exclude', SYSTEM_FOLDER, '-C', vaultPath, '.']
+/** Packs the vault, and a mark by which a folder is known that a backup was unpacked into. */
+async function packWithMark(vaultPath: string, target: string, without: readonly string[], options: ExecFileOptions) {
+  const folder = await mkdtemp(join(tmpdir(), 'yorv-backup-'))
+  const exclude = join(folder, 'exclude')
   try {
-    await run('tar', options, { timeout: LONGEST_RUN })
+    await mkdir(dirname(join(folder, BACKUP_MARK)))
+    await writeFile(join(folder, BACKUP_MARK), String(Date.now()))
+    // "lost+found" belongs to the disk itself, where a vault is all of one; only the system may read it.
+    await writeFile(exclude, ['./lost+found', `./${BACKUP_MARK}`, ...without].join('\n'))
+    const tar = ['-czf', target, '--exclude', BACKUP_FOLDER, '--anchored', '--no-wildcards', '-X', exclude]
+    // In its blocks, this is half of the free space.
+    const { bavail, bsize } = await statfs(vaultPath)
+    const most = Math.floor((bavail * bsize) / 2 / BLOCK)
+    const all = ['-C', vaultPath, '.', '-C', folder, BACKUP_MARK]
+    await run('sh', ['-c', `ulimit -f ${most}; exec tar "$@"`, 'tar', ...tar, ...all], options)
   } catch (error) {
     if ((error as ExecFileException).code !== CHANGED_MEANWHILE) throw error
+  } finally {
+    await rm(folder, { recursive: true, force: true })
   }
+}
+
+async function findLargeFiles(vaultPath: string): Promise<string[]> {
+  const places = ['.', '-path', `./${BACKUP_FOLDER}`, '-prune', '-o', '-type', 'f', '-size', LARGE, '-print']
+  const { stdout } = await run('find', places, { cwd: vaultPath, maxBuffer: Infinity })
+  return stdout.split('\n').filter(Boolean)
+}
+
+/** Returns the files that it leaves out, as those of a very large vault would take hours each week. */
+async function packVault(vaultPath: string, target: string, timeout = LONGEST_RUN): Promise<string[]> {
+  try {
+    await packWithMark(vaultPath, target, [], { timeout })
+    return []
+  } catch (error) {
+    if (!(error as ExecFileException).killed) throw error
+  }
+  const large = await findLargeFiles(vaultPath)
+  await packWithMark(vaultPath, target, large, {})
+  return large
 }
 
 async function flush(path: string): Promise<void> {
@@ -85,9 +124,13 @@ async function packInto(
   folder: string,
   name: BackupName,
   options: VaultBackupOptions,
-): Promise<void> {
-  const { archive = packVault, flushFolder = flushFolderToDisk } = options
-  await archive(vaultPath, name.temporaryPath)
+): Promise<readonly string[]> {
+  const {
+    longestRun,
+    archive = (...given) => packVault(...given, longestRun),
+    flushFolder = flushFolderToDisk,
+  } = options
+  const leftOut = await archive(vaultPath, name.temporaryPath)
   const handle = await open(name.temporaryPath, 'r')
   try {
     if ((await handle.stat()).size === 0) throw new Error('Backup archive is empty')
@@ -97,6 +140,7 @@ async function packInto(
   }
   await rename(name.temporaryPath, name.archivePath)
   await flushFolder(folder)
+  return leftOut
 }
 
 /**
@@ -113,12 +157,18 @@ export async function createWeeklyVaultBackup(vaultPath: string, options: VaultB
       await mkdir(folder, { recursive: true })
       removeStalePartials(folder)
       const start = now()
-      const preference = `backup.lastWeekly.vault.${createHash('sha256').update(key).digest('hex')}`
+      const id = createHash('sha256').update(key).digest('hex')
+      const preference = `backup.lastWeekly.vault.${id}`
       if (!isDue(options.getPreference(preference), start.getTime())) return
       const name = allocateBackupName(folder, start.toISOString().replace(/[:.]/g, '-'), createId)
       try {
-        await packInto(vaultPath, folder, name, options)
+        const leftOut = await packInto(vaultPath, folder, name, options)
         await options.setPreference(preference, now().toISOString())
+        const toldBefore = `backup.leftOut.vault.${id}`
+        if (leftOut.length && !options.getPreference(toldBefore)) {
+          options.onLeftOut?.(leftOut)
+          await options.setPreference(toldBefore, now().toISOString())
+        }
         await removeOldArchives(folder, name.archiveName)
         console.log(`[backup] vault backup created: ${name.archiveName}`)
       } finally {

@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '#tests/temp-folder.ts'
+import { sameSyncRoot } from '#shared/sync/binding/index.ts'
+import { inspectSyncRoot } from '../files/index.ts'
 import { allocateBackupName } from './backup-names.ts'
 import { createWeeklyVaultBackup, type VaultBackupOptions } from './create-weekly-vault-backup.ts'
 
@@ -46,7 +48,7 @@ test("packs the vault without its backups and the disk's own folder, once for tw
   const packed = execFileSync('tar', ['-tzf', join(folder, names[0]!)], { encoding: 'utf8' })
     .trim()
     .split('\n')
-  expect(packed.sort()).toEqual(['./', './.yorv/', './a.md'])
+  expect(packed.sort()).toEqual(['./', './.yorv/', './a.md', '.yorv/from-backup'])
 })
 
 test('is due after seven days or when the clock went back, and keeps the newest two', async () => {
@@ -77,7 +79,7 @@ test('a note that is saved meanwhile does not cost the backup', async () => {
 
 test.each([
   ['an archive program that fails', { archive: () => Promise.reject(new Error('tar')) }],
-  ['an empty archive', { archive: async () => {} }],
+  ['an empty archive', { archive: async () => [] }],
   ['an id with other characters', { createId: () => '../x' }],
 ])('%s leaves nothing behind and does not fail the caller', async (_name, more) => {
   await backup(vault, more)
@@ -86,6 +88,34 @@ test.each([
     0,
     [['[backup] vault backup failed']],
   ])
+})
+
+test('a vault that takes too long is packed without its large files, which is told once', async () => {
+  mkdirSync(join(vault, 'Films'))
+  for (const name of ['Films/*.mp4', 'Films/short.mp4']) writeFileSync(join(vault, name), '')
+  truncateSync(join(vault, 'Films/*.mp4'), 11 << 20)
+  const onLeftOut = vi.fn()
+  await backup(vault, { longestRun: 1, onLeftOut })
+  time += 7 * 24 * HOUR
+  await backup(vault, { longestRun: 1, onLeftOut })
+  const packed = execFileSync('tar', ['-tzf', join(folder, readdirSync(folder).sort().at(-1)!)], { encoding: 'utf8' })
+  expect(packed.match(/[^/]+\.(?:mp4|md)$/gm)?.sort()).toEqual(['a.md', 'short.mp4'])
+  expect(onLeftOut.mock.calls).toEqual([[['./Films/*.mp4']]])
+})
+
+test('a folder into which a backup was unpacked is another one for sync, also the next time', async () => {
+  const unpack = () => {
+    const newest = readdirSync(folder).sort().at(-1)!
+    execFileSync('tar', ['-xzf', join(folder, newest), '-C', vault])
+    return inspectSyncRoot(vault)
+  }
+  const roots = [await inspectSyncRoot(vault)]
+  await backup()
+  roots.push(await inspectSyncRoot(vault), await unpack())
+  time += 7 * 24 * HOUR
+  await backup()
+  roots.push(await inspectSyncRoot(vault), await unpack())
+  expect(roots.map((root) => roots.findIndex((other) => sameSyncRoot(root, other)))).toEqual([0, 0, 2, 2, 4])
 })
 
 test('gives up when 32 names are taken', () => {

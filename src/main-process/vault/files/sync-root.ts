@@ -1,16 +1,33 @@
-import { realpathSync, statSync } from 'node:fs'
-import { isAbsolute, parse } from 'node:path'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { isAbsolute, join, parse } from 'node:path'
 import { canonicalizeVaultPath } from '#shared/paths/index.ts'
+import { errorCode } from '#shared/result.ts'
 import { sameSyncRoot, type SyncRoot } from '#shared/sync/binding/index.ts'
 
 const LONGEST_PATH = 4096
+
+/** Each backup of a vault holds this file with a number of its own, relative to the vault. */
+export const BACKUP_MARK = '.yorv/from-backup'
+
+/**
+ * A folder into which a backup was unpacked is another one than before. Otherwise sync would take what the backup lacks for
+ * deleted, and delete it on all devices.
+ */
+function backupIn(folder: string): string {
+  try {
+    return /^\d{1,20}$/.exec(readFileSync(join(folder, BACKUP_MARK), 'utf8'))?.[0] ?? ''
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return ''
+    throw error
+  }
+}
 
 function look(path: string) {
   const real = realpathSync.native(path)
   if (parse(real).root === real) throw new Error('invalid_sync_root')
   const status = statSync(real, { bigint: true })
   if (!status.isDirectory()) throw new Error('unstable_sync_root')
-  return { real, identity: `desktop:${status.dev}:${status.ino}:${status.birthtimeNs}` }
+  return { real, identity: `desktop:${status.dev}:${status.ino}:${status.birthtimeNs}${backupIn(real)}` }
 }
 
 export async function inspectSyncRoot(path: string): Promise<SyncRoot> {
