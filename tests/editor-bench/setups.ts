@@ -13,6 +13,7 @@ import { editorAutocomplete } from '#editor/extensions/completion/editor-autocom
 import { smartUrlPaste } from '#editor/extensions/completion/smart-url-paste.ts'
 import { foldingExtension } from '#editor/extensions/folding/folding.ts'
 import { frontmatterCollapse } from '#editor/extensions/folding/frontmatter-collapse.ts'
+import { shownNote } from '#editor/extensions/inline/picture-places.ts'
 import { livePreviewExtensions } from '#editor/extensions/live-preview/live-preview-extensions.ts'
 import {
   editorContextMenu,
@@ -202,6 +203,7 @@ export function completionEditor(): Extension {
         save: async () => completion.saves,
       },
     ),
+    shownNote.of(() => completion.note),
     smartUrlPaste(async () => ({ title: ' The ] page ' })),
   ]
 }

@@ -190,6 +190,10 @@ test('an address is pasted in its plain form, and can become a link', async () =
   await shown()
   await bench.page.keyboard.press('Enter')
   expect([await bench.text(), await options()]).toEqual(['https://example.com/\n|', []])
+  // Its site must not be asked for the title.
+  await type('|', '', { note: '/v/Diary.md.yorv-lock' })
+  await paste('https://example.com/')
+  await expect.poll(async () => (await options()).at(-1)).toMatch(/^Link as “example.com”\s*example.com$/)
 })
 
 const pay = {

@@ -8,7 +8,9 @@ import { Prec, StateEffect, StateField, type Extension } from '@codemirror/state
 import { EditorView } from '@codemirror/view'
 import { findAppBridge } from '#core/runtime/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
+import { isLockedFilePath } from '#shared/paths/index.ts'
 import { withoutTracking } from '#shared/urls/index.ts'
+import { shownNote } from '../inline/picture-places.ts'
 import { isCursorInCode } from '../setup/code-position.ts'
 
 interface PendingUrlPaste {
@@ -16,8 +18,8 @@ interface PendingUrlPaste {
   to: number
   url: string
   domain: string
-  /** Null until the page has answered. */
-  title: string | null
+  /** Null until the page has answered, undefined if it isn't asked. */
+  title: string | null | undefined
 }
 
 type LookupTitle = (url: string) => Promise<{ title?: string | null } | null>
@@ -64,7 +66,9 @@ function handleSmartUrlPaste(event: ClipboardEvent, view: EditorView, lookup: Lo
   const to = from + url.length
   // Within a link's brackets, another link would break it.
   const isInLink = state.sliceDoc(Math.max(0, from - 2), from) === ']('
-  const pending = isInLink ? null : { from, to, url, domain: domainOf(url), title: null }
+  // The site would learn what a protected note is about.
+  const title = isLockedFilePath(state.facet(shownNote)() ?? '') ? undefined : null
+  const pending = isInLink ? null : { from, to, url, domain: domainOf(url), title }
   view.dispatch({
     changes: { from, insert: url },
     selection: { anchor: to },
@@ -74,7 +78,7 @@ function handleSmartUrlPaste(event: ClipboardEvent, view: EditorView, lookup: Lo
   })
   if (!pending) return true
   startCompletion(view)
-  void addTitle(view, url, lookup)
+  if (title === null) void addTitle(view, url, lookup)
   return true
 }
 
@@ -109,7 +113,7 @@ export function smartUrlCompletionSource({ state, pos }: CompletionContext): Com
       },
       {
         label: `Link as “${title ?? domain}”`,
-        detail: title ? domain : 'Fetching page title…',
+        detail: title === null ? 'Fetching page title…' : domain,
         type: 'smart-url',
         apply(view) {
           if (!stillHolds(view, pending)) return
