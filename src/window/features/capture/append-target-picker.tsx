@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { createBestFew } from '#core/lib/best-few.ts'
 import type { NoteRecord } from '#core/note-files/index.ts'
 import { displayName } from '#core/note-files/note-titles.ts'
+import type { ListMatches } from '#core/search/list-search.ts'
 import { createNameMatcher } from '#core/search/name-matcher.ts'
 import { Icon, TextField, usePaletteListNavigation } from '#core/ui/index.ts'
 import { appStore, findNote } from '#core/workspace/index.ts'
@@ -26,10 +27,10 @@ function suggestedNotes(notes: readonly NoteRecord[]): NoteRecord[] {
 }
 
 /** Until a search is done, this returns the notes that were found before. */
-function useCandidates(query: string): NoteRecord[] {
+function useCandidates(query: string): ListMatches<NoteRecord> {
   const notes = appStore((state) => state.notes)
   const [findNames] = useState(createNameMatcher)
-  const [found, setFound] = useState<NoteRecord[]>()
+  const [found, setFound] = useState<ListMatches<NoteRecord>>()
   const suggested = useMemo(() => suggestedNotes(notes), [notes])
   const words = query.trim()
   useEffect(() => {
@@ -38,11 +39,11 @@ function useCandidates(query: string): NoteRecord[] {
     const isWanted = () => isCurrent
     const root = appStore.getState().vaultPath ?? ''
     void findNames({ notes, root, words, limit: CAPTURE_PICKER_LIMIT, passes: isCandidate, isWanted }).then(
-      (best) => isCurrent && setFound([...best.found, ...best.guesses]),
+      (best) => isCurrent && setFound({ items: [...best.found, ...best.guesses], areGuesses: !best.found.length }),
     )
     return () => void (isCurrent = false)
   }, [findNames, words, notes])
-  return (words && found) || suggested
+  return words && found ? found : { items: suggested, areGuesses: false }
 }
 
 interface AppendTargetPickerProps {
@@ -52,16 +53,17 @@ interface AppendTargetPickerProps {
 
 export function AppendTargetPicker({ takesFocus, onChoose }: AppendTargetPickerProps) {
   const [query, setQuery] = useState('')
-  const items = useCandidates(query)
+  const { items, areGuesses } = useCandidates(query)
   const field = useRef<HTMLInputElement>(null)
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,
+    areGuesses,
     onSelect: onChoose,
   })
   useEffect(() => {
     if (takesFocus) field.current?.focus()
   }, [takesFocus])
-  useEffect(() => setSelectedIndex(0), [items, setSelectedIndex])
+  useEffect(() => setSelectedIndex(null), [items, setSelectedIndex])
   return (
     <div className={styles.picker}>
       <TextField
@@ -72,7 +74,7 @@ export function AppendTargetPicker({ takesFocus, onChoose }: AppendTargetPickerP
         role="combobox"
         aria-expanded={items.length > 0}
         aria-controls="capture-targets"
-        aria-activedescendant={items.length ? `capture-target-${selectedIndex}` : undefined}
+        aria-activedescendant={selectedIndex < 0 ? undefined : `capture-target-${selectedIndex}`}
         value={query}
         onChange={setQuery}
         onKeyDown={handleKeyDown}

@@ -82,7 +82,7 @@ export function TemplateList(props: TemplateListProps) {
         aria-haspopup="grid"
         aria-expanded={found.length > 0}
         aria-controls={listId}
-        aria-activedescendant={found.length ? `${listId}-${selectedIndex}` : undefined}
+        aria-activedescendant={selectedIndex < 0 ? undefined : `${listId}-${selectedIndex}`}
       />
       {found.length > 0 ? (
         <div className={styles.list} id={listId} role="grid" aria-label="Templates" ref={resultsRef}>

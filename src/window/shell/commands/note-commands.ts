@@ -50,6 +50,7 @@ export const NOTE_COMMANDS: readonly Command[] = [
     id: 'search-notes',
     title: 'Search Notes',
     description: 'Search notes by name or content',
+    keywords: ['find'],
     icon: Search,
     category: 'file',
     shortcut: 'shortcuts.search',

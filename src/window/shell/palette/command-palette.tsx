@@ -36,7 +36,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
   })
   const commands = useMemo(() => paletteCommands(), [])
   const search = useMemo(() => createCommandSearch(commands), [commands])
-  const found = useMemo(() => search(words), [search, words])
+  const { items: found, areGuesses } = useMemo(() => search(words), [search, words])
   const groups = useMemo(() => groupCommands(found), [found])
   const items = groups.flatMap((group) => group.commands)
 
@@ -47,6 +47,7 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
   }
   const { selectedIndex, setSelectedIndex, handleKeyDown, resultsRef } = usePaletteListNavigation({
     items,
+    areGuesses,
     onSelect: choose,
   })
   // The first frame draws only the rows that fit into the list, which is half as high as the window.
@@ -88,10 +89,10 @@ export default function CommandPalette({ onClose }: { onClose(): void }) {
         label="Command palette"
         placeholder={wording.placeholder}
         value={words}
-        selected={items.length ? selectedIndex : -1}
+        selected={selectedIndex}
         onChange={(text) => {
           setWords(text)
-          setSelectedIndex(0)
+          setSelectedIndex(null)
         }}
         onKeyDown={(event) => {
           const binding = bindingOf('shortcuts.commandPalette')

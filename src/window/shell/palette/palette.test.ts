@@ -85,14 +85,19 @@ test('GSD mode begins writing where zen mode only changes the window', () => {
 test.each([
   ['todo', 'new-task'],
   ['whiteboard', 'new-diagram'],
-  ['split rigth', 'split-right'],
   ['html', 'export-html'],
   ['split', 'split-right'],
-])('"%s" finds %s first', (words, id) => {
-  expect(createCommandSearch(commands)(words)[0]?.id).toBe(id)
+  ['back', 'go-back'],
+  ['notes find', 'search-notes'],
+  // Enter runs no command that only looks like the words.
+  ['split rigth', 'split-right', true],
+  ['delete', 'extract-selection-to-new-note', true],
+])('"%s" finds %s first', (words, id, isGuess = false) => {
+  const { items, areGuesses } = createCommandSearch(commands)(words)
+  expect([items[0]?.id, areGuesses]).toEqual([id, isGuess])
 })
 
 test('words that fit nothing find nothing, and none find all', () => {
   const search = createCommandSearch(commands)
-  expect([search('qqqqzzzz').length, search('  ').length]).toEqual([0, 42])
+  expect([search('qqqqzzzz').items.length, search('  ').items.length]).toEqual([0, 42])
 })

@@ -1,28 +1,43 @@
-import Fuse from 'fuse.js'
 import type { CommandCategory } from '#core/registry/commands.ts'
-import { once } from '#core/lib/once.ts'
+import { createListSearch, type ListMatches } from '#core/search/list-search.ts'
+import { foldSearchText } from '#shared/search/index.ts'
 import type { PaletteCommand } from './palette-commands.ts'
 
+/** Returns the words with a blank before each. Plural and singular mean the same. */
+const wordsOf = (text: string) =>
+  foldSearchText(text)
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
+    .map((word) => ` ${word.replace(/(?<=\w{3})s$/, '')}`)
+
+/** Whether all typed words are in a text, at least their beginnings. */
+function hasWords(text: string, typed: string): boolean {
+  const words = wordsOf(text).join('')
+  return wordsOf(typed).every((word) => words.includes(word))
+}
+
+/** Names that begin with the typed words come first, and then those that have them as whole words. */
+function rankOf({ title }: PaletteCommand, typed: string): number {
+  if (foldSearchText(title).startsWith(foldSearchText(typed))) return 0
+  const words = new Set(wordsOf(title))
+  return wordsOf(typed).every((word) => words.has(word)) ? 1 : 2
+}
+
 /** Returns a search that sorts the best matches first. Without words, it returns all commands. */
-export function createCommandSearch(commands: readonly PaletteCommand[]): (words: string) => readonly PaletteCommand[] {
-  const fuse = once(
-    () =>
-      new Fuse(commands, {
-        keys: [{ name: 'title', weight: 3 }, 'description', 'keywords', 'category'],
-        threshold: 0.4,
-        ignoreLocation: true,
-        includeScore: true,
-      }),
+export function createCommandSearch(
+  commands: readonly PaletteCommand[],
+): (words: string) => ListMatches<PaletteCommand> {
+  const search = createListSearch(
+    commands,
+    [{ name: 'title', weight: 3 }, 'description', 'keywords', 'category'],
+    ({ title, description, keywords = [], category }, words) =>
+      hasWords([title, description, ...keywords, category].join(' '), words),
   )
   return (words) => {
-    const start = words.trim().toLowerCase()
-    if (!start) return commands
-    const found = fuse()
-      .search(words)
-      .map(({ item }) => item)
-    // Names that begin with the words come first.
-    const begins = ({ title }: PaletteCommand) => Number(title.toLowerCase().startsWith(start))
-    return found.toSorted((one, other) => begins(other) - begins(one))
+    const { items, areGuesses } = search(words)
+    const typed = words.trim()
+    if (!typed) return { items, areGuesses }
+    return { items: items.toSorted((one, other) => rankOf(one, typed) - rankOf(other, typed)), areGuesses }
   }
 }
 

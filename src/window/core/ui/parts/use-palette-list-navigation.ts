@@ -6,22 +6,24 @@ export function useRowInSight(selectedIndex: number): RefObject<HTMLDivElement |
   useLayoutEffect(() => {
     const row = list.current?.querySelector(`[data-index="${selectedIndex}"]`)
     // The first row brings its heading along.
-    if (selectedIndex === 0) list.current?.scrollTo({ top: 0 })
+    if (selectedIndex <= 0) list.current?.scrollTo({ top: 0 })
     else row?.scrollIntoView({ block: 'nearest' })
   }, [selectedIndex])
   return list
 }
 
-/** Arrow keys and Enter in a field that stands above its list; the focus stays in the field. */
-export function usePaletteListNavigation<Item>({
-  items,
-  onSelect,
-}: {
+interface PaletteList<Item> {
   items: readonly Item[]
+  /** The items only look like what was typed. Enter takes none of them unless the user has selected it. */
+  areGuesses?: boolean
   onSelect(item: Item): void
-}) {
-  const [wanted, setSelectedIndex] = useState(0)
-  const selectedIndex = Math.max(0, Math.min(wanted, items.length - 1))
+}
+
+/** Arrow keys and Enter in a field that stands above its list; the focus stays in the field. */
+export function usePaletteListNavigation<Item>({ items, areGuesses = false, onSelect }: PaletteList<Item>) {
+  /** Null until the user selects something. */
+  const [wanted, setSelectedIndex] = useState<number | null>(null)
+  const selectedIndex = Math.min(wanted ?? (areGuesses ? -1 : 0), items.length - 1)
   const resultsRef = useRowInSight(selectedIndex)
 
   function handleKeyDown(event: KeyboardEvent) {

@@ -19,7 +19,7 @@ export function TemplateMultiSuggesterModal(props: TemplateMultiSuggesterModalPr
   const { title, defaultValues, onSubmit, onCancel } = props
   const [words, setWords] = useState('')
   const [chosen, setChosen] = useState<ReadonlySet<unknown>>(() => new Set(defaultValues))
-  const found = useSuggestions(props, words)
+  const { items: found } = useSuggestions(props, words)
   function toggle(value: unknown) {
     const next = new Set(chosen)
     if (!next.delete(value)) next.add(value)

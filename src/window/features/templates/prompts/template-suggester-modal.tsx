@@ -14,9 +14,10 @@ interface TemplateSuggesterModalProps extends SuggesterItems {
 export function TemplateSuggesterModal(props: TemplateSuggesterModalProps) {
   const { placeholder = 'Type to filter...', defaultValue = '', onSelect, onCancel } = props
   const [words, setWords] = useState(defaultValue)
-  const found = useSuggestions(props, words)
+  const { items: found, areGuesses } = useSuggestions(props, words)
   const { selectedIndex, setSelectedIndex, handleKeyDown } = usePaletteListNavigation({
     items: found,
+    areGuesses,
     onSelect: ({ value }) => onSelect(value),
   })
   return (
@@ -27,12 +28,15 @@ export function TemplateSuggesterModal(props: TemplateSuggesterModalProps) {
         label={placeholder}
         placeholder={placeholder}
         value={words}
-        onChange={setWords}
+        onChange={(text) => {
+          setWords(text)
+          setSelectedIndex(null)
+        }}
         onKeyDown={handleKeyDown}
         role="combobox"
         aria-expanded
         aria-controls="template-suggestions"
-        aria-activedescendant={found.length ? `template-suggestion-${selectedIndex}` : undefined}
+        aria-activedescendant={selectedIndex < 0 ? undefined : `template-suggestion-${selectedIndex}`}
       />
       <VirtualList
         id="template-suggestions"

@@ -1,5 +1,6 @@
-import Fuse from 'fuse.js'
 import { useMemo } from 'react'
+import { createListSearch, type ListMatches } from '#core/search/list-search.ts'
+import { isNamedSo } from '#core/search/name-matcher.ts'
 
 export interface SuggesterItems {
   items: readonly unknown[]
@@ -14,13 +15,15 @@ export interface Suggestion {
 }
 
 /** The items whose texts are like the words, the best first; without words all of them in their order. */
-export function useSuggestions({ items, displayItems, limit }: SuggesterItems, words: string): Suggestion[] {
+export function useSuggestions({ items, displayItems, limit }: SuggesterItems, words: string): ListMatches<Suggestion> {
   const all = useMemo(
     () => displayItems.map((display, index) => ({ display, value: items[index], index })),
     [items, displayItems],
   )
-  const fuse = useMemo(() => new Fuse(all, { keys: ['display'], threshold: 0.4, ignoreLocation: true }), [all])
-  const wanted = words.trim()
-  const found = wanted ? fuse.search(wanted).map(({ item }) => item) : all
-  return limit ? found.slice(0, limit) : found
+  const search = useMemo(
+    () => createListSearch(all, ['display'], ({ display }, typed) => isNamedSo(display, typed)),
+    [all],
+  )
+  const found = useMemo(() => search(words), [search, words])
+  return limit ? { ...found, items: found.items.slice(0, limit) } : found
 }
