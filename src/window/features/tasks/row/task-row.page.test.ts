@@ -40,7 +40,7 @@ test('a row changes its task by chips and menus', async () => {
     `- [ ] Buy rope #shed ⏫ 📅 ${YESTERDAY}`,
     '- [ ] Oil the gate',
     '- [-] Paint the shed',
-    '- [ ] Sweep 🔁 every day 📅 2030-01-01',
+    `- [ ] Sweep 🔁 every day 📅 ${dateFromToday(40)}`,
   ])
   const { page } = bench
   const choose = (name: string, role: 'menuitem' | 'menuitemradio' | 'button' = 'menuitem') =>
@@ -74,14 +74,14 @@ test('a row changes its task by chips and menus', async () => {
   await choose('In progress', 'menuitemradio')
   await expect.poll(() => linesNow()[1]).toBe('- [/] Oil the gate')
   await rowOf(page, 'Sweep').getByRole('checkbox', { name: 'Mark done' }).dblclick()
-  const swept = `- [x] Sweep 🔁 every day 📅 2030-01-01 ✅ ${TODAY}`
-  await expect.poll(() => linesNow().slice(3)).toEqual(['- [ ] Sweep 🔁 every day 📅 2030-01-02', swept])
+  const swept = `- [x] Sweep 🔁 every day 📅 ${dateFromToday(40)} ✅ ${TODAY}`
+  await expect.poll(() => linesNow().slice(3)).toEqual([`- [ ] Sweep 🔁 every day 📅 ${dateFromToday(41)}`, swept])
 
   // The panel would go on with the next occurrence.
   await page.getByRole('checkbox', { name: 'Mark done: Sweep' }).locator('..').click()
   await page.getByRole('dialog').getByRole('radio', { name: 'Done' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await expect.poll(() => linesNow()[3]).toBe('- [ ] Sweep 🔁 every day 📅 2030-01-03')
+  await expect.poll(() => linesNow()[3]).toBe(`- [ ] Sweep 🔁 every day 📅 ${dateFromToday(42)}`)
 })
 
 test('only open tasks are overdue', async () => {
