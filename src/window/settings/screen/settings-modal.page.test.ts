@@ -26,10 +26,10 @@ test('numbers can be typed with wide digits, and change by steps', async () => {
 test('what is no number of a setting leaves the stored one', async () => {
   await bench.show('settings/screen/settings-modal.tsx', { props: { initialCategory: 'editor' } })
   const height = bench.page.getByRole('spinbutton', { name: 'Line Height' })
-  for (const [typed, stored] of Object.entries({ '2,5': '2.5', '': '2.5', '9': '2.5', '1 000': '2.5' })) {
+  for (const typed of ['2,5', '', '9', '1 000']) {
     await height.fill(typed)
     await height.press('Enter')
-    expect(await height.inputValue()).toBe(stored)
+    expect(await height.inputValue()).toBe('2.5')
   }
 })
 
