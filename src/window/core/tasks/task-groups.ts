@@ -57,8 +57,6 @@ export interface TaskSection {
   /** Without a label, the tasks have no heading. */
   label: string | null
   items: TaskInfo[]
-  /** The number of all tasks, if the list shows only some of them. */
-  total?: number
   /** The section holds the tasks of one note. */
   notePath?: string
   collapsible?: boolean

@@ -17,7 +17,6 @@ import { TaskList } from './task-list.tsx'
 import { ViewTabs } from './view-tabs.tsx'
 import styles from './right-bar-tasks.module.css'
 
-const MOST_TASKS = 30
 const NO_MORE_DAYS: string[] = []
 
 const TASK_RAIL_EMPTY_TEXTS = {
@@ -92,7 +91,6 @@ export default function RightBarTasks({ path: shownFile }: { path: string | null
           view={view}
           notePath={shownPath}
           density="rail"
-          limit={view === 'all' ? undefined : MOST_TASKS}
           bulkEvent="dashboard_v2_tasks_bulk_action"
           empty={<p className="quiet">{isLoading ? 'Loading…' : TASK_RAIL_EMPTY_TEXTS[view]}</p>}
         />

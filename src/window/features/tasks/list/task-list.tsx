@@ -20,7 +20,6 @@ import { changeTask } from '../pickers/change-task.ts'
 import { isFinishedStatus, taskStatusKey } from '../pickers/task-choices.ts'
 import { TaskRow } from '../row/task-row.tsx'
 import { confirmBulkChange, type BulkChange } from './confirm-bulk-change.ts'
-import { limitSections } from './limit-sections.ts'
 import { sectionsInView } from './sections-in-view.ts'
 import { TaskBulkBar } from './task-bulk-bar.tsx'
 import { useRowSizes } from './use-row-sizes.ts'
@@ -35,8 +34,6 @@ export interface TaskListProps {
   /** "page" is for the Tasks page, "rail" for the right bar and the capture windows. */
   density: 'page' | 'rail'
   search?: string
-  /** How many tasks are shown at most. */
-  limit?: number
   /** Shown when there are no tasks. */
   empty?: ReactNode
   bulkEvent?: BulkTelemetry['event']
@@ -65,7 +62,7 @@ interface HeadingProps {
 }
 
 function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: HeadingProps) {
-  const { key, label, items, total = items.length, collapsible, notePath } = section
+  const { key, label, items, collapsible, notePath } = section
   if (!label) return null
   const folder = notePath && namesakeFolder(notePath)
   return (
@@ -80,7 +77,7 @@ function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: Headi
           label
         )}
       </h2>
-      <span className="number">{total}</span>
+      <span className="number">{items.length}</span>
       {folder && (
         <span className={`cut ${styles.folder}`} title={folder}>
           {folder}
@@ -112,7 +109,7 @@ function Heading({ section, isFolded, onFold, onSelectAll, onOpenSource }: Headi
 
 /** The tasks of a view in their sections, to be ticked, opened, and changed together. */
 export function TaskList(props: TaskListProps) {
-  const { view, notePath = null, density, search = '', limit, empty, bulkEvent = 'tasks_bulk_action' } = props
+  const { view, notePath = null, density, search = '', empty, bulkEvent = 'tasks_bulk_action' } = props
   const { onOpenSource = openTaskSource } = props
   const still = useStillTasks(useTaskGroups(view, notePath, search).sections, [view, notePath, search].join('\n'))
   const sections = still.rows
@@ -131,7 +128,6 @@ export function TaskList(props: TaskListProps) {
   const detail = useLoadedTask(detailId)
   const selection = useSelection(`${view}\n${notePath}`, list, Boolean(detail))
   const selected = selection.ids.size ? find(({ task }) => selection.ids.has(task.id)) : []
-  const shown = limit === undefined ? sections : limitSections(sections, limit)
   const focusKeeping = useFocusInList(list, {
     items: '[data-task-id]',
     // After a tick, the focus goes to the next row's tick box. After any other key, it goes to the next title.
@@ -139,7 +135,7 @@ export function TaskList(props: TaskListProps) {
     whenEmpty: () => fieldForNewTasks(list.current),
   })
   const { from, to } = useViewRange(list)
-  const { parts, before, after } = sectionsInView(shown, isFolded, from, to, useRowSizes(list, view))
+  const { parts, before, after } = sectionsInView(sections, isFolded, from, to, useRowSizes(list, view))
 
   const clearSelection = () => {
     selection.clear()
@@ -158,7 +154,7 @@ export function TaskList(props: TaskListProps) {
   /** With Shift, selects everything since the last click. */
   function select({ shiftKey }: MouseEvent, id: string) {
     if (!shiftKey) return toggleSelected(id)
-    const visible = shown.flatMap((section) => (isFolded(section) ? [] : section.items))
+    const visible = sections.flatMap((section) => (isFolded(section) ? [] : section.items))
     selection.extendTo(id, selectable(visible))
   }
 
@@ -216,7 +212,7 @@ export function TaskList(props: TaskListProps) {
 
   return (
     <div className={`${styles.list} ${styles[density]}`} ref={list} data-rows {...focusKeeping}>
-      {!shown.length && empty}
+      {!sections.length && empty}
       <div style={{ height: before }} />
       {parts.map(({ section, items, hasHeading }) => (
         <section key={section.key} aria-label={section.label ?? undefined} onClickCapture={still.stay}>
