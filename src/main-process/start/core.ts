@@ -14,10 +14,13 @@ import { createShellSubject } from '../shell/subject.ts'
 import { createTelemetrySubject } from '../telemetry/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import type { FirstWindow } from './first-window.ts'
+import type { HomeMove } from './home-move.ts'
+import { movePreferences } from './moved-home.ts'
 import { untilVaultAnswers } from './silent-vault.ts'
 import { platformDataFolder } from '../folders.ts'
 
 type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'desktop' | 'hungWindow'> & {
+  homeMove: HomeMove | null
   isQuitting(): boolean
   quit(): void
 }
@@ -25,7 +28,17 @@ type Given = Pick<FirstWindow, 'root' | 'folder' | 'packaged' | 'settings' | 'de
 export type Core = ReturnType<typeof createCore>
 
 /** What all other subjects build on. */
-export function createCore({ root, folder, packaged, settings, desktop, hungWindow, isQuitting, quit }: Given) {
+export function createCore({
+  root,
+  folder,
+  packaged,
+  settings,
+  desktop,
+  hungWindow,
+  homeMove,
+  isQuitting,
+  quit,
+}: Given) {
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
   const { getSetting } = settings
 
@@ -49,7 +62,8 @@ export function createCore({ root, folder, packaged, settings, desktop, hungWind
     },
   )
   const { getPreference, setPreference } = index
-  const vaultChoice = createVaultChoice(index)
+  if (homeMove) movePreferences(index, homeMove)
+  const vaultChoice = createVaultChoice(index, homeMove !== null)
   const { getVaultPath } = vaultChoice
   const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
   const db = wireDatabase(index.getDb(), () => pages.broadcast('state-sync-queued'), getRemoteVaultId)

@@ -11,6 +11,7 @@ import { createNamedFolder } from './named-folder.ts'
 import { mayLeaveUnfinished, mayLoseTexts, quitSteps, saveTexts, waitAgain } from './quit-steps.ts'
 import { createLeaving } from '../shell/leaving.ts'
 import { readySteps } from './ready-steps.ts'
+import { followHome } from './moved-home.ts'
 import { findOutSilence } from './silent-vault.ts'
 import { runSteps, type Subject } from './subject.ts'
 import { createSubjects } from './subjects.ts'
@@ -29,6 +30,7 @@ export interface Program extends Core {
 /** Starts all parts in their order while the first window opens. No step waits for the network or another program. */
 export async function startProgram(launch: LaunchArguments, firstWindow: FirstWindow) {
   const { desktop, server, hungWindow } = firstWindow
+  const { move, done } = firstWindow.home
   const quitting = createLeaving({
     saveTexts: (saving) => saveTexts(program, saving),
     mayLoseTexts: (signal) => mayLoseTexts(program, signal),
@@ -41,7 +43,12 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
       exitProcess(isDiskSilent)
     },
   })
-  const core = createCore({ ...firstWindow, isQuitting: quitting.isEnding, quit: () => void quitting.leave('user') })
+  const core = createCore({
+    ...firstWindow,
+    homeMove: move,
+    isQuitting: quitting.isEnding,
+    quit: () => void quitting.leave('user'),
+  })
   const { context, shell } = core
   const { crashReports } = core.telemetry
   process.on('uncaughtException', (error) => {
@@ -52,7 +59,7 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     console.error('[Main] Unhandled rejection at:', promise, 'reason:', reason)
     crashReports.captureUncaught(reason, 'onunhandledrejection')
   })
-  const { subjects, protection } = createSubjects(core)
+  const { subjects, protection, followers } = createSubjects(core)
   const program: Program = {
     ...core,
     subjects,
@@ -69,6 +76,8 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     if (!quitting.isEnding()) shell.windows.showMainWindow('startup')
   })
 
+  if (move) await followHome(move, { ...context, followers })
+  done()
   chooseFirstVault(launch, core)
   await findOutSilence(context.getVaultPath())
   firstWindow.serve({

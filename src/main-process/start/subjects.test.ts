@@ -21,6 +21,7 @@ test('every request of a page finds its handler', async () => {
     settings,
     desktop,
     hungWindow: { wasHung: () => false, set() {} },
+    homeMove: null,
     isQuitting: () => false,
     quit() {},
   })

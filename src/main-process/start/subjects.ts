@@ -45,11 +45,8 @@ export function createSubjects({
   const watcher = createWatcherSubject({ ...context, ...vault })
   const isVaultShared = async () => getRemoteVaultId() !== null || projections.isVaultConnected()
   const attachments = registerAttachmentHandlers({ ...context, ...vault, ...watcher, isVaultShared })
-  vaultChoice.registerChannels({
-    ...context,
-    ...runtime,
-    followers: [vault.unsavedTexts, attachments.unfinishedRecordings],
-  })
+  const followers = [vault.unsavedTexts, attachments.unfinishedRecordings]
+  vaultChoice.registerChannels({ ...context, ...runtime, followers })
   const connectors = createConnectorsSubject(context)
   const digest = createDigestSubject(context)
   const notices = createNoticesSubject({ ...context, ...watcher, checkWeeklyDigest: digest.checkWeeklyDigest })
@@ -83,5 +80,5 @@ export function createSubjects({
       sendNotification: notices.sendDesktopNotification,
     }),
   ]
-  return { subjects, protection: vault.protection }
+  return { subjects, protection: vault.protection, followers }
 }
