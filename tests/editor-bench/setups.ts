@@ -185,7 +185,7 @@ export function completionEditor(): Extension {
     vaultFileOf({ path: path.replace(/\/$/, ''), isDirectory: path.endsWith('/') }),
   )
   const { names } = new FileIndex('/v', entries)
-  const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes: { 'source.md': '- [ ] pay' } })
+  const { bridge, files } = createFakeBridge({ vaultPath: '/v', notes: { 'source.md': '- [ ] pay P2' } })
   completion.files = files
   window.appBridge = Object.assign(Object.create(bridge), {
     runtimeDbQuery: async (sql: string) => (sql.includes('action_items') ? completion.tasks : []),

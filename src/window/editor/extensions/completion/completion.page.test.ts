@@ -199,7 +199,7 @@ test('an address is pasted in its plain form, and can become a link', async () =
 const pay = {
   id: '1',
   note_path: '/v/source.md',
-  text: 'pay',
+  text: 'pay P2',
   status: 'in_progress',
   priority: 'urgent',
   line_number: 1,
@@ -214,22 +214,22 @@ test('a task of another note moves to where it is asked for', async () => {
   ]
   const text = '- [x] known @task:Ab3dE5f7\n\t* [ ] |'
   await type(text, '{{task:', { tasks })
-  expect(await shown()).toEqual(['◐ pay urgent'])
+  expect(await shown()).toEqual(['◐ pay P2 urgent'])
   await choose('pay')
-  expect(await bench.text()).toBe('- [x] known @task:Ab3dE5f7\n\t- [/] pay|')
+  expect(await bench.text()).toBe('- [x] known @task:Ab3dE5f7\n\t- [/] pay P2|')
   const source = () => bench.page.evaluate(() => window.completion.files.get('/v/source.md'))
-  await expect.poll(source).toBe('- [>] pay')
+  await expect.poll(source).toBe('- [>] pay P2')
   await bench.page.keyboard.press('Control+z')
-  await expect.poll(source).toBe('- [/] pay')
+  await expect.poll(source).toBe('- [/] pay P2')
   await bench.page.keyboard.press('Control+y')
-  await expect.poll(source).toBe('- [>] pay')
+  await expect.poll(source).toBe('- [>] pay P2')
 
   await type('|', '{{task:', { tasks, saves: false })
   await choose('pay')
   await bench.page.waitForTimeout(100)
   expect([await bench.text(), await bench.page.evaluate(() => window.completion.files.get('/v/source.md'))]).toEqual([
-    '- [/] pay|',
-    '- [ ] pay',
+    '- [/] pay P2|',
+    '- [ ] pay P2',
   ])
 })
 

@@ -52,10 +52,10 @@ async function openTasks(): Promise<OpenTask[]> {
 const FILLERS =
   /(?<!\s)\s*(?:!(?:urgent|high|medium|med|low)\b|\bp[0-3]\b|@due\s+\S+|@(?:today|tomorrow|yesterday)\b|@(?:next\s+)?(?:mon|tues|wednes|thurs|fri|satur|sun)day\b|@in\s+\d+\s+days?\b)/gi
 
-/** A task's text without the plain words for its date and priority. */
+/** A task's text without the plain words for its date and priority. Without an id, "p1" is a word like any other. */
 export const taskEmbedDisplayText = (text: string): string =>
   text
-    .replace(FILLERS, '')
+    .replace(FILLERS, (word) => (/^\s*p/i.test(word) && !text.includes('@task:') ? word : ''))
     .replace(/^\s*- \[[ xX/>]\]\s*/, '')
     .trim()
 
