@@ -1,6 +1,8 @@
 import {
   normalizeNewTaskLine,
   parseTaskLine,
+  rewriteTaskLine,
+  scheduleBlockLines,
   TASK_STATUS_SYMBOLS,
   taskExclusionOf,
   withTaskTime,
@@ -227,7 +229,12 @@ function createTasksController(options: TasksControllerOptions) {
     }
     let lineNumber = 0
     const insert = (text: string) => {
-      const { content, index } = insertTaskUnderHeading(text, line)
+      const made = insertTaskUnderHeading(text, line)
+      // Where "Schedule" is the note's title, a start and an end without a date would make a plan of it.
+      const isPlan = scheduleBlockLines(made.content.split('\n')).has(made.index)
+      const { content, index } = isPlan
+        ? insertTaskUnderHeading(text, rewriteTaskLine(line, { scheduled: date })!)
+        : made
       lineNumber = index + 1
       return content
     }
