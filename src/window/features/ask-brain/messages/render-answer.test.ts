@@ -16,6 +16,12 @@ test.each([
     '<p class="mb-2">[a](ftp://b) <a href="mailto:d" target="_blank" rel="noopener noreferrer">c</a></p>',
   ],
   ['* one', '<p class="mb-2">* one</p>'],
+  ['`rm *.a *.b [S1]`', '<p class="mb-2"><code>rm &#42;.a &#42;.b &#91;S1]</code></p>'],
+  ['3 * 4 * 5, 2 \\* 3, *.a *.b', '<p class="mb-2">3 * 4 * 5, 2 &#42; 3, *.a *.b</p>'],
+  [
+    '*[Dune](https://a.example/*b*/Dune_(2021_film))*',
+    '<p class="mb-2"><em><a href="https://a.example/&#42;b&#42;/Dune_(2021_film)" target="_blank" rel="noopener noreferrer">Dune</a></em></p>',
+  ],
   [
     '- one\n  1. two\n- [x] three',
     '<ul>\n<li>one<ol>\n<li>two</li>\n</ol>\n</li>\n<li><span class="ask-brain-task" role="img" aria-label="Done">✓</span>three</li>\n</ul>',
