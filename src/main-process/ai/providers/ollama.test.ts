@@ -9,6 +9,7 @@ import {
   createAIChatClient,
   CutAnswerError,
   endWhenSilent,
+  listOllamaModels,
   readOllamaContext,
   type AIConfig,
 } from './index.ts'
@@ -17,7 +18,7 @@ import {
 let answer: (response: ServerResponse) => void
 const bodies: Record<string, unknown>[] = []
 const server = createServer((request, response) => {
-  void json(request).then((body) => {
+  void (request.method === 'GET' ? Promise.resolve({}) : json(request)).then((body) => {
     bodies.push(body as Record<string, unknown>)
     answer(response)
   })
@@ -55,6 +56,18 @@ async function ask() {
   }
   return { text, end }
 }
+
+test('only models that can answer are offered, since the first one is chosen by itself', async () => {
+  const models = [
+    { name: 'nomic-embed-text:latest', details: { family: 'nomic-bert' } },
+    { name: 'all-minilm:latest', details: { family: 'bert' } },
+    { name: 'qwen3-embedding:0.6b', details: { family: 'qwen3' } },
+    { name: 'llama3.1:8b', details: { family: 'llama' } },
+    { name: 'mine' },
+  ]
+  answer = (response) => response.end(JSON.stringify({ models }))
+  expect(await listOllamaModels(config.ollamaUrl)).toEqual({ ok: true, models: ['llama3.1:8b', 'mine'] })
+})
 
 test('lines may arrive in pieces, and one that is none is passed over', async () => {
   answer = (response) => {
