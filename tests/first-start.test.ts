@@ -106,7 +106,8 @@ test('the wizard makes a vault with a note, tasks and a showcase', async () => {
   await press('Save note')
   await press('Continue')
   for (const [index, task] of ['Water the plants', 'Pay rent', 'Plan Sunday'].entries()) {
-    await yorv.page.getByLabel(`Task ${index + 1}`).fill(task)
+    await yorv.page.getByLabel(`Task ${index + 1}`).click()
+    await yorv.type(task)
   }
   await expectNoFaults()
   await press('Save 3 tasks')
