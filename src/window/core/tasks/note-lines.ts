@@ -189,12 +189,12 @@ export function replaceLine(text: string, index: number, edit: LineEdit, noteDay
  */
 function keptAsTask(lines: readonly string[], index: number, edited: string[]): string[] {
   const endOf = (line = '') => parseTimeRangePrefix(parseTaskLine(line)?.description ?? '').time?.end ?? null
-  const [line] = edited
+  const [line, ...others] = edited
   if (!line || endOf(line) === null || endOf(lines[index]) === null) return edited
   if (!scheduleBlockLines(lines.with(index, line)).has(index)) return edited
   const { description } = parseTaskLine(line)!
   const { start } = parseTimeRangePrefix(description).time!
-  return [rewriteTaskLine(line, { description: withTaskTime(description, { start, end: null }) })!]
+  return [rewriteTaskLine(line, { description: withTaskTime(description, { start, end: null }) })!, ...others]
 }
 
 /** Makes all edits at once. Returns null when none of the tasks is there any more. */
