@@ -16,6 +16,8 @@ export interface ScreenOptions {
   /** Notes by their path in the vault, which is "/vault". */
   notes?: Record<string, string>
   settings?: Record<string, unknown>
+  /** The screen takes the whole window, and looks how large it is when it opens. */
+  fillsWindow?: boolean
   /** What the main process does when asked, where the fake bridge can't do it or the test wants something else. */
   answers?: Partial<AppBridge>
 }
@@ -64,11 +66,13 @@ export function screenBench(): ScreenBench {
     get page() {
       return shown.page
     },
-    async show(path, { component = 'default', props = {}, notes = {}, settings, answers } = {}) {
+    async show(path, { component = 'default', props = {}, notes = {}, settings, answers, fillsWindow } = {}) {
       const index = openIndexDatabase(':memory:')
       world = { ...createFakeBridge({ vaultPath: VAULT, notes, settings, sql: index.getDb() }), index }
       Object.assign(world.bridge, answers)
       await shown.open('screen-bench', { askBridge })
+      if (fillsWindow)
+        await shown.page.addStyleTag({ content: '#root { height: 100vh; display: flex; flex-direction: column }' })
       await shown.page.evaluate(([...given]) => window.screenPage.show(...given), [path, component, props, VAULT] as [
         string,
         string,

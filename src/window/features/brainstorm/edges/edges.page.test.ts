@@ -16,11 +16,11 @@ test('an edge is named, moved to another card and removed, and a click on its en
   const { page } = bench
   await page.setViewportSize({ width: 1280, height: 800 })
   const { files } = await bench.show('features/brainstorm/editor/brainstorm-board-editor.tsx', {
+    fillsWindow: true,
     props: { path: '/vault/Mind.brain', paneId: 'primary', isFocused: true, showPanels: true },
     notes: { 'Mind.brain': JSON.stringify(board) },
     answers: { findUnsavedText: async () => null, forgetUnsavedText: async () => {} },
   })
-  await page.addStyleTag({ content: '#root { height: 100vh; display: flex; flex-direction: column }' })
   await page.getByRole('toolbar', { name: 'Board' }).waitFor()
   const { mouse, keyboard } = page
   const edges = () => (JSON.parse(files.get('/vault/Mind.brain')!) as BrainstormBoard).edges

@@ -28,6 +28,7 @@ async function show(
   await page.setViewportSize({ width: 1280, height: 800 })
   const text = typeof board === 'string' ? board : JSON.stringify(board)
   const world = await bench.show(`features/brainstorm/editor/${screen}`, {
+    fillsWindow: true,
     props: {
       path: file,
       paneId: 'primary',
@@ -38,7 +39,6 @@ async function show(
     notes: { [basename(file)]: text, ...notes },
     answers: { findUnsavedText: async () => null, keepUnsavedText: async () => {}, forgetUnsavedText: async () => {} },
   })
-  await page.addStyleTag({ content: '#root { height: 100vh; display: flex; flex-direction: column }' })
   await page.getByRole('toolbar', { name: 'Board' }).waitFor()
   return world
 }
