@@ -35,11 +35,17 @@ test.each([
   expect(merge(base, remote, local)).toBe(merged)
 })
 
-test('What is too large is not merged, unless one side is unchanged', () => {
-  const long = 'a '.repeat(13_000)
-  expect(merge(long, `x${long}`, `${long}y`)).toBeNull()
-  expect(merge(long, `x${long}`, long)).toBe(`x${long}`)
-  expect(merge('', 'a'.repeat(256 * 1024 + 1), '')).toBeNull()
+test('Long texts are merged, too, while their changes are small', () => {
+  const days = Array.from({ length: 20_000 }, (_, day) => `Day ${day}: walked to the old mill and back.\n`)
+  const journal = days.join('')
+  const local = journal.replace('Day 7: walked', 'Day 7: ran')
+  const remote = journal.replace('7: walked to the old mill', '7: walked to the new mill').replace(/$/, 'A last line')
+  const merged = remote.replace('Day 7: walked', 'Day 7: ran')
+  expect(merge(journal, local, remote)).toBe(merged)
+  expect(merge(journal, remote, local)).toBe(merged)
+  expect(merge(journal, local, journal.replace('Day 7: walked', 'Day 7: swam'))).toBeNull()
+  expect(merge(journal, journal.replaceAll('walked', 'ran'), journal.replaceAll('old', 'new'))).toBeNull()
+  expect(merge(journal, journal.replaceAll('walked', 'ran'), journal)).toBe(journal.replaceAll('walked', 'ran'))
 })
 
 test('Files are merged as they are written, and only if they are text', () => {

@@ -1,6 +1,7 @@
 import { createTokenTable, type TokenChange, tokenChanges } from './token-changes.ts'
 
-const MAX_BYTES = 256 * 1024
+/** How much is compared word by word: more would hold up the window. */
+const MAX_LENGTH = 256 * 1024
 const MAX_TOKENS = 24_000
 const MAX_CHANGES = 256
 const DIFF_SECONDS = 0.05
@@ -8,23 +9,19 @@ const DIFF_SECONDS = 0.05
 const BINARY = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
 const WORD = /^[\p{L}\p{N}\p{M}_]+$/u
 
-/** The text with the changes of both sides, or null if they touch the same place or the texts are too large. */
+/** The text with the changes of both sides, or null if they touch the same place or are too large. */
 export function mergeText(base: string, local: string, remote: string, diffSeconds = DIFF_SECONDS): string | null {
-  if ([base, local, remote].some((text) => BINARY.test(text) || new TextEncoder().encode(text).length > MAX_BYTES)) {
-    return null
-  }
+  const texts = [base, local, remote]
+  if (texts.some((text) => BINARY.test(text))) return null
   if (local === remote || remote === base) return local
   if (local === base) return remote
 
+  const lines = texts.map((text) => text.split(/(?<=\n)/))
+  const tokens = tokenizeAll(lines, new Set()) ?? tokenizeAll(lines, commonLines(lines))
+  if (!tokens) return null
   const table = createTokenTable()
-  const encoded: string[] = []
-  for (const text of [base, local, remote]) {
-    const tokens = tokenize(text)
-    const codes = tokens && table.encode(tokens)
-    if (codes === null) return null
-    encoded.push(codes)
-  }
-  const [baseCodes = '', localCodes = '', remoteCodes = ''] = encoded
+  const [baseCodes, localCodes, remoteCodes] = tokens.map(table.encode)
+  if (baseCodes == null || localCodes == null || remoteCodes == null) return null
   const localChanges = tokenChanges(baseCodes, localCodes, diffSeconds)
   const remoteChanges = tokenChanges(baseCodes, remoteCodes, diffSeconds)
   if (localChanges.length > MAX_CHANGES || remoteChanges.length > MAX_CHANGES) return null
@@ -34,7 +31,6 @@ export function mergeText(base: string, local: string, remote: string, diffSecon
 
 /** The same for files; null also if one of them is not UTF-8. */
 export function mergeTextBytes(base: Uint8Array, local: Uint8Array, remote: Uint8Array): Uint8Array | null {
-  if ([base, local, remote].some((bytes) => bytes.length > MAX_BYTES)) return null
   const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
   let merged: string | null
   try {
@@ -46,13 +42,37 @@ export function mergeTextBytes(base: Uint8Array, local: Uint8Array, remote: Uint
   return merged === null ? null : new TextEncoder().encode(merged)
 }
 
+function commonLines([first = [], ...others]: readonly string[][]): Set<string> {
+  const known = others.map((lines) => new Set(lines))
+  return new Set(first.filter((line) => known.every((lines) => lines.has(line))))
+}
+
+/** In long texts, the lines that all of them have stay `whole`, so that only the others are compared by words. */
+function tokenizeAll(texts: readonly string[][], whole: ReadonlySet<string>): string[][] | null {
+  const all: string[][] = []
+  for (const lines of texts) {
+    const tokens = tokenize(lines, whole)
+    if (!tokens) return null
+    all.push(tokens)
+  }
+  return all
+}
+
 /** Words, and every other character as readers see it, by itself. Null if there are too many. */
-function tokenize(text: string): string[] | null {
+function tokenize(lines: readonly string[], whole: ReadonlySet<string>): string[] | null {
   const segmenter = new Intl.Segmenter('und', { granularity: 'grapheme' })
   const tokens: string[] = []
-  let word = ''
+  let [length, wholeCount] = [0, 0]
   // Line by line, since segmenting a long text at once takes quadratic time in some versions.
-  for (const line of text.split(/(?<=\n)/)) {
+  for (const line of lines) {
+    if (whole.has(line)) {
+      tokens.push(line)
+      wholeCount += 1
+      continue
+    }
+    length += line.length
+    if (length > MAX_LENGTH) return null
+    let word = ''
     for (const { segment } of segmenter.segment(line)) {
       if (WORD.test(segment)) {
         word += segment
@@ -62,10 +82,10 @@ function tokenize(text: string): string[] | null {
       word = ''
       tokens.push(segment)
     }
-    if (tokens.length > MAX_TOKENS) return null
+    if (word) tokens.push(word)
+    if (tokens.length - wholeCount > MAX_TOKENS) return null
   }
-  if (word) tokens.push(word)
-  return tokens.length > MAX_TOKENS ? null : tokens
+  return tokens
 }
 
 function combine(local: TokenChange[], remote: TokenChange[]): TokenChange[] | null {
