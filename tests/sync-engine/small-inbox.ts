@@ -1,4 +1,4 @@
-import type { RecordRow } from '#shared/sync/projections.ts'
+import { LEFT_OUT, type RecordRow } from '#shared/sync/projections.ts'
 import type { FoundationPlatform } from '#sync/engine/platform/index.ts'
 
 /** An inbox with at most one capture. */
@@ -9,7 +9,8 @@ export function newInbox(row: RecordRow | null) {
   const openRecords: FoundationPlatform['openRecords'] = () => ({
     changes: async () =>
       digest() === seen ? [] : [{ kind: 'inbox_capture', key: 'tea', row: inbox.row, digest: digest() }],
-    observed: async (_kind, _key, observed) => void (seen = observed),
+    leftOut: async () => [],
+    observed: async (_kind, _key, observed) => void (seen = observed.replace(LEFT_OUT, '')),
     async apply(_kind, _key, received) {
       if (digest() !== seen) return 'local_changed'
       inbox.row = received

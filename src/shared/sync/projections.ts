@@ -85,7 +85,11 @@ export interface RecordChange {
   initial?: true
 }
 
+/** Stands before the digest of a capture that is too long to be sent. */
+export const LEFT_OUT = 'left-out:'
+
 export type RecordCommand =
   | { kind: 'changes'; limit: number }
+  | { kind: 'left-out' }
   | { kind: 'observed'; recordKind: RecordKind; key: string; digest: string }
   | { kind: 'apply'; recordKind: RecordKind; key: string; row: RecordRow | null }

@@ -2,9 +2,8 @@ import { isAtOrBelow, normalizeSyncPath, pathIdentityKey } from '#shared/paths/i
 import { FoundationAppMoveError, isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { AppMove, AppMoveCommand } from '#shared/sync/projections.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
-
-const MOST_MOVES = 10_000
 
 const TABLE = `
 CREATE TABLE IF NOT EXISTS foundation_app_moves (
@@ -112,10 +111,10 @@ export async function openAppMoveJournal({ getDb }: Pick<IndexDatabase, 'getDb'>
     async pending(): Promise<AppMove[]> {
       const rows = await scope.query<Row>(
         `SELECT ordinal, id, payload, state FROM foundation_app_moves
-         WHERE binding_id=? AND state<>'consumed' ORDER BY ordinal LIMIT ${MOST_MOVES + 1}`,
+         WHERE binding_id=? AND state<>'consumed' ORDER BY ordinal LIMIT ${MOST_SYNC_ITEMS + 1}`,
         [bindingId],
       )
-      if (rows.length > MOST_MOVES) refuse('move-limit')
+      if (rows.length > MOST_SYNC_ITEMS) refuse('move-limit')
       return rows.map(parse)
     },
 
@@ -136,7 +135,7 @@ export async function openAppMoveJournal({ getDb }: Pick<IndexDatabase, 'getDb'>
 
     /** The engine knows of them, or they never happened. */
     async acknowledge(ids: string[]): Promise<void> {
-      if (!Array.isArray(ids) || ids.length > MOST_MOVES || !ids.every(isUuidV4)) refuse('invalid-move')
+      if (!Array.isArray(ids) || ids.length > MOST_SYNC_ITEMS || !ids.every(isUuidV4)) refuse('invalid-move')
       await scope.transaction(async (tx) => {
         for (const id of ids) await setState(tx, id, 'consumed')
       })

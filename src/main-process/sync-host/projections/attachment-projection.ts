@@ -8,9 +8,8 @@ import type {
   AttachmentState,
   AttachmentTarget,
 } from '#shared/sync/projections.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { Scope } from '../../database/index.ts'
-
-const MOST_ITEMS = 10_000
 
 const TABLE = `
 CREATE TABLE IF NOT EXISTS foundation_attachment_projection (
@@ -79,7 +78,7 @@ export async function openAttachmentProjection(
   }
 
   function requireLimit(limit: number): void {
-    if (!isCount(limit, 1) || limit > MOST_ITEMS) refuse('invalid-projection-limit')
+    if (!isCount(limit, 1) || limit > MOST_SYNC_ITEMS) refuse('invalid-projection-limit')
   }
 
   const findItem = async (tx: Scope, itemId: string): Promise<Row | undefined> =>

@@ -77,7 +77,7 @@ export function createSyncProjections({
         settings: createSettingsProjection(db, digests, settings),
         inbox_capture: createCaptureProjection(db, digests, { canonicalRoot, appRoot }, captures.memory),
       }
-      return dispatchRecordCommand(projections, command)
+      return dispatchRecordCommand(projections, digests, command)
     }),
   )
 

@@ -1,10 +1,9 @@
 import { isAtOrBelow, isVaultContentFile, normalizeSyncPath } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import type { NoteProjectionCommand, NoteTransition } from '#shared/sync/projections.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import { getTransactionScope, type IndexDatabase } from '../../database/index.ts'
 import type { Indexing } from '../../indexing/index.ts'
-
-const MOST_NOTES = 10_000
 
 // The watcher looks into it, too.
 const TABLE = `
@@ -107,10 +106,10 @@ export async function openNoteProjection(
   return {
     async paths(): Promise<string[]> {
       const rows = await scope.query<{ path: string }>(
-        `SELECT path FROM notes WHERE path > ? || '/' AND path < ? || '0' ORDER BY path LIMIT ${MOST_NOTES + 1}`,
+        `SELECT path FROM notes WHERE path > ? || '/' AND path < ? || '0' ORDER BY path LIMIT ${MOST_SYNC_ITEMS + 1}`,
         [appRoot, appRoot],
       )
-      if (rows.length > MOST_NOTES) refuse('note-limit')
+      if (rows.length > MOST_SYNC_ITEMS) refuse('note-limit')
       const paths = rows.map(({ path }) => path)
       const stale = paths.filter(isStale)
       if (stale.length > 0) await indexing.purgeNotes(stale)

@@ -3,7 +3,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { RequestName } from '#shared/channels'
 import type { RegistryEntry } from '#shared/sync/binding/index.ts'
-import type { AppMove, AttachmentLink, AttachmentSource, RecordChange } from '#shared/sync/projections.ts'
+import {
+  type AppMove,
+  type AttachmentLink,
+  type AttachmentSource,
+  LEFT_OUT,
+  type RecordChange,
+} from '#shared/sync/projections.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createCallbackDb, getTransactionScope, openIndexDatabase, type IndexDatabase } from '../../database/index.ts'
 import { createPurges } from '../../indexing/purge-notes.ts'
@@ -243,6 +249,33 @@ test('captures and settings are told once for each change, and received ones nev
   expect(await receive('Theirs again')).toBe('local_changed')
   db.exec('DELETE FROM inbox_captures')
   expect(await changes()).toMatchObject([{ key: 'key', row: null, digest: 'deleted' }])
+})
+
+test('the text of a long capture is sent once; any number of captures is told in parts, the newest first', async () => {
+  const db = index.getDb()
+  const text = 'A long text that somebody has copied. '.repeat(400)
+  const add = db.prepare(
+    `INSERT INTO inbox_captures (id, kind, source, raw_input, canonical_id, title, preview_json, actions_json,
+       object_json, captured_at, last_seen_at, created_at, updated_at)
+     VALUES (:key, 'text', 's', :text, :key, :key, :preview, '[]', :object, 't', :seen, 1, 1)`,
+  )
+  const fill = db.transaction(() => {
+    for (let number = 0; number < 12_000; number++)
+      add.run({ key: `key ${number}`, text: 'a', preview: '{}', object: '{}', seen: 'earlier' })
+    const object = JSON.stringify({ kind: 'text', rawInput: text, text, lineCount: 1 })
+    add.run({ key: 'long', text, preview: JSON.stringify({ title: 'long', snippet: text }), object, seen: 'now' })
+  })
+  fill()
+  const [settings, long, ...others] = await changes()
+  expect([others.length, long!.row!.raw_input, long!.row!.object_json]).toEqual([
+    98,
+    text,
+    '{"kind":"text","lineCount":1}',
+  ])
+  await observe(settings!)
+  await observe({ ...long!, digest: LEFT_OUT + long!.digest })
+  expect(await call('record', { kind: 'left-out' })).toEqual(['long'])
+  expect((await changes()).map(({ key }) => key)).not.toContain('long')
 })
 
 test('received settings: what this version cannot use is left out', async () => {

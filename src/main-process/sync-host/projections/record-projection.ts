@@ -2,7 +2,13 @@ import { createHash, randomUUID } from 'node:crypto'
 import { pathAfterMove } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
-import type { RecordChange, RecordCommand, RecordKind, RecordRow } from '#shared/sync/projections.ts'
+import {
+  LEFT_OUT,
+  type RecordChange,
+  type RecordCommand,
+  type RecordKind,
+  type RecordRow,
+} from '#shared/sync/projections.ts'
 import type { CallbackDb, Scope } from '../../database/index.ts'
 import { CAPTURE_CONTENT_COLUMNS, CAPTURE_NOTE_COLUMNS } from '../../database/inbox-capture-columns.ts'
 
@@ -25,6 +31,8 @@ CREATE TABLE IF NOT EXISTS foundation_record_projection (
   PRIMARY KEY (binding_id, kind, natural_key)
 )`
 
+const DIGEST = `replace(digest, '${LEFT_OUT}', '') AS digest`
+
 /** Remembers each record as sync has last seen it. */
 export async function openRecordDigests(db: Scope, bindingId: string) {
   if (!isUuidV4(bindingId)) refuse('invalid-projection-scope')
@@ -32,17 +40,26 @@ export async function openRecordDigests(db: Scope, bindingId: string) {
   return {
     async read(scope: Scope, kind: RecordKind, key: string): Promise<string | undefined> {
       const [row] = await scope.query<{ digest: string }>(
-        'SELECT digest FROM foundation_record_projection WHERE binding_id=? AND kind=? AND natural_key=?',
+        `SELECT ${DIGEST} FROM foundation_record_projection WHERE binding_id=? AND kind=? AND natural_key=?`,
         [bindingId, kind, key],
       )
       return row?.digest
     },
     async readAll(kind: RecordKind): Promise<Map<string, string>> {
       const rows = await db.query<{ natural_key: string; digest: string }>(
-        'SELECT natural_key, digest FROM foundation_record_projection WHERE binding_id=? AND kind=?',
+        `SELECT natural_key, ${DIGEST} FROM foundation_record_projection WHERE binding_id=? AND kind=?`,
         [bindingId, kind],
       )
       return new Map(rows.map(({ natural_key, digest }) => [natural_key, digest]))
+    },
+    /** Returns the titles of captures that are too long to be sent. */
+    async leftOut(): Promise<string[]> {
+      const rows = await db.query<{ title: string }>(
+        `SELECT title FROM foundation_record_projection JOIN inbox_captures ON canonical_id = natural_key
+         WHERE binding_id=? AND foundation_record_projection.kind='inbox_capture' AND digest LIKE '${LEFT_OUT}%'`,
+        [bindingId],
+      )
+      return rows.map(({ title }) => title)
     },
     async write(scope: Scope, kind: RecordKind, key: string, digest: string): Promise<void> {
       await scope.run('INSERT OR REPLACE INTO foundation_record_projection VALUES (?,?,?,?)', [
@@ -63,7 +80,8 @@ export interface RecordProjection {
   apply(key: string, row: RecordRow | null): Promise<'applied' | 'local_changed'>
 }
 
-const MOST_CAPTURES = 10_000
+/** An inbox may have any number of captures, and hold long texts. */
+const READ_AT_ONCE = 100
 
 const FIELD_LIST = CAPTURE_CONTENT_COLUMNS.join(', ')
 
@@ -76,6 +94,28 @@ const withNotePaths = (row: RecordRow, from: string, to: string): RecordRow => (
   ...row,
   ...Object.fromEntries(CAPTURE_NOTE_COLUMNS.map((column) => [column, moveBelow(row[column], from, to)!])),
 })
+
+/** No device takes a longer text of an object or a preview. */
+const LONGEST_JSON = 16_384
+
+/** Both repeat the capture's text. If it is too long to be sent three times over, others take it from `raw_input`. */
+function withTextOnce(row: RecordRow): RecordRow {
+  const sent = { ...row }
+  for (const column of ['preview_json', 'object_json']) {
+    const json = row[column]
+    if (typeof json !== 'string' || Buffer.byteLength(json) <= LONGEST_JSON) continue
+    try {
+      const { rawInput: _input, text: _text, snippet, ...rest } = JSON.parse(json) as Record<string, unknown>
+      sent[column] = JSON.stringify({
+        ...rest,
+        ...(typeof snippet === 'string' && { snippet: snippet.slice(0, 1000) }),
+      })
+    } catch {
+      // It is damaged, and stays here.
+    }
+  }
+  return sent
+}
 
 /** Earlier versions knew no `note_path`: without one, the digest is still the same. */
 const captureDigest = ({ note_path: path, ...row }: RecordRow) =>
@@ -105,34 +145,36 @@ export function createCaptureProjection(
   { canonicalRoot, appRoot }: { canonicalRoot: string; appRoot: string },
   memory: CaptureMemory,
 ): RecordProjection {
-  const outgoing = (row: RecordRow) => withNotePaths(row, appRoot, canonicalRoot)
+  const outgoing = (row: RecordRow) => withTextOnce(withNotePaths(row, appRoot, canonicalRoot))
 
   return {
     async changes(limit) {
-      if (!Number.isSafeInteger(limit) || limit < 1 || limit > MOST_CAPTURES) refuse('invalid-projection-limit')
+      if (!Number.isSafeInteger(limit) || limit < 1) refuse('invalid-projection-limit')
       const stamps = await db.query<CaptureStamp>(
         `SELECT canonical_id, updated_at, ${CAPTURE_NOTE_COLUMNS.join(', ')} FROM inbox_captures
-         ORDER BY canonical_id LIMIT ${MOST_CAPTURES + 1}`,
+         ORDER BY last_seen_at DESC`,
       )
-      if (stamps.length > MOST_CAPTURES) refuse('projection-item-limit')
       const known = await digests.readAll('inbox_capture')
       const unseen = new Map<string, CaptureStamp>()
       for (const stamp of stamps) {
         const { canonical_id: key } = stamp
         if (memory.get(key) !== stateOf(stamp, known.get(key))) unseen.set(key, stamp)
       }
-      const rows = await db.query<RecordRow & { canonical_id: string }>(
-        `SELECT canonical_id, ${FIELD_LIST} FROM inbox_captures
-         WHERE canonical_id IN (SELECT value FROM json_each(?)) ORDER BY canonical_id`,
-        [JSON.stringify([...unseen.keys()])],
-      )
       const changes: RecordChange[] = []
-      for (const { canonical_id: key, ...fields } of rows) {
-        const row = outgoing(fields)
-        const digest = captureDigest(row)
-        const stamp = unseen.get(key)!
-        if (known.get(key) !== digest) changes.push({ kind: 'inbox_capture', key, row, digest })
-        else if (Date.now() - stamp.updated_at > SETTLED_MS) memory.set(key, stateOf(stamp, digest))
+      const keys = [...unseen.keys()]
+      for (let start = 0; start < keys.length && changes.length < limit; start += READ_AT_ONCE) {
+        const rows = await db.query<RecordRow & { canonical_id: string }>(
+          `SELECT canonical_id, ${FIELD_LIST} FROM inbox_captures
+           WHERE canonical_id IN (SELECT value FROM json_each(?)) ORDER BY last_seen_at DESC`,
+          [JSON.stringify(keys.slice(start, start + READ_AT_ONCE))],
+        )
+        for (const { canonical_id: key, ...fields } of rows) {
+          const row = outgoing(fields)
+          const digest = captureDigest(row)
+          const stamp = unseen.get(key)!
+          if (known.get(key) !== digest) changes.push({ kind: 'inbox_capture', key, row, digest })
+          else if (Date.now() - stamp.updated_at > SETTLED_MS) memory.set(key, stateOf(stamp, digest))
+        }
       }
       for (const { canonical_id } of stamps) known.delete(canonical_id)
       for (const [key, digest] of known) {
@@ -196,6 +238,7 @@ export function createCaptureProjection(
 /** Settings come first, since a long inbox may fill the answer. */
 export async function dispatchRecordCommand(
   projections: Record<RecordKind, RecordProjection>,
+  digests: RecordDigests,
   command: RecordCommand,
 ): Promise<unknown> {
   const projection = () =>
@@ -209,6 +252,8 @@ export async function dispatchRecordCommand(
       if (settings.length >= limit) return settings
       return [...settings, ...(await projections.inbox_capture.changes(limit - settings.length))]
     }
+    case 'left-out':
+      return digests.leftOut()
     case 'observed': {
       const { key, digest } = command
       if (!key || typeof key !== 'string' || typeof digest !== 'string') return refuse('invalid-projection-command')

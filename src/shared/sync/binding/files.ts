@@ -1,9 +1,10 @@
+import { MOST_SYNC_ITEMS } from '../sync-size.ts'
 import type { FileInfo } from '../../channels/results.ts'
 
 export const FOUNDATION_FILE_LIMITS = {
   /** This is also the size of the largest file that can be created. */
   maxReadBytes: 10 * 1024 * 1024,
-  maxDirectoryEntries: 10_000,
+  maxDirectoryEntries: MOST_SYNC_ITEMS,
   /** Requests that execute at once; the window must not send a fifth. */
   maxConcurrentCalls: 4,
   maxOpenRoots: 32,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileInfo } from '../../channels/results.ts'
+import { MOST_SYNC_ITEMS } from '../sync-size.ts'
 import { syncPathClass } from './path-class.ts'
 import { SYNC_TREE_LIMITS, SyncTreeScanner } from './sync-tree-scanner.ts'
 
@@ -71,7 +72,7 @@ test.each([
   ['reserved-path-kind', ['.yorv']],
   ['invalid-entry', ['a\\b.md']],
   ['depth-limit', [deep(65)]],
-  ['entry-limit', Array.from({ length: 10_001 }, (_, index) => `${index % 9}/${index}.md`)],
+  ['entry-limit', Array.from({ length: MOST_SYNC_ITEMS + 1 }, (_, index) => `${index % 400}/${index}.md`)],
 ])('%s refuses the whole tree', async (code, names) => {
   await expect(list(names)).rejects.toThrow(code)
 })

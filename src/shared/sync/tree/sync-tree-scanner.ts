@@ -1,3 +1,4 @@
+import { MOST_SYNC_ITEMS } from '../sync-size.ts'
 import type { FileInfo } from '../../channels/results.ts'
 import type { FileApi } from '../../files/index.ts'
 import {
@@ -26,7 +27,7 @@ export interface TreeLimits {
 
 /** No scanner can have larger ones. */
 export const SYNC_TREE_LIMITS: Readonly<TreeLimits> = {
-  maxEntries: 10_000,
+  maxEntries: MOST_SYNC_ITEMS,
   maxFileBytes: 10 * 1024 ** 2,
   maxTotalBytes: 10 * 1024 ** 3,
   maxDepth: 64,

@@ -1,6 +1,7 @@
 import { textCaptureActions } from './capture-actions.ts'
 import type { AmbientCaptureSettings } from './capture-settings.ts'
 import {
+  type CaptureKind,
   classified,
   type CapturePreview,
   type CaptureSource,
@@ -43,9 +44,13 @@ function fencedCode(text: string): { language: string; code: string } | null {
   return to < 0 ? null : { language: language!, code: text.slice(from, to) }
 }
 
+/** A code that stands between fences is captured without them. */
+export const capturedText = (kind: CaptureKind, input: string): string =>
+  trimBlankLines((kind === 'code' ? fencedCode(input)?.code : null) ?? input)
+
 function detectCodeSnippet(text: string) {
   const fenced = fencedCode(text)
-  const snippet = trimBlankLines(fenced?.code ?? text)
+  const snippet = capturedText('code', text)
   if (!snippet) return null
   const { language, score, reasons } = detectCodeLanguage(snippet)
   if (fenced)

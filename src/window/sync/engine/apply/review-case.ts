@@ -1,5 +1,6 @@
 import { otherFormPath, pathBaseName, pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { FileItemHeader, ItemCapture } from '../codecs/index.ts'
 import type {
   MetadataCapture,
@@ -12,8 +13,6 @@ import type {
 import { assertReview } from './errors.ts'
 import { type ItemVersions, measureOf, type VersionMetadata } from './item-versions.ts'
 import { isSameContent, type VaultFiles } from './vault-files.ts'
-
-const MOST_GUARDS = 10_000
 
 export const versionId = (version: VersionMetadata | null) =>
   sha256Hex(version?.kind === 'put' ? version.fingerprint : 'delete')
@@ -126,7 +125,7 @@ export async function inspectCase(context: CaseContext, run: RunToken, caseId: s
 
   async function inspect(path: string, place: string, location: ObservationLocation, label: string) {
     let logicalPath = place
-    assertReview(guards.length < MOST_GUARDS, 'too-many-reviewed-paths')
+    assertReview(guards.length < MOST_SYNC_ITEMS, 'too-many-reviewed-paths')
     const measure = await files.measure(path)
     let found: FoundVersion['capture'] | null = null
     if (measure) {

@@ -1,5 +1,6 @@
 import { ROOT_UNAVAILABLE, SECURE_STORAGE_TEXT } from '#shared/sync/binding/index.ts'
-import type { SkippedEntry } from '#shared/sync/tree/index.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
+import type { SkippedEntries } from '../passes/results.ts'
 import type { PreviewIssue } from '../setup/index.ts'
 import type { FoundationSyncState, FoundationSyncStatus } from './foundation-sync-store.ts'
 
@@ -16,11 +17,11 @@ const SYNC_STATE_TITLES: Record<FoundationSyncState, string> = {
   error: 'Sync needs attention',
 }
 
-const ENTRY_LIMIT =
-  'This folder has more than 10,000 files and folders, more than Sync supports. Hidden folders such as .git count too. Nothing was changed. Move some notes into another folder or vault, then retry.'
+const MOST = MOST_SYNC_ITEMS.toLocaleString('en')
 
-const HELD_LIMIT =
-  'This cloud vault has held more than 10,000 files, deleted ones included, more than Sync supports. Your notes are unchanged. Stop syncing this folder and connect it to a new cloud vault.'
+const ENTRY_LIMIT = `This folder has more than ${MOST} files and folders, more than Sync supports. Hidden folders such as .git count too. Nothing was changed. Move some notes into another folder or vault, then retry.`
+
+const HELD_LIMIT = `This cloud vault has held more than ${MOST} files, deleted ones included, more than Sync supports. Your notes are unchanged. Stop syncing this folder and connect it to a new cloud vault.`
 
 const STARTED_ANEW =
   'This cloud vault is no longer the one that this folder was connected to. Your notes are unchanged. Stop syncing this folder, then connect it again.'
@@ -98,8 +99,7 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   'file-size-limit':
     'This file is larger than the 10 MB that Sync supports. Nothing was changed. Retry to leave it out.',
   'remote-size-limit': 'This cloud vault holds more than Sync supports. Nothing was changed. Choose another one.',
-  'merged-entry-limit':
-    'This folder and the cloud vault together hold more than 10,000 files and folders, more than Sync supports. Nothing was changed. Choose another cloud vault or create a new one.',
+  'merged-entry-limit': `This folder and the cloud vault together hold more than ${MOST} files and folders, more than Sync supports. Nothing was changed. Choose another cloud vault or create a new one.`,
   'merged-size-limit':
     'This folder and the cloud vault together are larger than the 10 GB Sync supports. Nothing was changed. Choose another cloud vault or create a new one.',
   'entry-limit': ENTRY_LIMIT,
@@ -140,15 +140,15 @@ const SYNC_ERROR_MESSAGES: Readonly<Record<string, string>> = {
     'This cloud vault is connected to another folder on this device. Nothing was changed. Choose another cloud vault, or open the other folder and stop syncing it.',
   'root-overlap':
     'This folder lies in another synced folder, or holds one. Nothing was changed. Open the other folder and stop syncing it, then retry.',
-  'projection-item-limit':
-    'This vault has more than 10,000 captures or attachments, more than Sync supports. Your notes and captures are unchanged.',
+  'projection-item-limit': `This vault has more than ${MOST} attachments, more than Sync supports. Your notes are unchanged.`,
 }
 
-export const SKIP_REASON_TEXTS: Record<SkippedEntry['reason'], string> = {
+export const SKIP_REASON_TEXTS: Record<SkippedEntries['examples'][number]['reason'], string> = {
   'too-large': 'larger than 10 MB',
   link: 'a link, which Sync does not follow',
   'disk-away': 'on a disk that is not connected',
   'name-collision': 'named like another file apart from letter case',
+  capture: 'a capture in the inbox, too long for Sync',
 }
 
 export const syncErrorMessage = (code: string): string =>

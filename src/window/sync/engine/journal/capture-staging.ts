@@ -1,5 +1,6 @@
 import type { Scope, TransactionScope } from '#shared/database/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
+import { LONGEST_SYNC_TEXT } from '#shared/sync/sync-size.ts'
 
 export type StageSlot = 'setup-local' | 'setup-remote' | 'observation'
 
@@ -22,7 +23,6 @@ export interface SealedEntry extends StagedEntry {
 
 export type CaptureStaging = ReturnType<typeof createCaptureStaging>
 
-const LONGEST_MANIFEST = 16 * 1024 * 1024
 const LONGEST_KEY = 4096
 const LONGEST_ITEM_ID = 256
 
@@ -58,7 +58,7 @@ export function createCaptureStaging(db: TransactionScope) {
 
     /** Keeps the slot's stage if its manifest is the same. Otherwise replaces it. */
     async begin(slot: StageSlot, manifest: string, tx: Scope = db): Promise<StageHandle> {
-      assertStage(manifest.length <= LONGEST_MANIFEST)
+      assertStage(manifest.length <= LONGEST_SYNC_TEXT)
       const id = sha256Hex(JSON.stringify([slot, manifest]))
       await tx.transaction(async (inner) => {
         const current = await inner.query('SELECT 1 FROM sf_capture_stages WHERE slot=? AND id=?', [slot, id])

@@ -1,4 +1,5 @@
 import type { Scope } from '#shared/database/index.ts'
+import { LONGEST_SYNC_TEXT, MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import {
   CHECKPOINT_PAGE_LIMIT,
   type CheckpointItem,
@@ -11,9 +12,6 @@ import type { JournalContext, RunToken } from './journal-context.ts'
 import { assertJournal } from './journal-error.ts'
 import { insertChanges, withOwnOperations } from './receiving.ts'
 import type { InboxRow } from './rows.ts'
-
-const MOST_ITEMS = 10_000
-const LONGEST_METADATA = 16 * 1024 * 1024
 
 /**
  * Returns all changes of a checkpoint: the latest one of each item, and for deleted items also the last one with a
@@ -63,9 +61,9 @@ async function checkIdentities(tx: Scope, heads: ReadonlyMap<string, SyncChange>
   const known = await tx.query<{ item_id: string; item_type: string; revision: number }>(
     `SELECT item_id, item_type, base_revision AS revision FROM sf_items WHERE base_revision>0
     UNION ALL SELECT item_id, change_json->>'$.itemType', max(revision) FROM sf_inbox GROUP BY item_id LIMIT ?`,
-    [2 * MOST_ITEMS + 1],
+    [2 * MOST_SYNC_ITEMS + 1],
   )
-  assertJournal(known.length <= 2 * MOST_ITEMS, 'checkpoint-item-limit')
+  assertJournal(known.length <= 2 * MOST_SYNC_ITEMS, 'checkpoint-item-limit')
   for (const { item_id, item_type, revision } of known) {
     const head = heads.get(item_id)
     assertJournal(head?.itemType === item_type && head.revision >= revision, 'checkpoint-missing-identity')
@@ -96,11 +94,11 @@ export async function receiveCheckpoint(
   headRevision: number,
   checkpoint: readonly CheckpointItem[],
 ): Promise<void> {
-  assertJournal(Array.isArray(checkpoint) && checkpoint.length <= MOST_ITEMS, 'checkpoint-item-limit')
+  assertJournal(Array.isArray(checkpoint) && checkpoint.length <= MOST_SYNC_ITEMS, 'checkpoint-item-limit')
   const items = parseCheckpoint(journal, headRevision, checkpoint, 'checkpoint-contradictory')
   const metadata = checkpointChanges(items).map((change) => (change.kind === 'put' ? change.metadataCiphertext : ''))
   const length = metadata.reduce((sum, text) => sum + text.length, 0)
-  assertJournal(length <= LONGEST_METADATA, 'checkpoint-metadata-limit')
+  assertJournal(length <= LONGEST_SYNC_TEXT, 'checkpoint-metadata-limit')
   const heads = items.map(({ head }) => head)
 
   await inRun(journal, token, async (tx) => {

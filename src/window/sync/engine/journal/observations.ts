@@ -1,6 +1,7 @@
 import type { Scope } from '#shared/database/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import { isIntegerIn, isSha256Hex } from '../protocol/index.ts'
 import type { StagedEntry, StageHandle } from './capture-staging.ts'
 import { captureStagedIn } from './captures.ts'
@@ -49,14 +50,12 @@ export interface LocalMove {
   digest: string
 }
 
-const MOST_ITEMS = 10_000
-
 /**
  * All that an observation depends on. Versions, received changes and the contents of intents and resolutions never
  * change, so their names stand for them.
  */
 async function readState(journal: JournalContext, tx: Scope, token: RunToken, limit: number) {
-  assertJournal(isIntegerIn(limit, 1, MOST_ITEMS), 'invalid-observation-limit')
+  assertJournal(isIntegerIn(limit, 1, MOST_SYNC_ITEMS), 'invalid-observation-limit')
   await fence(journal, tx, token)
   const { has_checked, received_cursor, observed_head } = await control(tx)
   assertJournal(has_checked === 1 && received_cursor >= observed_head, 'remote-discovery-incomplete')
@@ -160,7 +159,7 @@ export async function captureObservation(
   assertJournal(isSha256Hex(token) && isStaged && entries.length <= limit, 'invalid-observation')
   assertJournal(itemIds.every(isUuidV4) && areUnique(itemIds), 'invalid-observation')
   const areMoves = localMoves.every(({ id, digest }) => isUuidV4(id) && isSha256Hex(digest))
-  const hasUniqueMoves = localMoves.length <= MOST_ITEMS && areUnique(localMoves.map(({ id }) => id))
+  const hasUniqueMoves = localMoves.length <= MOST_SYNC_ITEMS && areUnique(localMoves.map(({ id }) => id))
   assertJournal(areMoves && hasUniqueMoves, 'invalid-local-moves')
 
   await journal.db.transaction(async (tx) => {

@@ -84,14 +84,15 @@ test('a change that claims one’s own operation but differs is refused', async 
   expect(await journal.status()).toMatchObject({ received: 0 })
 })
 
-test('deletions go first, and what the cloud vault never had is not deleted there', async () => {
+test('deletions go first, then files; what the cloud vault never had is not deleted there', async () => {
   const opened = await openWithRun()
   const { journal, run } = opened
   for (const id of [1, 2, 3]) await journal.capture(testId(id), 'file', fileCapture('text', `/${id}.md`))
   await acknowledgeOne(journal, run, testId(200), accepted(await send(opened, testId(2), 200), 1))
   await journal.capture(testId(2), 'file', deletion)
   await journal.capture(testId(3), 'file', deletion)
-  expect(await journal.outgoing(run)).toEqual([testId(2), testId(1)])
+  await journal.capture(testId(0), 'state', { ...fileCapture('text'), pathClaim: null })
+  expect(await journal.outgoing(run)).toEqual([testId(2), testId(1), testId(0)])
   const { request, ciphertext } = await send(opened, testId(2), 210)
   expect([request.mutation, request.expectedRevision, ciphertext]).toEqual([{ kind: 'delete' }, 1, null])
   for (const limit of [0, 101]) await expect(journal.outgoing(run, limit)).rejects.toThrow('invalid-limit')

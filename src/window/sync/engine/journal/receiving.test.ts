@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { CheckpointItem, SyncChange } from '../protocol/index.ts'
 import {
   accepted,
@@ -73,7 +74,7 @@ test('a checkpoint replaces the changes that it skips', async () => {
     'checkpoint-contradictory',
   )
   await expect(journal.receiveCheckpoint(run, 0, 80, items)).rejects.toThrow('stale-checkpoint')
-  const tooMany = Array.from({ length: 10_001 }, () => items[0]!)
+  const tooMany = Array.from({ length: MOST_SYNC_ITEMS + 1 }, () => items[0]!)
   await expect(receive(tooMany)).rejects.toThrow('checkpoint-item-limit')
 
   await receive()

@@ -2,6 +2,7 @@ import type { Scope } from '#shared/database/index.ts'
 import { normalizeSyncPath } from '#shared/paths/index.ts'
 import { isUuidV4 } from '#shared/sync/binding/index.ts'
 import { syncPathClass } from '#shared/sync/tree/index.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { ItemCapture, PutCapture } from '../codecs/item-capture.ts'
 import { isSha256Hex } from '../protocol/index.ts'
 import { type ReviewReason, validateReason } from './apply-intents.ts'
@@ -65,7 +66,6 @@ export interface Resolution {
   plan: ResolutionPlan
 }
 
-const MOST_GUARDS = 10_000
 const MOST_CHANGES = 8
 
 const isSyncPath = (path: string) => path.length <= 4096 && normalizeSyncPath(path) === path
@@ -97,7 +97,7 @@ function assertPlan(plan: ResolutionPlan): void {
   assertJournal(hasIds && isSha256Hex(decision.token) && isSha256Hex(journalToken), 'invalid-resolution-input')
   assertChoice(plan)
   assertJournal(!copy || (isUuidV4(copy.itemId) && copy.itemId !== itemId), 'invalid-copy-identity')
-  assertJournal(guards.length <= MOST_GUARDS && changes.length <= MOST_CHANGES, 'resolution-too-large')
+  assertJournal(guards.length <= MOST_SYNC_ITEMS && changes.length <= MOST_CHANGES, 'resolution-too-large')
   const guarded = new Map(guards.map((guard) => [guard.path, guard]))
   assertJournal(guarded.size === guards.length, 'duplicate-resolution-guard')
   const areSound = guards.every(({ path, logicalPath }) => isSyncPath(path) && isSyncPath(logicalPath))

@@ -7,13 +7,13 @@ import {
 } from '#shared/sync/items/index.ts'
 import type { AttachmentLink, AttachmentSource, AttachmentState, AttachmentTarget } from '#shared/sync/projections.ts'
 import { SYNC_TREE_LIMITS } from '#shared/sync/tree/index.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { AttachmentCodec, FileCodec, ItemCapture } from '../codecs/index.ts'
 import { sameCapture, type FileHead, type RunToken, type SyncJournal } from '../journal/index.ts'
 import type { AttachmentPort } from '../platform/index.ts'
 import { FoundationHttpError, type PutChange, type SyncChange, type VaultRemote } from '../protocol/index.ts'
 import type { ApplyOutcome } from './sync-runner.ts'
 
-const MOST_LINKS = 10_000
 const ATTACHMENTS = '/.yorv/attachments/'
 
 /**
@@ -64,8 +64,8 @@ export class AttachmentItems {
    */
   async observe(run: RunToken, surroundings: string): Promise<{ pending: number; projected: number }> {
     const { journal, attachments, withFiles } = this.#options
-    const sources = await attachments.sources(MOST_LINKS)
-    const links = await attachments.links(MOST_LINKS)
+    const sources = await attachments.sources(MOST_SYNC_ITEMS)
+    const links = await attachments.links(MOST_SYNC_ITEMS)
     if (sources.length + links.length === 0) return { pending: 0, projected: 0 }
     const state = JSON.stringify([surroundings, sources, links])
     if (this.#last?.state === state) return { pending: this.#last.pending, projected: 0 }
@@ -73,7 +73,7 @@ export class AttachmentItems {
     const counts = await withFiles(async (files) => {
       await journal.assertRun(run)
       const enrolled = await this.#enroll(run, files, sources)
-      const known = sources.length > 0 ? await attachments.links(MOST_LINKS) : links
+      const known = sources.length > 0 ? await attachments.links(MOST_SYNC_ITEMS) : links
       const linked = await this.#followLinks(run, files, known)
       await journal.assertRun(run)
       return { pending: enrolled + linked.pending, projected: linked.projected }

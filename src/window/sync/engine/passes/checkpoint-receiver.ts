@@ -1,3 +1,4 @@
+import { LONGEST_SYNC_TEXT, MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 import {
   CHECKPOINT_PAGE_LIMIT,
@@ -6,9 +7,6 @@ import {
   type CheckpointItem,
   type VaultRemote,
 } from '../protocol/index.ts'
-
-const MAX_ITEMS = 10_000
-const MAX_METADATA_LENGTH = 16 * 1024 * 1024
 
 export interface CheckpointReceiverOptions {
   journal: SyncJournal
@@ -53,12 +51,12 @@ export class CheckpointReceiver {
       await this.#fence(run)
       total ??= page.totalItems
       if (page.totalItems !== total) throw new FoundationHttpError('checkpoint_changed')
-      if (total > MAX_ITEMS) throw new FoundationHttpError('checkpoint_item_limit')
+      if (total > MOST_SYNC_ITEMS) throw new FoundationHttpError('checkpoint_item_limit')
       for (const item of page.items) {
         length += metadataLength(item)
         items.push(item)
       }
-      if (length > MAX_METADATA_LENGTH) throw new FoundationHttpError('checkpoint_metadata_limit')
+      if (length > LONGEST_SYNC_TEXT) throw new FoundationHttpError('checkpoint_metadata_limit')
       ;({ hasMore, throughItemId: after } = page)
     }
     if (items.length !== total) throw new FoundationHttpError('checkpoint_incomplete')

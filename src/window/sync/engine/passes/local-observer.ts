@@ -17,10 +17,9 @@ import type { FilePlaces } from './file-places.ts'
 import type { FolderKeys } from './folder-keys.ts'
 import { knownFiles, reservedKeys, skipReasonIn, type KnownFile, type KnownFiles } from './known-paths.ts'
 import type { FileStamp, ObservationStamps } from './observation-stamps.ts'
-import type { ObservationResult } from './results.ts'
+import { type ObservationResult, SKIPPED_EXAMPLES } from './results.ts'
 import type { SettleState } from './settle-state.ts'
 
-const SKIPPED_EXAMPLES = 5
 /** The main process reads at most this many files at once. */
 const HASHES_AT_ONCE = 4
 

@@ -1,8 +1,8 @@
 import { isBelow, pathIdentityKey } from '#shared/paths/index.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { ObservationResult } from './results.ts'
 
 const QUIET_SCAN_TTL_MS = 5 * 60_000
-const MAX_STAMPS = 10_000
 const LONGEST_TOKEN = 256
 
 /** A file as it was when its content was last compared. */
@@ -69,7 +69,8 @@ export class ObservationStamps {
     if (generation !== this.#generation) return
     for (const key of this.#stamps.keys()) if (!listed.has(key)) this.#stamps.delete(key)
     for (const [key, stamp] of compared) {
-      const isStorable = isChangeToken(stamp.changeToken) && (this.#stamps.has(key) || this.#stamps.size < MAX_STAMPS)
+      const isStorable =
+        isChangeToken(stamp.changeToken) && (this.#stamps.has(key) || this.#stamps.size < MOST_SYNC_ITEMS)
       if (isStorable) this.#stamps.set(key, stamp as FileStamp)
     }
   }

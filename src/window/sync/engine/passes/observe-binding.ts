@@ -1,6 +1,6 @@
 import type { RunToken } from '../journal/index.ts'
 import type { ObservationStamps } from './observation-stamps.ts'
-import type { ObservationResult } from './results.ts'
+import { type ObservationResult, SKIPPED_EXAMPLES, type SkippedEntries } from './results.ts'
 import type { SettleState } from './settle-state.ts'
 
 export interface BindingObservation {
@@ -10,8 +10,18 @@ export interface BindingObservation {
   scan(run: RunToken): Promise<{ result: ObservationResult; repointed: number }>
   /** For both functions, `state` is a text that identifies the state of files and journal. */
   observeAttachments(run: RunToken, state: string): Promise<{ pending: number; projected: number }>
-  observeRecords(run: RunToken): Promise<{ pending: number; captured: number }>
+  /** `leftOut` has the titles of captures that can't be synced. */
+  observeRecords(run: RunToken): Promise<{ pending: number; captured: number; leftOut: string[] }>
   journalState(): Promise<unknown>
+}
+
+function withCaptures(skipped: SkippedEntries | undefined, titles: readonly string[]): SkippedEntries | undefined {
+  if (titles.length === 0) return skipped
+  const captures = titles.map((path) => ({ path, reason: 'capture' as const }))
+  return {
+    count: (skipped?.count ?? 0) + titles.length,
+    examples: [...(skipped?.examples ?? []), ...captures].slice(0, SKIPPED_EXAMPLES),
+  }
 }
 
 /** Looks for local changes of every kind. The folder is left out while nothing speaks for a change in it. */
@@ -28,6 +38,7 @@ export async function observeBinding(binding: BindingObservation, run: RunToken)
   const records = await binding.observeRecords(run)
   return {
     ...result,
+    skipped: withCaptures(result.skipped, records.leftOut),
     changed: result.changed + records.captured,
     statePending: attachments.pending + records.pending,
     projected: attachments.projected + repointed,

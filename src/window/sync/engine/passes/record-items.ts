@@ -2,7 +2,8 @@ import type { FileApi } from '#shared/files/index.ts'
 import { foldPathText, toAbsoluteVaultPath } from '#shared/paths/index.ts'
 import type { SyncScope } from '#shared/sync/binding/index.ts'
 import { FoundationRecordError } from '#shared/sync/items/index.ts'
-import type { RecordChange, RecordRow } from '#shared/sync/projections.ts'
+import { LEFT_OUT, type RecordChange, type RecordRow } from '#shared/sync/projections.ts'
+import { MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import {
   mergeRecords,
   nextRecord,
@@ -19,7 +20,8 @@ import type { RecordPort } from '../platform/index.ts'
 import { FoundationHttpError, type PutChange, type VaultRemote } from '../protocol/index.ts'
 import type { ApplyOutcome } from './sync-runner.ts'
 
-const MOST_CHANGES = 10_000
+/** Notes don't wait until thousands of copied texts are sent. */
+const MOST_CHANGES = 100
 
 export interface RecordItemsOptions {
   journal: SyncJournal
@@ -56,9 +58,10 @@ export class RecordItems {
   async observe(run: RunToken) {
     const { journal, records } = this.#options
     await journal.assertRun(run)
-    const counts = { pending: 0, captured: 0, skipped: 0, adopted: 0 }
     const changes = await records.changes(MOST_CHANGES)
-    if (changes.length === 0) return counts
+    const counts = { pending: 0, captured: 0, skipped: 0, adopted: 0 }
+    // There may be more of them.
+    if (changes.length === MOST_CHANGES) counts.pending += 1
     const namesNote = ({ row }: RecordChange) => NOTE_FIELDS.some(([column]) => row?.[column])
     const notes = changes.some(namesNote) ? await this.#noteItems(run) : null
     for (const change of changes) {
@@ -66,7 +69,7 @@ export class RecordItems {
       if (outcome) counts[outcome] += 1
     }
     await journal.assertRun(run)
-    return counts
+    return { ...counts, leftOut: await records.leftOut() }
   }
 
   async #observeChange(run: RunToken, change: RecordChange, notes: NoteItems | null) {
@@ -87,7 +90,7 @@ export class RecordItems {
     } catch (error) {
       if (!(error instanceof FoundationRecordError)) throw error
       // This row can't be synced as it is, so it is skipped until it changes.
-      await records.observed(kind, key, digest)
+      await records.observed(kind, key, LEFT_OUT + digest)
       return 'skipped'
     }
     if (capture) await journal.capture(itemId, 'state', capture)
@@ -205,7 +208,7 @@ export class RecordItems {
 
   async #noteItems(run: RunToken): Promise<NoteItems> {
     const notes = new Map<string, string>()
-    for (const item of (await this.#options.journal.observation(run, MOST_CHANGES)).items) {
+    for (const item of (await this.#options.journal.observation(run, MOST_SYNC_ITEMS)).items) {
       const { itemId, kind, metadataCiphertext, blocked } = item
       if (kind !== 'put' || !metadataCiphertext || blocked) continue
       notes.set(foldPathText(this.#absolutePath(itemId, metadataCiphertext)), itemId)

@@ -2,10 +2,12 @@ import type { SkippedEntry } from '#shared/sync/tree/index.ts'
 import type { JournalStatus } from '../journal/index.ts'
 import type { WaitingFile } from './postponed-items.ts'
 
+export const SKIPPED_EXAMPLES = 5
+
 export interface SkippedEntries {
   count: number
-  /** The first five skipped entries. */
-  examples: Pick<SkippedEntry, 'path' | 'reason'>[]
+  /** The first skipped entries. A capture has its title for a path. */
+  examples: { path: string; reason: SkippedEntry['reason'] | 'capture' }[]
 }
 
 /** The result of one scan of the folder. */

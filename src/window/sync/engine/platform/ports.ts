@@ -32,6 +32,7 @@ export function openRecords(bindingId: string, root: string): RecordPort {
   const call = (command: RecordCommand) => bridge.foundationRecordCall(bindingId, root, command)
   return {
     changes: async (limit) => (await call({ kind: 'changes', limit })) as RecordChange[],
+    leftOut: async () => (await call({ kind: 'left-out' })) as string[],
     observed: async (recordKind, key, digest) => void (await call({ kind: 'observed', recordKind, key, digest })),
     async apply(recordKind, key, row) {
       const outcome = (await call({ kind: 'apply', recordKind, key, row })) as 'applied' | 'local_changed'

@@ -66,6 +66,8 @@ export interface AttachmentPort {
 
 export interface RecordPort {
   changes(limit: number): Promise<RecordChange[]>
+  /** Returns the titles of captures that are too long to be sent. */
+  leftOut(): Promise<string[]>
   observed(kind: RecordKind, key: string, digest: string): Promise<void>
   apply(kind: RecordKind, key: string, row: RecordRow | null): Promise<'applied' | 'local_changed'>
 }

@@ -1,4 +1,5 @@
 import { SYNC_TREE_LIMITS, type SyncTreeScanner, type TreeLimits } from '#shared/sync/tree/index.ts'
+import { LONGEST_SYNC_TEXT, MOST_SYNC_ITEMS } from '#shared/sync/sync-size.ts'
 import type { AttachmentCodec, FileCodec, ItemIdentity, PutCapture, RecordCodec } from '../codecs/index.ts'
 import { ENVELOPE_OVERHEAD } from '../codecs/index.ts'
 import { inParallel } from '../in-parallel.ts'
@@ -22,8 +23,8 @@ export interface PreviewLimits {
 
 export const PREVIEW_LIMITS: Readonly<PreviewLimits> = {
   files: SYNC_TREE_LIMITS,
-  maxRemoteItems: 10_000,
-  maxRemoteMetadataBytes: 16 * 1024 ** 2,
+  maxRemoteItems: MOST_SYNC_ITEMS,
+  maxRemoteMetadataBytes: LONGEST_SYNC_TEXT,
 }
 
 export interface RemoteSnapshotResult {

@@ -8,6 +8,7 @@ import {
 } from '#shared/sync/binding/index.ts'
 import { CONTENT_POLICY_ID, SyncTreeScanner } from '#shared/sync/tree/index.ts'
 import { normalizeSyncPath, pathIdentityKey } from '#shared/paths/index.ts'
+import { LONGEST_SYNC_TEXT } from '#shared/sync/sync-size.ts'
 import { isIntegerIn, isSha256Hex } from '../protocol/index.ts'
 import { deepFreeze, isSameJson, jsonDigest } from './json-digest.ts'
 import {
@@ -20,7 +21,6 @@ import {
 import { FoundationSetupError } from './setup-errors.ts'
 
 const PLAN_FORMAT = 'yorv-sync-setup/1'
-const MAX_PLAN_SIZE = 16 * 1024 * 1024
 
 export interface PlannedFile {
   path: string
@@ -179,7 +179,9 @@ export function parseSetupPlanText(text: unknown): SetupPlan {
   const known = lastRead?.deref()
   if (known && checkedTexts.get(known) === text) return known
   const isBounded =
-    typeof text === 'string' && text.length <= MAX_PLAN_SIZE && new TextEncoder().encode(text).length <= MAX_PLAN_SIZE
+    typeof text === 'string' &&
+    text.length <= LONGEST_SYNC_TEXT &&
+    new TextEncoder().encode(text).length <= LONGEST_SYNC_TEXT
   require(isBounded, 'plan-size-limit')
   let value: unknown
   try {
