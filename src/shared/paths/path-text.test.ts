@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isAtOrBelow, isBelow, pathAfterMove, pathBelow, withoutClosingSlashes } from './path-text.ts'
+import { isAtOrBelow, isBelow, pathAfterMove, pathAfterMoves, pathBelow, withoutClosingSlashes } from './path-text.ts'
 
 test.each([
   ['/a/b', '/a/b', 'at', null],
@@ -27,6 +27,17 @@ test.each([
   ['/v/a.md', '/v/', '/', '/a.md'],
 ])('%s after %s was moved to %s is %s', (path, from, to, expected) => {
   expect(pathAfterMove(path, from, to)).toBe(expected)
+})
+
+test('after many moves, each path is the same as after one after the other', () => {
+  const places = ['/a', '/a/b', '/a/b/c', '/a/bc', '/d', '/d/b/', '/']
+  for (let seed = 0; seed < 100; seed++) {
+    const pick = (at: number) => places[(seed * 31 + at * at * 7 + at) % places.length]!
+    const moves = Array.from({ length: seed % 5 }, (_, at) => ({ from: pick(at), to: pick(at + 9) }))
+    const follow = pathAfterMoves(moves)
+    for (const path of [...places, '/a/b/c/d.md', '/e.md'])
+      expect(follow(path)).toBe(moves.reduce((at, { from, to }) => pathAfterMove(at, from, to), path))
+  }
 })
 
 test('slashes at the end of a path are taken off, those in a long row of them stay', () => {

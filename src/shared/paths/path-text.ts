@@ -48,6 +48,27 @@ export function pathAfterMove(path: string, from: string, to: string): string {
   return isAtOrBelow(path, from) ? to.slice(0, nameEnd(to)) + path.slice(nameEnd(from)) : path
 }
 
+/** Returns what finds the path of a file after all these moves, one after the other. There may be thousands of them. */
+export function pathAfterMoves(moves: readonly { from: string; to: string }[]): (path: string) => string {
+  const starts = new Map<string, number[]>()
+  for (const [at, { from }] of moves.entries()) {
+    const start = withoutClosingSlashes(from)
+    const known = starts.get(start)
+    if (known) known.push(at)
+    else starts.set(start, [at])
+  }
+  /** The first of the later moves in which the path takes part. */
+  function findMove(path: string, earliest: number): number {
+    const at = starts.get(path)?.find((move) => move >= earliest) ?? moves.length
+    return path ? Math.min(at, findMove(pathDirName(path), earliest)) : at
+  }
+  return (path) => {
+    for (let at = findMove(path, 0); at < moves.length; at = findMove(path, at + 1))
+      path = pathAfterMove(path, moves[at]!.from, moves[at]!.to)
+    return path
+  }
+}
+
 /** The name by which a note is shown and linked. */
 export function withoutNoteSuffix(name: string): string {
   return name.replace(/\.(?:md|markdown)$/i, '')
