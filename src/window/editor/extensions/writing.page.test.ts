@@ -62,7 +62,7 @@ test.each([
   // The suggestions have not caught up with the last letters, or the user ignores them.
   ['Met #bio‹list› class today‹Enter›Next', 'Met #bio class today\nNext|'],
   ['Met Ann #boat‹list›‹Enter›Next', 'Met Ann #boat\nNext|'],
-  ['- a\nMet #boat‹list›‹Tab›', '- a\n\t- Met #boat|'],
+  ['- Met #boat‹list›‹Tab›', '   - Met #boat|'],
   ['See [[Plan‹list›]]‹Enter›Next', 'See [[Plan]]\nNext|'],
   ['See [[Plan|mine‹Enter›Next', 'See [[Plan|mine]]\nNext|'],
   ['see /grid‹list›‹Enter›Next', 'see /grid\nNext|'],

@@ -69,7 +69,7 @@ test('in a list Tab indents, whatever the last word is', async () => {
     })
   await expect.poll(isChecking).toBe(false)
   await bench.page.keyboard.press('Tab')
-  expect(await bench.text()).toBe('\t- wrold|')
+  expect(await bench.text()).toBe('   - wrold|')
 })
 
 test('a word is corrected by itself after a space, and not again once that is undone', async () => {
@@ -124,7 +124,7 @@ test('Tab takes word after word, and one too many indents nothing; undoing takes
 })
 
 test.each([
-  ['In a list:\n- |', '\t- |'],
+  ['In a list:\n- |', '   - |'],
   ['In a list:\n- We sail now|', '- We sail now to|'],
   ['In code:\n```js\n|\n```', '\t|'],
 ])('Tab indents in front of the text, and takes the next word behind it: %j', async (text, line) => {

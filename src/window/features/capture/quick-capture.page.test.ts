@@ -67,7 +67,7 @@ test('Tab leaves the text, but indents a list, which F6 leaves', async () => {
   await page.keyboard.type('- milk')
   await page.keyboard.press('Tab')
   await hasFocus(text)
-  expect(await text.locator('.cm-line').textContent()).toMatch(/^\s+- milk$/)
+  expect(await text.locator('.cm-line').textContent()).toMatch(/^\s+•milk$/)
   await page.keyboard.press('F6')
   await hasFocus(button)
 })

@@ -22,7 +22,8 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
   const numbers = new Set(selectedLineNumbers(state))
   const lines = [...numbers].map((number) => state.doc.line(number))
   const unit = state.facet(indentUnit)
-  const isDeepest = direction > 0 && textIndent(state, lines[0]!, unit) !== unit
+  // Without an item above that it could belong to, an item would become code by a whole level.
+  const added = direction > 0 ? textIndent(state, lines[0]!, unit) : ''
   const changes: ChangeSpec[] = []
   for (const line of lines) {
     const marker = parseListMarker(line.text)
@@ -30,8 +31,9 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
     if (direction < 0 && !marker.indentLen) continue
     const removed = direction < 0 ? outdentLength(state, line.number, marker) : 0
     const shift = ({ from, text }: Line) => {
-      if (direction > 0) return { from, insert: text && unit }
-      return { from, to: from + Math.min(removed, /^[ \t]*/.exec(text)![0].length) }
+      const indent = /^[ \t]*/.exec(text)![0].length
+      if (direction > 0) return { from: added === unit ? from : from + indent, insert: text && added }
+      return { from, to: from + Math.min(removed, indent) }
     }
     changes.push(shift(line))
     // What is folded away below an item belongs to it.
@@ -39,14 +41,13 @@ export function shiftListItems(view: EditorView, direction: Direction): boolean 
     for (let hidden = line.number + 1; hidden <= lastHidden; hidden++)
       if (!numbers.has(hidden)) changes.push(shift(state.doc.line(hidden)))
     if (lines.length > 1 || !marker.isNumbered) continue
-    const indentLength = direction < 0 ? marker.indentLen - removed : marker.indentLen + unit.length
+    const indentLength = direction < 0 ? marker.indentLen - removed : marker.indentLen + added.length
     const number = nextOrderedNumber(state.doc, line.number, indentLength)
     const from = line.from + marker.indentLen
     changes.push({ from, to: from + marker.markerFull.length, insert: `${number}${marker.orderedDelimiter} ` })
   }
   if (!changes.length) return false
-  // Without an item above that it could belong to, an item would become code.
-  if (!isDeepest) dispatchIndent(view, changes, 'input.indent')
+  dispatchIndent(view, changes, 'input.indent')
   return true
 }
 

@@ -32,13 +32,14 @@ function marginsFor(state: EditorState, { number }: Line, quote: string): number
 }
 
 /**
- * Returns what indents a line of text by one level, or by less if it would become code. `quote` is the beginning of the line
+ * Returns what indents a line of text by one level, or as far as it stays text. `quote` is the beginning of the line
  * with its quote marks.
  */
 export function textIndent(state: EditorState, line: Line, unit: string, quote = ''): string {
   const indent = /^[ \t]*/.exec(line.text.slice(quote.length))![0]
+  const now = columnOf(quote + indent)
   const next = columnOf(quote + unit + indent)
   const margin = Math.max(...marginsFor(state, line, quote).filter((column) => column <= next))
-  const last = margin + CODE_INDENT - 1
-  return next <= last ? unit : ' '.repeat(Math.max(0, last - columnOf(quote + indent)))
+  if (next - margin < CODE_INDENT) return unit
+  return now > margin ? '' : ' '.repeat(margin + CODE_INDENT - 1 - now)
 }
