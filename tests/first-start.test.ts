@@ -105,8 +105,10 @@ test('the wizard makes a vault with a note, tasks and a showcase', async () => {
   await expectNoFaults()
   await press('Save note')
   await press('Continue')
-  for (const [index, task] of ['Water the plants', 'Pay rent', 'Plan Sunday'].entries()) {
-    await yorv.page.getByLabel(`Task ${index + 1}`).click()
+  await yorv.page.getByLabel('Task 1').waitFor()
+  // The first note must not get them.
+  for (const task of ['Water the plants', 'Pay rent', 'Plan Sunday']) {
+    await yorv.press('Tab')
     await yorv.type(task)
   }
   await expectNoFaults()
