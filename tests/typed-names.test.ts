@@ -18,8 +18,7 @@ const hold = (channel: string) =>
     }
   }, channel)
 
-/** Ends the program by a kill once it has kept these words, and starts it again. */
-async function killAndStart(...words: string[]) {
+async function untilKept(words: string[]) {
   const folder = join(yorv.data, 'unsaved-texts')
   await yorv.until(
     `a copy of ${words}`,
@@ -31,6 +30,11 @@ async function killAndStart(...words: string[]) {
     },
     10_000,
   )
+}
+
+/** Ends the program by a kill once it has kept these words, and starts it again. */
+async function killAndStart(...words: string[]) {
+  await untilKept(words)
   await yorv.kill()
   await yorv.launch()
 }
@@ -61,6 +65,51 @@ test('a new note has its name and its words after a kill, also if the disk has n
   await killAndStart('Sand')
   await yorv.untilSaved('Dune.md', 'Sand')
   expect(await files()).toEqual(['Dune.md', 'Herons.md', 'Ibises.md', 'Plan.md'])
+})
+
+async function closeTab() {
+  await yorv.press('Control+w')
+  await yorv.until('the stored tabs', async () => {
+    const [row] = await yorv.query("SELECT value FROM preferences WHERE key = 'session'")
+    return !String(row?.value).includes('Untitled')
+  })
+}
+
+test.each<[where: string, happens: () => Promise<unknown>, others: Record<string, string>]>([
+  ['the next one', closeTab, {}],
+  ['one that took its file name', async () => {}, { 'Untitled.md': 'of another device\n' }],
+])('what was typed for a new note that the disk never made does not end in %s', async (_where, happens, others) => {
+  yorv = await Driver.start({ notes: { 'Plan.md': 'heron\n' } })
+  await yorv.openNote('Plan', 'heron')
+  await hold('runtime:notes:write')
+  await yorv.press('Control+n')
+  await field().waitFor()
+  await yorv.type('Ibises\nThey wade.')
+  await untilKept(['Ibises', 'They wade.'])
+  await happens()
+  for (const [name, text] of Object.entries(others)) await yorv.write(name, text)
+  // The disk is still slow when the page begins anew.
+  await yorv.page.addInitScript(() => {
+    const { send } = WebSocket.prototype
+    const held: (() => void)[] = []
+    WebSocket.prototype.send = function (data) {
+      if (String(data).includes('"runtime:fs:exists"')) held.push(() => send.call(this, data))
+      else send.call(this, data)
+    }
+    addEventListener('answers', () => {
+      WebSocket.prototype.send = send
+      for (const sendNow of held) sendNow()
+    })
+  })
+  await yorv.reload()
+  await yorv.press('Control+n')
+  await yorv.type('Storks\nThey fly.')
+  await yorv.page.locator('.cm-content', { hasText: 'They fly.' }).waitFor()
+  await yorv.page.evaluate(() => dispatchEvent(new Event('answers')))
+  await yorv.untilSaved('Ibises.md', 'They wade.')
+  await yorv.untilSaved('Storks.md', 'They fly.')
+  for (const [name, text] of Object.entries(others)) await yorv.untilSaved(name, text)
+  expect(await files()).toEqual(['Ibises.md', 'Plan.md', 'Storks.md', ...Object.keys(others)])
 })
 
 test('a name that is being typed for a folder, a note or an extracted text survives a kill, with its link', async () => {

@@ -163,7 +163,7 @@ export class MarkdownEditor {
   async #keepHeldKeys() {
     if (!this.isReading) return
     await new Promise<void>((resolve) => this.#afterKeys(resolve))
-    await this.#opening?.early?.keep()
+    await this.#opening?.early?.keepCopy()
   }
 
   /** A word that is composed while something opens isn't for this text. It stands on an empty page until then. */

@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { fileWatcher } from '#core/vault/index.ts'
 import { startTranslations } from '#core/language/index.ts'
 import { loadUnsavedFields } from '#core/notes/unsaved-fields.ts'
+import { loadNames } from '#core/notes/unsaved-names.ts'
 import { openEditorRegistry } from '#core/note-files/index.ts'
 import { followCaptureShown } from '#core/registry/capture-shown.ts'
 import { holdKeysForFirstText, takeEarlyKeys } from '#core/focus/typed-ahead.ts'
@@ -55,7 +56,7 @@ function startMainWindow() {
   addEventListener('pagehide', () => void saveAll())
   addEventListener('blur', () => void secureTexts())
   document.addEventListener('visibilitychange', () => document.hidden && void saveAll())
-  void loadStored().then(fileWatcher).then(loadUnsavedFields)
+  void loadStored().then(loadNames).then(fileWatcher).then(loadUnsavedFields)
 }
 
 /** Draws the window as it was left, and updates it when the main process answers. */
