@@ -235,21 +235,28 @@ describe('typing', () => {
     expect(await end()).toBe(atEnd)
   })
 
-  test('the Right key goes to the right and passes each letter, whatever script and signs are beside it', async () => {
-    const line = 'פגישה 📅 2026-12-30 – Anna 😀, 50₪ “כן”'
+  test.each([
+    'פגישה 📅 2026-12-30 – Anna 😀, 50₪ “כן”',
+    `פגישה עם ${'Anna Berlin and her brother '.repeat(4)}בחיפה ${'מחר או מחרתיים '.repeat(6)}(15:30)`,
+    `Meeting with ${'אנה כהן ואחיה 12 '.repeat(7)}tomorrow`,
+  ])('the Right key goes to the right in each row of %j, and passes each letter', async (line) => {
     await bench.open(`|${line}`, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
-    await bench.page.keyboard.press('Control+End')
-    const places: [x: number, position: number][] = []
+    const isRtl = await bench.run((view) => getComputedStyle(view.contentDOM.firstElementChild!).direction === 'rtl')
+    await bench.page.keyboard.press(isRtl ? 'Control+End' : 'Control+Home')
+    const places: { x: number; row: number; head: number }[] = []
+    const last = isRtl ? 0 : line.length
     do {
       places.push(
         await bench.run((view) => {
           const { head, assoc } = view.state.selection.main
-          return [view.coordsAtPos(head, assoc < 0 ? -1 : 1)!.left, head]
+          const { left, top } = view.coordsAtPos(head, assoc < 0 ? -1 : 1)!
+          return { x: left, row: Math.round(top / 20), head }
         }),
       )
       await bench.page.keyboard.press('ArrowRight')
-    } while (places.at(-1)![1] > 0 && places.length < 99)
-    expect(places).toEqual(places.toSorted(([a], [b]) => a - b))
-    expect(places).toHaveLength([...line].length + 1)
+    } while (places.at(-1)!.head !== last && places.length < 400)
+    const down = isRtl ? -1 : 1
+    expect(places).toEqual(places.toSorted((a, b) => (a.row - b.row) * down || a.x - b.x))
+    expect(places.length).toBeGreaterThan([...line].length)
   })
 })
