@@ -47,7 +47,7 @@ export const QuickCaptureFileService = {
 
   async append(path: string, text: string): Promise<FileOperationResult> {
     try {
-      await rewriteNote(path, (present) => withLinesAdded(present, text))
+      await rewriteNote(path, (present) => withLinesAdded(present, text), { isUndoable: true })
       return { success: true }
     } catch (error) {
       return failed('append', error)

@@ -28,7 +28,7 @@ const bridgePort: QuickCapturePort = {
     createQuickCapture: (title, content) => getRuntime().quickCaptures.create(title, content),
     appendQuickCapture: (path, content) => getRuntime().quickCaptures.append(path, content),
     getSetting: (key) => settingsStore.getState().getSetting(key),
-    rewriteNote,
+    rewriteNote: (path, edit) => rewriteNote(path, edit, { isUndoable: true }),
     createNote: (vaultPath, title, content) =>
       notesController.create({
         vaultPath,
