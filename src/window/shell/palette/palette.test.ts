@@ -92,6 +92,7 @@ test.each([
   // Enter runs no command that only looks like the words.
   ['split rigth', 'split-right', true],
   ['delete', 'extract-selection-to-new-note', true],
+  ['link', 'toggle-backlinks', true],
 ])('"%s" finds %s first', (words, id, isGuess = false) => {
   const { items, areGuesses } = createCommandSearch(commands)(words)
   expect([items[0]?.id, areGuesses]).toEqual([id, isGuess])

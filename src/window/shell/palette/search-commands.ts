@@ -10,10 +10,11 @@ const wordsOf = (text: string) =>
     .filter(Boolean)
     .map((word) => ` ${word.replace(/(?<=\w{3})s$/, '')}`)
 
-/** Whether all typed words are in a text, at least their beginnings. */
-function hasWords(text: string, typed: string): boolean {
-  const words = wordsOf(text).join('')
-  return wordsOf(typed).every((word) => words.includes(word))
+/** Whether a command has all typed words. In its description, "link" is not the beginning of "linked". */
+function hasWords({ title, description = '', keywords = [], category }: PaletteCommand, typed: string): boolean {
+  const names = wordsOf([title, ...keywords, category].join(' ')).join('')
+  const described = new Set(wordsOf(description))
+  return wordsOf(typed).every((word) => names.includes(word) || described.has(word))
 }
 
 /** Names that begin with the typed words come first, and then those that have them as whole words. */
@@ -30,8 +31,7 @@ export function createCommandSearch(
   const search = createListSearch(
     commands,
     [{ name: 'title', weight: 3 }, 'description', 'keywords', 'category'],
-    ({ title, description, keywords = [], category }, words) =>
-      hasWords([title, description, ...keywords, category].join(' '), words),
+    hasWords,
   )
   return (words) => {
     const { items, areGuesses } = search(words)
