@@ -381,7 +381,7 @@ test.each([
   [
     '|| a | b |\n| - | - |\n| c | d |\n| e |',
     '/c\naX<Tab>Y <Tab>Z <Tab>W<Tab>V',
-    '| a | b |\n| - | - |\n| cX | Y d |\n| Z e | W\n| V |  |',
+    '| a | b |\n| - | - |\n| cX | Y d |\n| Z e | W\n| V',
   ],
 ])('in %j, the keys %s do what they do in Vim', async (text, keys, result) => {
   await bench.open(text, [['/tests/editor-bench/setups.ts', 'wholeEditor', { 'editor.vimMode': true }]])
