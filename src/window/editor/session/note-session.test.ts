@@ -236,6 +236,21 @@ test.each<[string, base: string, typed: [number, string], written: string]>([
   expect([disk.text, others]).toEqual([mine, []])
 })
 
+test.each([
+  ['the older text', 1000, 'a\nend', 'a\nend'],
+  ['a text of somebody who wrote at the same time', 1000, 'a\nend of it', 'a new\nend of it'],
+  ['a text without them later', 10_000, 'a\nend of it', 'a\nend of it'],
+])('after new words were saved, another program writes %s', async (_what, pause, written, shown) => {
+  const { session, disk, edit } = openNote('a\nend')
+  edit(1, 1, ' new')
+  await session.save('manual')
+  await vi.advanceTimersByTimeAsync(pause)
+  Object.assign(disk, { text: written, isOwn: false })
+  await session.fileChanged()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([session.text, disk.text]).toEqual([shown, shown])
+})
+
 test('if both change the same words, the other lines are joined all the same, and a copy holds the other text', async () => {
   const { session, disk, edit, others, viewer, release } = openNote('top\na heron here\nb\nend\n')
   edit(11, 11, 's')
