@@ -21,6 +21,14 @@ function changesOf(read: string, theirs: string): WordChange[] | null {
 export const joinTyping = (read: string, theirs: string, mine: string): string | null =>
   changesOf(read, theirs) && joinTexts(read, mine, theirs)
 
+/** Whether another program has put a word or two in the place of what was typed, as one does that corrects it. */
+export function isCorrection(read: string, theirs: string, mine: string): boolean {
+  const isShort = ({ insert }: TextChange) => [1, 2].includes(wordsOf(insert).length)
+  const [typed, ...others] = wordChangesBetween(read, mine)
+  if (!typed || others.length || !isShort(typed)) return false
+  return wordChangesBetween(read, theirs).some((change) => change.from === typed.from && isShort(change))
+}
+
 /** Changes that share a line. They are taken together, so that no line is made of both texts. */
 interface LineChange {
   /** The place of the lines in the old text. */
