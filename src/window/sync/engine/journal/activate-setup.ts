@@ -69,7 +69,10 @@ function checkPreview({ preview }: SetupPlan, heads: ReadonlyMap<string, SyncCha
   assertJournal(isSame && shown.length === heads.size, 'setup-remote-changed')
 }
 
-/** Takes the staged contents of the heads as received snapshots. CROSS JOIN keeps to the order of the page. */
+/**
+ * Takes the staged contents of the heads as received snapshots. Files that are the same on both sides are settled at once.
+ * CROSS JOIN keeps to the order of the page.
+ */
 async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncChange[]): Promise<void> {
   const rows = `json_each(?) e CROSS JOIN sf_inbox head ON head.revision=e.value->>'revision'
     CROSS JOIN sf_staged_captures c ON c.stage_id=? AND c.capture_key=CAST(head.revision AS TEXT)
@@ -94,6 +97,19 @@ async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncCha
       `INSERT INTO sf_incoming (revision, item_id, kind, fingerprint, capture_json)
       SELECT head.revision, head.item_id, 'put', c.capture_json->>'$.fingerprint', c.capture_json FROM ${rows}`,
       params,
+    )
+    const revisions = [JSON.stringify(page.map(({ revision }) => revision))]
+    await tx.run(
+      `UPDATE sf_items SET base_revision=r.revision, base_remote_revision=r.revision
+      FROM json_each(?) e CROSS JOIN sf_incoming r ON r.revision=e.value
+      CROSS JOIN sf_versions v ON v.item_id=r.item_id AND v.kind='put' AND v.fingerprint=r.fingerprint
+      WHERE sf_items.item_id=v.item_id AND sf_items.generation=v.generation`,
+      revisions,
+    )
+    await tx.run(
+      `UPDATE sf_inbox SET applied=1 WHERE revision IN (SELECT value FROM json_each(?))
+        AND EXISTS(SELECT 1 FROM sf_items i WHERE i.item_id=sf_inbox.item_id AND i.base_revision=sf_inbox.revision)`,
+      revisions,
     )
   }
 }

@@ -133,8 +133,11 @@ test('a folder goes up to a new cloud vault, and from there to an empty and to a
   const { record, journal } = await changed.connect(existing)
   expect(record.counts).toMatchObject({ identical: 1, collision: 1, local_only: 1, remote_only: 1 })
   const run = await journal.beginRun()
-  const ids = Object.fromEntries(record.entries.map(({ path, remote }) => [path, remote?.itemId]))
-  expect(await journal.item(run, ids['/a.md']!)).toMatchObject({ current: { kind: 'put' } })
+  const ids = Object.fromEntries(record.entries.map(({ path, remote }) => [remote?.itemId, path]))
+  const waiting = await journal.readyIncoming(run)
+  // Nothing is left to do for what both sides have.
+  expect(waiting.map(({ itemId }) => ids[itemId]).toSorted()).toEqual(['/.yorv/attachments/c.pdf', '/Plans/b.md'])
+  expect((await journal.outgoing(run)).map((itemId) => ids[itemId])).toEqual([undefined])
 })
 
 test('a change between the steps is noticed, and what was sealed and downloaded is kept', async () => {
