@@ -57,6 +57,15 @@ test.each(firstOpenings)(
   },
 )
 
+test('the first key in a note is a command of Vim, also if its keys take long to load', async () => {
+  yorv = await Driver.start({ notes, settings: { 'editor.vimMode': true } })
+  await yorv.page.context().route(/vim-layer-.*\.js/, (route) => void setTimeout(() => void route.fallback(), 1000))
+  await yorv.openNote('Plan', 'heron')
+  await yorv.press('Shift+A')
+  await yorv.type('s')
+  await yorv.untilSaved('Plan.md', 'herons\n')
+})
+
 test('who left a note before it was there goes on behind what was typed for it', async () => {
   yorv = await Driver.start({ notes })
   await yorv.openNote('Plan', 'heron')

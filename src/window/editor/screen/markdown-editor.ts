@@ -106,6 +106,7 @@ export class MarkdownEditor {
   #isBeingNamed = false
   #extensions: Extension
   #vim: Extension | null = null
+  #loadingVim: Promise<void> | undefined
   #resting: ReturnType<typeof setTimeout> | undefined
   #moving: ReturnType<typeof setTimeout> | undefined
   #narrow = matchMedia(`(max-width: ${BREAKPOINTS.md - 0.02}px)`)
@@ -284,6 +285,8 @@ export class MarkdownEditor {
     })
     opening.after(hasEarlyWords(path) ? 0 : BLIND_MS, () => void this.#showEarlyPage())
     const session = await read(opening, path, viewer)
+    // The first keys may be commands.
+    await this.#loadingVim
     opening.read()
     for (let word; word !== this.#word;) await (word = this.#word)
     const isBoard = session !== null && opensAsBoard(session.text)
@@ -500,7 +503,7 @@ export class MarkdownEditor {
   #build(): Extension {
     const { getSetting } = settingsStore.getState()
     const { previewMode, rawMode } = uiStore.getState()
-    if (getSetting('editor.vimMode') && !this.#vim) void this.#loadVim()
+    if (getSetting('editor.vimMode')) this.#loadingVim ??= this.#loadVim()
     return [
       noteExtensions({
         get: (key) => settingsStore.getState().getSetting(key),
@@ -527,9 +530,13 @@ export class MarkdownEditor {
   }
 
   async #loadVim() {
-    const { vimLayer } = await import('../vim/vim-layer.ts')
-    this.#vim = vimLayer(this.view, () => void this.handleSave())
-    this.#reconfigure()
+    try {
+      const { vimLayer } = await import('../vim/vim-layer.ts')
+      this.#vim = vimLayer(this.view, () => void this.handleSave())
+      this.#reconfigure()
+    } catch (error) {
+      console.error('[Editor] Vim keys could not be loaded:', error)
+    }
   }
 
   #reconfigure() {
