@@ -8,6 +8,12 @@ const DIFF_SECONDS = 0.05
 
 const BINARY = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
 const WORD = /^[\p{L}\p{N}\p{M}_]+$/u
+/**
+ * Numbers with what joins them to a date, time or price, such as "10:30", "1 200.50", "5. 12. 2026" or "Dec 5, 2026".
+ * Cells of a table stay apart.
+ */
+const NUMBERS =
+  /((?:(?<!\p{L})\p{L}{3,12}\.? (?=\d{1,2}, \d{4}))?\d+(?:(?: ?[^\p{L}\p{M}\p{N}\s|] ?| |\.? \p{L}{3,12}\.? (?=\d{4}))\d+)*)/u
 
 /** The text with the changes of both sides, or null if they touch the same place or are too large. */
 export function mergeText(base: string, local: string, remote: string, diffSeconds = DIFF_SECONDS): string | null {
@@ -58,7 +64,10 @@ function tokenizeAll(texts: readonly string[][], whole: ReadonlySet<string>): st
   return all
 }
 
-/** Words, and every other character as readers see it, by itself. Null if there are too many. */
+/**
+ * Words, and every other character as readers see it, by itself. Null if there are too many. A date counts as one word:
+ * the month of one side with the day of the other would be a date that nobody wrote.
+ */
 function tokenize(lines: readonly string[], whole: ReadonlySet<string>): string[] | null {
   const segmenter = new Intl.Segmenter('und', { granularity: 'grapheme' })
   const tokens: string[] = []
@@ -73,14 +82,17 @@ function tokenize(lines: readonly string[], whole: ReadonlySet<string>): string[
     length += line.length
     if (length > MAX_LENGTH) return null
     let word = ''
-    for (const { segment } of segmenter.segment(line)) {
-      if (WORD.test(segment)) {
-        word += segment
-        continue
+    for (const [index, part] of line.split(NUMBERS).entries()) {
+      const isNumber = index % 2 === 1
+      for (const { segment } of isNumber ? [{ segment: part }] : segmenter.segment(part)) {
+        if (isNumber || WORD.test(segment)) {
+          word += segment
+          continue
+        }
+        if (word) tokens.push(word)
+        word = ''
+        tokens.push(segment)
       }
-      if (word) tokens.push(word)
-      word = ''
-      tokens.push(segment)
     }
     if (word) tokens.push(word)
     if (tokens.length - wholeCount > MAX_TOKENS) return null
