@@ -11,21 +11,27 @@ const identityOf = ({ changeToken, created }: FileInfo) =>
  * to a place where sync does not read it, or that comes back from the trash.
  */
 export class FilePlaces {
-  #before = new Map<string, string>()
+  #before: Map<string, string> | null = null
   /** The items of deleted files. */
   readonly #deleted = new Map<string, string>()
 
   /** Call this after each scan. */
   remember({ found, skipped }: TreeListing): void {
     const entries = [...found.filter(({ info }) => !info.isDirectory), ...skipped]
-    this.#before = new Map()
+    const places = new Map<string, string>()
     const add = (path: string, info: FileInfo) => {
       const identity = identityOf(info)
-      if (identity) this.#before.set(path, identity)
+      if (identity) places.set(path, identity)
     }
     for (const { path, info } of entries) add(pathIdentityKey(path), info)
     // Two files whose names differ only in letter case are told apart by their spelling.
     for (const { path, info } of entries) add(path, info)
+    this.#before = places
+  }
+
+  /** Whether no scan has looked yet where a file is that is not at its path any more. */
+  isUnsought(path: string): boolean {
+    return !this.#before || this.#before.has(path)
   }
 
   /** Call this for each deleted file before `remember`. */
@@ -40,7 +46,7 @@ export class FilePlaces {
   }
 
   #identityAt(path: string): string | undefined {
-    return this.#before.get(path) ?? this.#before.get(pathIdentityKey(path))
+    return this.#before?.get(path) ?? this.#before?.get(pathIdentityKey(path))
   }
 
   /** Returns a function that finds the new path of a file that was at a path, if it is one that this listing skips. */

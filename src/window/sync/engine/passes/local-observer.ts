@@ -106,12 +106,14 @@ export class LocalObserver {
       ({ key }) => !scan.known.has(key) && !scan.reserved.has(key),
     )
     const deleted = new Set([...vanished, ...displaced])
-    const gone = [...deleted, ...this.#findMissing(scan)]
+    const missing = this.#findMissing(scan)
+    const gone = [...deleted, ...missing]
     const moved = new Map([
       ...this.#findReturned(scan, unclaimed),
       ...(gone.length > 0 ? await this.#findMoved(scan, gone, unclaimed) : []),
     ])
-    if (deleted.size > 0 && unclaimed.some((file) => this.#isSettling(scan, file))) {
+    const areLost = deleted.size > 0 || missing.some((file) => this.#isAwaited(scan, file))
+    if (areLost && unclaimed.some((file) => this.#isSettling(scan, file))) {
       // One of these files may be the other one after a move.
       return { files: 0, bytes: 0, changed: 0, deferred: 0, settling: 1 }
     }
@@ -255,15 +257,23 @@ export class LocalObserver {
     return vanished
   }
 
+  /** Whether a received change waits for the file. */
+  #isAwaited({ reserved }: Scan, { item, path }: KnownFile): boolean {
+    return !item.blocked && reserved.has(pathIdentityKey(path))
+  }
+
   /**
-   * Returns the files that are gone, but not deleted: the user decides on those with a conflict, and others are behind
-   * a link now or on a disk that was taken out. If they were moved, sync follows them.
+   * Returns the files that are gone, but not deleted: the user decides on those with a conflict, a received change is
+   * next for others, and some are behind a link now or on a disk that was taken out. If they were moved, sync follows
+   * them.
    */
-  #findMissing({ known, reserved, listedFiles, skipReason }: Scan): KnownFile[] {
+  #findMissing(scan: Scan): KnownFile[] {
+    const { known, listedFiles, skipReason } = scan
     return [...known].flatMap(([key, file]) => {
       const { kind, blocked, isInConflict } = file.item
       if (kind !== 'put' || listedFiles.has(key)) return []
-      const isElsewhere = !blocked && !reserved.has(key) && ['link', 'disk-away'].includes(skipReason(key) ?? '')
+      const isElsewhere =
+        this.#isAwaited(scan, file) || (!blocked && ['link', 'disk-away'].includes(skipReason(key) ?? ''))
       return isInConflict || isElsewhere ? file : []
     })
   }

@@ -6,6 +6,7 @@ import { FileLease, Reconciler, RenamedFolders } from '../apply/index.ts'
 import { AppMoveCapture } from '../passes/app-move-capture.ts'
 import { AttachmentItems } from '../passes/attachment-items.ts'
 import { VaultRemote } from '../protocol/index.ts'
+import { FilePlaces } from '../passes/file-places.ts'
 import { PatientRemote } from '../passes/patient-remote.ts'
 import { RetentionSweeper } from '../passes/retention-sweeper.ts'
 import { RecordItems } from '../passes/record-items.ts'
@@ -69,6 +70,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
   const appMoves = new AppMoveCapture({ journal, codec, root, newId, moves, folders })
   const notes = platform.openNotes(...port)
   const stamps = new ObservationStamps()
+  const places = new FilePlaces()
   const sweeper = new RetentionSweeper({ journal, root, withFiles, notes })
 
   /** Returns the path within the synced folder, or null for a path outside. */
@@ -106,6 +108,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     beforeApply: (run, files) => appMoves.capture(run, files),
     openNotes: () => notes,
     folders,
+    isUnsought: (path) => places.isUnsought(path),
     onResolved(itemId, paths, otherForm) {
       sweeper.changed(paths, itemId)
       if (otherForm) sweeper.created([otherForm])
@@ -168,6 +171,7 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
       withFiles,
       assertCurrent,
       stamps,
+      places,
       appMoves,
       notes,
       reconcile,

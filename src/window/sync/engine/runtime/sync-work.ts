@@ -7,7 +7,7 @@ import type { AppMoveCapture } from '../passes/app-move-capture.ts'
 import type { AttachmentItems } from '../passes/attachment-items.ts'
 import { CheckpointReceiver } from '../passes/checkpoint-receiver.ts'
 import { IntegrityChecker } from '../passes/integrity-checker.ts'
-import { FilePlaces } from '../passes/file-places.ts'
+import type { FilePlaces } from '../passes/file-places.ts'
 import { FolderKeys } from '../passes/folder-keys.ts'
 import { LocalObserver } from '../passes/local-observer.ts'
 import type { ObservationStamps } from '../passes/observation-stamps.ts'
@@ -30,6 +30,7 @@ export interface SyncWorkOptions {
   withFiles<Result>(work: (files: FileApi) => Promise<Result>): Promise<Result>
   assertCurrent(): Promise<void>
   stamps: ObservationStamps
+  places: FilePlaces
   appMoves: AppMoveCapture
   notes: NotePort
   reconcile: Reconciler
@@ -40,9 +41,8 @@ export interface SyncWorkOptions {
 
 /** Creates the functions that run the passes of one connected folder. */
 export function createSyncWork(options: SyncWorkOptions) {
-  const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps, sweeper } = options
+  const { journal, codec, root, transport, newId, withFiles, assertCurrent, stamps, places, sweeper } = options
   const settle = new SettleState()
-  const places = new FilePlaces()
   const folderKeys = new FolderKeys({ journal, codec, root })
   const checker = new IntegrityChecker({ journal, transport, assertCurrent })
   const checkpoints = new CheckpointReceiver({ journal, transport, assertCurrent })
