@@ -3,6 +3,7 @@ import { type Devices, startDevices } from './sync-service/devices.ts'
 import {
   ACCOUNT,
   closeSettings,
+  createAccount,
   openSettings,
   setVaultPassword,
   signIn,
@@ -47,6 +48,24 @@ test('the vault password is set once for all devices, and survives a restart', a
   await a.launch()
   await openSettings(a, 'Sync')
   await a.page.getByText(OPEN).waitFor()
+})
+
+test('whoever opens the sign-up link after closing Yorv signs in with the new password', async () => {
+  devices = await startDevices()
+  const { service } = devices
+  const yorv = await devices.start()
+  await createAccount(yorv)
+  await yorv.quit()
+  const { link } = service.mails().at(-1)!
+  service.confirm(link)
+  await yorv.launch([link])
+  await yorv.page.getByText('Your new account is ready. Sign in with its password.').waitFor()
+  await signIn(yorv)
+
+  await yorv.quit()
+  await yorv.launch([link])
+  await (await openSettings(yorv, 'Account')).getByRole('heading', { name: 'Signed in' }).waitFor()
+  expect(await yorv.page.getByText('Your new account is ready.').count()).toBe(0)
 })
 
 test('without a service the settings say so, and nothing else changes', async () => {

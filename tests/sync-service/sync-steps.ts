@@ -18,8 +18,8 @@ export async function openSettings(
 
 export const closeSettings = (yorv: Driver) => yorv.press('Escape')
 
-/** Makes the account and follows the link in the mail. */
-export async function signUp(yorv: Driver, service: SyncService, account = ACCOUNT): Promise<void> {
+/** Makes an account, which has to be confirmed by the link in the mail. */
+export async function createAccount(yorv: Driver, account = ACCOUNT): Promise<Locator> {
   const settings = await openSettings(yorv, 'Account')
   await settings.getByRole('radio', { name: 'Sign up' }).click()
   await settings.getByLabel('Email', { exact: true }).fill(account.email)
@@ -27,6 +27,12 @@ export async function signUp(yorv: Driver, service: SyncService, account = ACCOU
   await settings.getByLabel('Confirm password').fill(account.password)
   await settings.getByRole('button', { name: 'Create account' }).click()
   await settings.getByRole('heading', { name: 'Check your inbox' }).waitFor()
+  return settings
+}
+
+/** Makes the account and follows the link in the mail. */
+export async function signUp(yorv: Driver, service: SyncService, account = ACCOUNT): Promise<void> {
+  const settings = await createAccount(yorv, account)
   service.confirm(service.mails().at(-1)!.link)
   await settings.getByRole('button', { name: "I've confirmed my email" }).click()
   await settings.getByRole('heading', { name: 'Signed in' }).waitFor()

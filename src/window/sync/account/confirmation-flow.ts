@@ -1,4 +1,6 @@
+import { sendWindowEvent } from '#core/registry/window-events.ts'
 import { identifyAnalyticsUser, trackEvent } from '#core/telemetry/index.ts'
+import { uiController } from '#core/workspace/index.ts'
 import { TransportError } from '#shared/sync/service/index.ts'
 import { CONNECTION_ERROR } from './auth-error-message.ts'
 import type { AccountActions } from './session-actions.ts'
@@ -40,9 +42,11 @@ export function confirmationFlow(context: SessionContext): Actions {
 
     async completeConfirmation() {
       if (get().pendingConfirmationEmail && get().pendingSignupKeys) return checkConfirmation()
-      // The link of a mail may be opened twice.
-      if (get().session) return
-      set({ authStatus: 'error', errorMessage: 'No pending signup to confirm. Please sign up again.' })
+      // The link of a mail may be opened twice, and start Yorv before the session is restored.
+      if (get().session || (await context.port().loadSession())) return
+      // Yorv was closed after the sign-up, and doesn't keep the password.
+      sendWindowEvent('open-account-settings')
+      uiController.showToast('Your new account is ready. Sign in with its password.', 'success')
     },
 
     async resendConfirmation() {

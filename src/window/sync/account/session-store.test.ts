@@ -94,9 +94,6 @@ test('a new account gets its vault password once, and opens with it after each s
 test('a sign-up is confirmed only by the service', async () => {
   const window = newWindow()
   await window.state().hydrateFromKeychain()
-  await window.state().completeConfirmation()
-  expect(window.state().errorMessage).toBe('No pending signup to confirm. Please sign up again.')
-
   await window.state().doSignup('eve@example.com', 'account password')
   await window.state().completeConfirmation()
   expect(window.state()).toMatchObject({
