@@ -3,6 +3,7 @@ import { Button, Callout, Card } from '#core/ui/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import { errorText } from '#shared/result.ts'
 import { syncSessionStore } from '../../account/index.ts'
+import { confirmDialog } from '../confirm-dialog.ts'
 import { NoService } from '../notices.tsx'
 import styles from '../screens.module.css'
 import { useHasService } from '../use-service.ts'
@@ -133,8 +134,15 @@ function AccountScreen({ children }: { children: ReactNode }) {
   )
 }
 
+const FOLDERS_STOP = 'Your folders stop syncing. To sync them again, you have to connect them anew.'
+
 function SignedInCard({ email, onLogout }: { email: string; onLogout(): Promise<void> }) {
-  const logout = () => onLogout().catch((error: unknown) => uiController.showToast(errorText(error), 'error'))
+  async function logout() {
+    // Only the blob engine has these, and disconnects them.
+    const isConnected = Object.keys(syncSessionStore.getState().vaultConnections).length > 0
+    if (isConnected && !(await confirmDialog('Sign out?', FOLDERS_STOP))) return
+    await onLogout().catch((error: unknown) => uiController.showToast(errorText(error), 'error'))
+  }
   return (
     <Card className={`${styles.card} ${styles.signedIn}`}>
       <div>
