@@ -19,6 +19,8 @@ const VAULT_LISTS = [
   'protectionReplacementIntents',
   'unasked_deletions',
   'protectedBlobs',
+  /** The identity of the connected folder. */
+  'folder',
 ] as const
 
 /** The preference in which the engine keeps one of its lists about a cloud vault. */

@@ -209,6 +209,26 @@ test('a moved vault stays connected, a copied one does not take over its connect
   expect(await device.ask('sync-get-vault-connections')).toEqual({ [far]: 'cloud' })
 })
 
+test('a folder that was replaced by a backup deletes nothing elsewhere, and goes on once it is connected anew', async () => {
+  const [a, b] = [await connect(), await connect()]
+  for (const name of ['Plan.md', 'Roof.md']) writeFileSync(join(a.vault, name), name)
+  await sync(a)
+  await sync(b)
+  renameSync(a.vault, `${a.vault} old`)
+  mkdirSync(a.vault)
+  writeFileSync(join(a.vault, 'Plan.md'), 'Plan.md')
+  writeFileSync(join(a.vault, '.yorv-sync'), 'cloud')
+  expect(await sync(a)).toMatchObject({ ok: false, error: expect.stringContaining('connect it anew') })
+  expect(await a.ask('sync-get-binding-controls')).toMatchObject({ isInterrupted: false })
+  await sync(b)
+  expect(readdirSync(b.vault)).toContain('Roof.md')
+
+  await a.ask('sync-disconnect-binding', { localPath: a.vault, remoteVaultId: 'cloud' })
+  await a.ask('sync-bind-vault', a.vault, 'cloud')
+  expect(await sync(a)).toMatchObject({ ok: true })
+  expect(readdirSync(a.vault)).toContain('Roof.md')
+})
+
 test('signing out disconnects the folders for good, and keeps every note', async () => {
   const device = await connect()
   writeFileSync(join(device.vault, 'Plan.md'), 'one')

@@ -9,6 +9,11 @@ const BY_NAME: Record<string, SyncRunError> = {
     code: 'invalid_input',
     message: 'The selected folder or cloud vault changed after review. Review the refreshed plan before syncing.',
   },
+  ReplacedFolderError: {
+    code: 'invalid_input',
+    message:
+      'This folder was copied, or replaced by a backup. Sync has stopped, so that it deletes no newer notes. Disconnect the folder, and connect it anew.',
+  },
   InitialSyncRecoveryError: {
     code: 'unknown',
     message:

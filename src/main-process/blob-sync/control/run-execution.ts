@@ -22,6 +22,7 @@ import { runVaultSync } from '../run/index.ts'
 import type { PullMutation, SyncRunOptions, SyncRunResult } from '../run/types.ts'
 import type { SyncActivityHistory } from './activity-history.ts'
 import { bindingControls } from './binding-controls.ts'
+import { assertConnectedFolder } from './connected-folder.ts'
 import { summarizeSyncError } from './error-messages.ts'
 import type { SyncPreferences } from './preferences.ts'
 import type { RunMarkerStore } from './run-markers.ts'
@@ -259,6 +260,7 @@ export function createRunExecution(given: Given) {
         const { runId, signal } = context
         let result: SyncRunResult
         try {
+          if (!provisional) await assertConnectedFolder(getDb(), binding)
           const options = await optionsFor({ ...request, trigger }, binding, journal, context)
           result = await runCore({
             ...options,

@@ -15,6 +15,7 @@ import type { Context } from '../context.ts'
 import type { SyncRunCoordinator } from '../run-coordinator.ts'
 import { findConnection, realFolder, VAULT_CONNECTIONS_KEY } from '../vault-connections.ts'
 import { bindingControls } from './binding-controls.ts'
+import { assertConnectedFolder } from './connected-folder.ts'
 import { summarizeSyncError } from './error-messages.ts'
 import type { SyncPreferences } from './preferences.ts'
 import { vaultConnectionRegistry, vaultSyncMarker, verifiedConnections } from './vault-connection-registry.ts'
@@ -144,6 +145,8 @@ export function createSyncBindings({ getDb, getVaultPath, preferences, coordinat
         const bound = await vaultConnectionRegistry.bindVault(getDb(), { localPath, remoteVaultId })
         if (!bound.ok) return bound
         await vaultSyncMarker.write(bound.canonicalPath, remoteVaultId).catch(() => {})
+        // Otherwise the first run does it.
+        await assertConnectedFolder(getDb(), { localPath: real, remoteVaultId }).catch(() => {})
         await bindingControls
           .clearExplicitDisconnect(getDb(), { localPath: bound.canonicalPath, remoteVaultId })
           .catch((error) =>
