@@ -16,3 +16,17 @@ export function whyUnsaved(path: string, error: unknown): string {
   }
   return reasons[fileTrouble(error)] ?? `The file of ${name} could not be written.`
 }
+
+/** Says what a failed save waits for, or returns undefined if the next attempt will probably fail, too. */
+export function waitingText(path: string, error: unknown, kept: string): string | undefined {
+  const why = whyUnsaved(path, error)
+  const keeps = `Your ${kept} is kept here, and saved once`
+  const waiting: Partial<Record<FileTrouble, string>> = {
+    'vault gone': `The vault folder is gone. ${keeps} the folder is back.`,
+    'disk away': `${why} ${keeps} it is back.`,
+    'disk silent': `${why} ${keeps} it does.`,
+    'disk failing': `${why} ${keeps} it works again.`,
+    'disk full': `The disk is full. ${keeps} there is room.`,
+  }
+  return waiting[fileTrouble(error)]
+}

@@ -43,6 +43,17 @@ export const tryLater = <Result>(attempt: () => Promise<Result>, delay: number):
     addEventListener(SAVE_EVENT, leave, { capture: true })
   })
 
+/** Waits for the work, but only until the page is about to close: what waits for it has to be kept elsewhere then. */
+export const whileStaying = <Result>(work: Promise<Result>): Promise<Result | undefined> =>
+  new Promise((resolve, reject) => {
+    const leave = (event: Event) => {
+      if ((event as CustomEvent<SaveRequest>).detail.path === undefined) resolve(undefined)
+    }
+    addEventListener(SAVE_EVENT, leave, { capture: true })
+    const stop = () => removeEventListener(SAVE_EVENT, leave, { capture: true })
+    work.finally(stop).then(resolve, reject)
+  })
+
 /** Also waits for work that begins meanwhile, such as a save that follows another one. */
 export async function untilFinished(): Promise<void> {
   do {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { errorWithCode } from '#shared/result.ts'
 import { noteRecords } from '../note-files/note-records.ts'
 import { openIndexDatabase, type IndexDatabase } from '#main/database/index.ts'
 import { createFakeBridge, type FakeBridge } from '../testing/fake-bridge.ts'
@@ -8,6 +9,7 @@ import { settingsStore } from '../settings/settings-store.ts'
 import { setEventTracker } from '../telemetry/track-event.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
+import { uiStore } from '../workspace/ui-store.ts'
 import { setUnsaved } from '../workspace/unsaved-notes.ts'
 import { notesController as notes } from './notes-controller.ts'
 
@@ -199,6 +201,20 @@ test('an empty note is shown before its file exists, and is no longer listed if 
   setUnsaved('/v/Plan.md', false)
   expect(await create()).toEqual({ success: true, path: '/v/Plan.md' })
   expect(paths()).toEqual(['/v/a.md', '/v/Plan (1).md', '/v/Plan.md'])
+})
+
+test('a new note waits for a disk without room, and is then made under its name', async () => {
+  await openVault({ 'a.md': '' })
+  const write = fake.bridge.writeNoteText
+  let attempts = 0
+  fake.bridge.writeNoteText = async (...given) => {
+    if (attempts++ === 0) throw errorWithCode('ENOSPC', 'ENOSPC: no space left on device, write')
+    return write(...given)
+  }
+  const making = notes.create({ title: 'Plan', defaultLocation: 'root', open: true })
+  await vi.waitFor(() => expect(uiStore.getState().toast?.message).toContain('Your note is kept here'))
+  expect(state().tabs.map(({ path }) => path)).toEqual(['/v/Plan.md'])
+  expect(await making).toEqual({ success: true, path: '/v/Plan.md' })
 })
 
 test('no empty page takes words for a locked folder, where they could not be encrypted', async () => {

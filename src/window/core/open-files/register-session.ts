@@ -1,4 +1,4 @@
-import { type FileTrouble, fileTrouble, whyUnsaved } from '#shared/files/index.ts'
+import { waitingText, whyUnsaved } from '#shared/files/index.ts'
 import { isAtOrBelow, pathAfterMove, pathBaseName } from '#shared/paths/index.ts'
 import { answerSaveRequests } from '../note-files/answer-save-requests.ts'
 import { stripKnownNoteSuffix } from '../note-files/note-paths.ts'
@@ -45,20 +45,6 @@ export function registerSession(session: OpenSession, thing: string): () => void
     keepCopy: () => session.keepCopy(),
     whyUnsaved: () => whyUnsaved(session.path, session.failure),
   })
-}
-
-/** Says what a failed save waits for, or returns undefined if the next attempt will probably fail, too. */
-export function waitingText(path: string, error: unknown, kept: string): string | undefined {
-  const why = whyUnsaved(path, error)
-  const keeps = `Your ${kept} is kept here, and saved once`
-  const waiting: Partial<Record<FileTrouble, string>> = {
-    'vault gone': `The vault folder is gone. ${keeps} the folder is back.`,
-    'disk away': `${why} ${keeps} it is back.`,
-    'disk silent': `${why} ${keeps} it does.`,
-    'disk failing': `${why} ${keeps} it works again.`,
-    'disk full': `The disk is full. ${keeps} there is room.`,
-  }
-  return waiting[fileTrouble(error)]
 }
 
 export const tellFailure = (path: string, error: unknown, message: string, kept: string): void =>

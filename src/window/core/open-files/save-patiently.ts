@@ -1,8 +1,8 @@
+import { waitingText } from '#shared/files/index.ts'
 import { errorCode, errorText, type IpcResult } from '#shared/result.ts'
 import { finishBeforeLeaving, tryLater } from '../lib/finish-before-leaving.ts'
 import { displayName } from '../note-files/note-titles.ts'
 import { uiController } from '../workspace/ui-controller.ts'
-import { waitingText } from './register-session.ts'
 
 const RETRY_DELAY_MS = 10_000
 

@@ -3,4 +3,5 @@ Object.assign(globalThis, {
   document: { activeElement: null, querySelectorAll: () => [] },
   HTMLElement: class {},
   addEventListener() {},
+  removeEventListener() {},
 })
