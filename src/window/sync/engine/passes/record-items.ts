@@ -15,9 +15,10 @@ import {
   type RecordDocument,
   type RowValues,
 } from '../codecs/index.ts'
+import { inParallel } from '../in-parallel.ts'
 import type { RunToken, SyncJournal } from '../journal/index.ts'
 import type { RecordPort } from '../platform/index.ts'
-import { FoundationHttpError, type PutChange, type VaultRemote } from '../protocol/index.ts'
+import { FoundationHttpError, type PutChange, type SyncChange, type VaultRemote } from '../protocol/index.ts'
 import type { ApplyOutcome } from './sync-runner.ts'
 
 /** Notes don't wait until thousands of copied texts are sent. */
@@ -58,10 +59,13 @@ export class RecordItems {
   async observe(run: RunToken) {
     const { journal, records } = this.#options
     await journal.assertRun(run)
-    const changes = await records.changes(MOST_CHANGES)
     const counts = { pending: 0, captured: 0, skipped: 0, adopted: 0 }
-    // There may be more of them.
-    if (changes.length === MOST_CHANGES) counts.pending += 1
+    let changes = await records.changes(MOST_CHANGES)
+    if (changes.length === MOST_CHANGES) {
+      // There may be more. A new one is told first, but would come last if all others were captured already.
+      counts.pending += 1
+      if ((await journal.outgoing(run, MOST_CHANGES)).length === MOST_CHANGES) changes = []
+    }
     const namesNote = ({ row }: RecordChange) => NOTE_FIELDS.some(([column]) => row?.[column])
     const notes = changes.some(namesNote) ? await this.#noteItems(run) : null
     for (const change of changes) {
@@ -115,12 +119,16 @@ export class RecordItems {
     return this.#options.codec.recognizes(metadataCiphertext)
   }
 
-  async applyNext(run: RunToken): Promise<ApplyOutcome> {
+  /** Applies up to `most` records, of which a new device gets thousands. */
+  async applyNext(run: RunToken, most: number): Promise<ApplyOutcome> {
     const ready = await this.#options.journal.readyIncoming(run)
-    for (const change of ready) {
-      if (change.itemType !== 'state' || change.kind !== 'put' || !this.recognizes(change)) continue
-      if (await this.#apply(run, change)) return { outcome: 'applied' }
-    }
+    const isRecord = (change: SyncChange): change is PutChange =>
+      change.itemType === 'state' && change.kind === 'put' && this.recognizes(change)
+    const records = ready.filter(isRecord)
+    await inParallel(records.slice(0, most), async (change) => void (await this.#received(run, change)))
+    let count = 0
+    for (const change of records) if (count < most && (await this.#apply(run, change))) count += 1
+    if (count > 0) return { outcome: 'applied', count }
     return { outcome: ready.length > 0 ? 'waiting' : 'idle' }
   }
 
