@@ -1,5 +1,5 @@
 import type { FileApi } from '#shared/files/index.ts'
-import { isProtectionManifestPath, pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
+import { isProtectionManifestPath, pathBaseName, pathDirName, pathIdentityKey } from '#shared/paths/index.ts'
 import { sha256Hex } from '#shared/sync/sha256.ts'
 import {
   FoundationObservationError,
@@ -289,7 +289,7 @@ export class LocalObserver {
 
   /**
    * Finds moved files: a new file keeps the identity of a file that is gone if both have the same content, and no other
-   * file has it.
+   * file has it, or none of that name.
    */
   async #findMoved(
     scan: Scan,
@@ -299,11 +299,20 @@ export class LocalObserver {
     const sizes = new Set(vanished.map(({ bytes }) => bytes))
     const candidates = unclaimed.filter(({ entry }) => sizes.has(entry.info.size))
     await this.#hashAll(scan, candidates)
-    const places = uniques(candidates.map((file) => [contentKey(scan.hashes.get(file.key)!), file]))
     const moved = new Map<string, KnownFile>()
-    for (const [content, file] of uniques(vanished.map((gone) => [contentKey(contentOf(gone)), gone]))) {
-      const place = places.get(content)
-      if (place) moved.set(place.key, file)
+    const found = new Set<KnownFile>()
+    // Notes made from one template are told apart by their names.
+    for (const nameIn of [pathBaseName, () => '']) {
+      const keyOf = (path: string, content: Content) => `${contentKey(content)}:${nameIn(path)}`
+      const left = candidates.filter(({ key }) => !moved.has(key))
+      const places = uniques(left.map((file) => [keyOf(file.path, scan.hashes.get(file.key)!), file]))
+      const gone = vanished.filter((file) => !found.has(file))
+      for (const [key, file] of uniques(gone.map((one) => [keyOf(one.path, contentOf(one)), one]))) {
+        const place = places.get(key)
+        if (!place) continue
+        moved.set(place.key, file)
+        found.add(file)
+      }
     }
     return moved
   }
