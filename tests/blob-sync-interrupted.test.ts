@@ -74,5 +74,7 @@ test('after a power cut during a pull an edit is kept, and then sync, other vaul
   await b.row('New').waitFor()
   const account = await openSettings(b, 'Account')
   await account.getByRole('button', { name: 'Sign out' }).click()
+  await b.page.getByText('Your folders stop syncing.').waitFor()
+  await b.page.getByRole('button', { name: 'OK', exact: true }).click()
   await account.getByRole('button', { name: 'Sign in', exact: true }).waitFor()
 })
