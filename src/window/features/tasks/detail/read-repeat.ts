@@ -1,7 +1,7 @@
 import { firstOccurrence, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
 import { withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
-import { extractRepeatPhrase } from '../quick-add/extract-repeat-phrase.ts'
+import { DAILY, extractRepeatPhrase } from '../quick-add/extract-repeat-phrase.ts'
 import { parseTimeRange } from '../quick-add/parse-time-range.ts'
 
 interface TypedRepeat {
@@ -14,7 +14,8 @@ interface TypedRepeat {
 /** Reads "every day at 9" as it is read in a new task. Returns null if the text says more than that, or something else. */
 export function readRepeat(text: string): TypedRepeat | null {
   const { rule, first, rest } = extractRepeatPhrase(text)
-  const { time, rest: unread } = parseTimeRange(rest)
+  const { time, rest: left } = parseTimeRange(rest)
+  const unread = left.replace(DAILY, '')
   // A task's line holds no other characters in its rule.
   return rule === null || unread.trim() || /[^A-Za-z0-9, !]/.test(rule) ? null : { rule, first, time }
 }

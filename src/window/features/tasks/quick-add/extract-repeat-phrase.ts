@@ -1,6 +1,7 @@
 import { describeRepeatText, firstOccurrence } from '#core/tasks/index.ts'
 import { getNextDayOfWeekStr } from '#shared/markdown/index.ts'
-import { addDaysToDate, dateFromToday, todayDateString } from '#shared/paths/index.ts'
+import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
+import { MONTHS, nextDayOfYear } from './typed-day.ts'
 import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf } from './typed-words.ts'
 
 const NTH = '(?:st|nd|rd|th)?'
@@ -36,6 +37,12 @@ const UNTIL = new RegExp(
   'iu',
 )
 
+/** "every morning", "every other night" */
+export const DAILY = new RegExp(
+  String.raw`(?<!\S)every\s+((?:other|second|third|\d+)\s+)?(?:morning|afternoon|evening|night)s?${MARKER_END}`,
+  'iu',
+)
+
 /** The reader passes over other words, or takes them for a part of the rule. */
 const RULE_WORD = new RegExp(
   String.raw`^(?:\d+${NTH}|every|on|in|the|and|or|for|times?|when|done|one|two|three|first|second|third|last|` +
@@ -44,26 +51,9 @@ const RULE_WORD = new RegExp(
 )
 const LONGEST_RULE = 16
 
-const MONTHS = 'January February March April May June July August September October November December'.split(' ')
 const ENDINGS = { one: 'st', two: 'nd', few: 'rd', other: 'th', zero: 'th', many: 'th' }
 const ordinals = new Intl.PluralRules('en', { type: 'ordinal' })
 const ordinal = (day: string) => Number(day) + ENDINGS[ordinals.select(Number(day))]
-
-/** From one February 29 to the next. */
-const MOST_YEARS = 8
-
-/** Returns the next such day from today on, or null if no year has it. */
-function nextDayOfYear(month: string, day: string): string | null {
-  const today = todayDateString()
-  const beginning = month.slice(0, 3).toLowerCase()
-  const monthOfYear = MONTHS.findIndex((name) => name.toLowerCase().startsWith(beginning)) + 1
-  const rest = [monthOfYear, Number(day)].map((part) => String(part).padStart(2, '0')).join('-')
-  for (let ahead = 0; ahead <= MOST_YEARS; ahead++) {
-    const date = `${Number(today.slice(0, 4)) + ahead}-${rest}`
-    if (date >= today && addDaysToDate(date, 0) === date) return date
-  }
-  return null
-}
 
 /** Lets a rule end with the day that is named right behind it. Returns null if there is none. */
 function withLastDay(rule: string, behind: string): { rule: string; behind: string } | null {
@@ -111,6 +101,11 @@ export function extractRepeatPhrase(typed: string): RepeatPhrase {
       .replace(/^(every\s+(?:\d+\s+)?months?\s+on\s+the\s+last)\s+day(?!\S)/i, '$1')
   }
 
+  // Its words say more than the rule, so they stay in the text.
+  const daily = phrase.match(DAILY)
+  const isDaily = daily?.index === 0
+  if (isDaily) phrase = `every ${daily[1] ?? ''}day${phrase.slice(daily[0].length)}`
+
   const words = phrase.trimEnd().split(/\s+/)
   const readable = words.findIndex((word) => !RULE_WORD.test(word))
   const longest = Math.min(readable < 0 ? words.length : readable, LONGEST_RULE)
@@ -125,5 +120,9 @@ export function extractRepeatPhrase(typed: string): RepeatPhrase {
   if (!length) return { rest: typed, rule: null, first: null }
   const found = { rule: words.slice(0, length).join(' '), behind: words.slice(length).join(' ') }
   const { rule, behind } = withLastDay(found.rule, found.behind) ?? found
-  return { rest: `${text.slice(0, start)} ${behind}`, rule: rule.replace(/(?<![,!])[,!]+$/, ''), first }
+  return {
+    rest: `${text.slice(0, start)} ${isDaily ? daily[0] : ''} ${behind}`,
+    rule: rule.replace(/(?<![,!])[,!]+$/, ''),
+    first,
+  }
 }

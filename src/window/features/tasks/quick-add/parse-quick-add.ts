@@ -7,11 +7,11 @@ import {
   type DbTaskPriority,
   type TaskTime,
 } from '#shared/markdown/index.ts'
-import { addDaysToDate, dateFromToday, todayDateString, WEEKDAY_NAMES } from '#shared/paths/index.ts'
-import { namesForeignDay } from './days-in-other-languages.ts'
+import { addDaysToDate, dateFromToday, todayDateString } from '#shared/paths/index.ts'
 import { extractRepeatPhrase } from './extract-repeat-phrase.ts'
 import { parseTimeRange } from './parse-time-range.ts'
-import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf, wordsFrom } from './typed-words.ts'
+import { findTypedDay, namesUnreadDate, namesUnreadDay } from './typed-day.ts'
+import { MARKER_END, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf } from './typed-words.ts'
 
 /** A task as it was typed into one line. */
 export interface QuickAddFields {
@@ -56,8 +56,6 @@ const PRIORITIES: [pattern: RegExp, priority: DbTaskPriority][] = [
 
 const TAG = marker('#(\\p{L}[\\p{L}\\p{M}\\p{N}_/-]*)', 'gu')
 
-const WEEKDAYS = WEEKDAY_NAMES.join('|')
-
 /** The last date in the text counts. Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
   [marker('today'), todayDateString],
@@ -69,27 +67,6 @@ const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
   ],
 ]
 
-/** Words such as "by Friday" are a part of the sentence, and stay there. */
-const NAMED_DAY = marker(`(?:on|by|due)\\s+(${WEEKDAYS})`)
-
-/** Days in forms that aren't read. */
-const UNREAD_DATE = wordsFrom(
-  String.raw`\d{1,2}([./-])\d{1,2}\1(?:\d{4}|\d{2})`,
-  String.raw`\d{4}([./-])\d{1,2}\2\d{1,2}`,
-  String.raw`${DAY}\.(?:0?[1-9]|1[0-2])\.`,
-  String.raw`(?:on|by|due)\s+\d{1,2}[./]\d{1,2}`,
-  String.raw`(?:on|by|due)\s+(?:the\s+)?${DAY}(?:st|nd|rd|th)(?=\W*$|\W*\s(?:at|from|of)\s)`,
-  String.raw`${MONTH}\s+(?:${DAY}(?:st|nd|rd|th)?|\d{4})`,
-  String.raw`${DAY}(?:st|nd|rd|th)?\s+(?:of\s+)?${MONTH}`,
-)
-const UNREAD_DAY = wordsFrom(
-  WEEKDAYS,
-  String.raw`(?:on|by|due|this)\s+(?:${WEEKDAY_BEGINNINGS})`,
-  String.raw`(?:this|next)\s+(?:week|weekend|month|year)`,
-  String.raw`in\s+(?:\d+|an?|one|two|three)\s+(?:day|week|month|year)s?`,
-  String.raw`after\s+tomorrow`,
-)
-
 /** At the start of a line, a time would plan the task. */
 function withoutLeadingTime(text: string): string {
   const { time, rest } = parseTimeRangePrefix(text)
@@ -98,7 +75,7 @@ function withoutLeadingTime(text: string): string {
 
 /** Reads "Call the plumber tomorrow at 3 !high #work every week". */
 export function parseQuickAdd(typed: string): QuickAddResult {
-  const asides = typed.match(ASIDES) ?? []
+  const asides: string[] = typed.match(ASIDES) ?? []
   const repeat = extractRepeatPhrase(typed.replace(CHECKBOX, '').replace(ASIDES, ASIDE))
   let text = repeat.rest
   const take = (pattern: RegExp): void => void (text = text.replace(pattern, ' '))
@@ -122,11 +99,17 @@ export function parseQuickAdd(typed: string): QuickAddResult {
     priority ??= value
   }
 
-  const hasUnreadDate = UNREAD_DATE.test(text)
-  const named = hasUnreadDate ? null : NAMED_DAY.exec(text)
-  if (named) due ??= getNextDayOfWeekStr(named[1]!)
+  // Words such as "by Friday" are a part of the sentence, and stay there. Their figures are no time.
+  const day = due ? null : findTypedDay(text)
+  const others = day ? text.slice(0, day.index) + ASIDE + text.slice(day.index + day.words.length) : text
+  const hasUnreadDate = namesUnreadDate(others)
+  if (day && !hasUnreadDate) {
+    due = day.date
+    asides.splice(text.slice(0, day.index).split(ASIDE).length - 1, 0, day.words)
+    text = others
+  }
   // Its time belongs to that day, and not to today.
-  const isOtherDay = hasUnreadDate || (!due && (UNREAD_DAY.test(text) || namesForeignDay(text)))
+  const isOtherDay = hasUnreadDate || (!due && namesUnreadDay(text))
   const { rest, time } = isOtherDay
     ? { rest: withoutLeadingTime(text.trim()), time: null }
     : parseTimeRange(text, repeat.rest)

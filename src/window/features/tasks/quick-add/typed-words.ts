@@ -5,7 +5,7 @@ export const MARKER_END = String.raw`(?=[,.;:!?…)\]}"'”’»،؛؟、。，�
 
 /** Matches any of these forms where it stands as words of its own. */
 export const wordsFrom = (...forms: string[]) =>
-  new RegExp(`(?<![^\\s([{"'„“«])(?:${forms.join('|')})${MARKER_END}`, 'i')
+  new RegExp(`(?<![^\\s([{"'„“«])(?:${forms.join('|')})${MARKER_END}`, 'iu')
 
 const LINKING_WORDS =
   'about|after|and|as|at|before|but|by|during|for|from|if|in|near|on|or|over|sharp|so|then|this|to|tonight|unless|until|via|when|while|with|without'
