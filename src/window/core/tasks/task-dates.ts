@@ -3,9 +3,10 @@ import { daysBetween, parseLocalDate, todayDateString } from '#shared/paths/inde
 /** Calendar days, so a day of 23 hours counts as one, too. */
 export const daysFromToday = (date: string): number => daysBetween(todayDateString(), date)
 
-/** Returns "Wed" for a day within the next week, and "Jan 5" for a later one. */
+/** Returns "Wed" for a day within the next week, "Jan 12" for a later one, and "Jan 12, 2027" if that is in another year. */
 function farLabel(date: string, days: number): string {
-  const options: Intl.DateTimeFormatOptions = days < 7 ? { weekday: 'short' } : { month: 'short', day: 'numeric' }
+  const year = date.slice(0, 4) === todayDateString().slice(0, 4) ? undefined : 'numeric'
+  const options: Intl.DateTimeFormatOptions = days < 7 ? { weekday: 'short' } : { month: 'short', day: 'numeric', year }
   return parseLocalDate(date).toLocaleDateString('en-US', options)
 }
 

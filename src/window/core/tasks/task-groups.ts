@@ -12,6 +12,7 @@ import {
 
 const longWeekday = dateFormat({ weekday: 'long' })
 const shortDay = dateFormat({ weekday: 'short', month: 'short', day: 'numeric' })
+const dayOfYear = dateFormat({ weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' })
 
 interface TaskNoteGroup extends NotePlace {
   notePath: string
@@ -80,7 +81,8 @@ function todaySections(infos: readonly TaskInfo[], today: string): TaskSection[]
 function dayLabel(date: string, today: string): string {
   const days = daysBetween(today, date)
   if (days === 1) return 'Tomorrow'
-  return (days < 7 ? longWeekday : shortDay)(parseLocalDate(date))
+  const isThisYear = date.slice(0, 4) === today.slice(0, 4)
+  return (days < 7 ? longWeekday : isThisYear ? shortDay : dayOfYear)(parseLocalDate(date))
 }
 
 function noteSections(infos: readonly TaskInfo[], notePath: string): TaskSection[] {

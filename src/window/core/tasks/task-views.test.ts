@@ -51,6 +51,7 @@ test.each([
   [2, 'Fri', 'fri', 'soon'],
   [3, 'Sat', 'sat', 'later'],
   [7, 'Mar 12', 'Mar 12', 'later'],
+  [365, 'Mar 5, 2026', 'Mar 5, 2026', 'later'],
 ])('%i days from today', (days, label, small, bucket) => {
   const date = addDaysToDate(today, days)
   expect([relativeDateLabel(date), relativeDayLabel(date), dueBucketOf(date)]).toEqual([label, small, bucket])

@@ -1,4 +1,5 @@
 import { useDeferredValue, useEffect, useState } from 'react'
+import { fileAt } from '#core/note-files/known-files.ts'
 import { localTextStorage } from '#core/platform/index.ts'
 import {
   OPEN_TASKS,
@@ -12,7 +13,7 @@ import { dashboardController, navigationController } from '#core/workspace/index
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
 import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
-import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
+import { unsavedTaskFor, unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import { TaskList } from './task-list.tsx'
 import { ViewTabs } from './view-tabs.tsx'
 import styles from './right-bar-tasks.module.css'
@@ -97,8 +98,9 @@ export default function RightBarTasks({ path: shownFile }: { path: string | null
       </div>
       <div className={styles.add}>
         <TaskInput
+          key={notePath && fileAt(notePath).id}
           variant="compact"
-          unsaved={unsavedTasks['right-bar']}
+          unsaved={notePath ? unsavedTaskFor(notePath) : unsavedTasks['right-bar']}
           placeholder={notePath ? `Add to ${noteTitleFromPath(notePath)}` : "Add to today's note"}
           onCommit={(fields) =>
             tasksController.create(

@@ -1,6 +1,5 @@
 import { Calendar, Check, Clock, Flag, Plus, Repeat } from 'lucide-react'
 import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent } from 'react'
-import type { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 import { formatPlannerRange, formatPlannerTime, usePlannerTimeFormat } from '#core/planner/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
 import { relativeDateLabel } from '#core/tasks/index.ts'
@@ -11,6 +10,7 @@ import { PRIORITY_TINTS } from '../pickers/task-choices.ts'
 import { TaskDatePicker } from '../pickers/task-date-picker.tsx'
 import type { QuickAddFields } from './parse-quick-add.ts'
 import styles from './task-input.module.css'
+import type { UnsavedTask } from './unsaved-tasks.ts'
 import { useTaskDraft } from './use-task-draft.ts'
 
 export interface TaskInputProps {
@@ -24,7 +24,7 @@ export interface TaskInputProps {
   /** The field stands in a card that Escape closes. Elsewhere Escape discards what is typed. */
   isInCard?: boolean
   /** Keeps what is typed until it is a task, also while the field is not on screen. */
-  unsaved?: UnsavedDraft
+  unsaved?: UnsavedTask
   /** `tasksController.create` in most places. When it fails, the field shows the error and has its text back. */
   onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
 }

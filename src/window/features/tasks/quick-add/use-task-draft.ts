@@ -6,6 +6,7 @@ import type { DbTaskPriority } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
 import { parseQuickAdd, type QuickAddFields } from './parse-quick-add.ts'
+import type { UnsavedTask } from './unsaved-tasks.ts'
 
 interface Draft {
   text: string
@@ -29,13 +30,13 @@ export function readDraft({ text, priority, due }: Draft): QuickAddFields {
 
 interface TaskDraftOptions {
   initialValue: string
-  unsaved?: UnsavedDraft
+  unsaved?: UnsavedTask
   onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
 }
 
 /** A task that is being typed. Its text stays in `unsaved` until the task has been created. */
 export function useTaskDraft({ initialValue, unsaved, onCommit }: TaskDraftOptions) {
-  const [kept] = useState(() => unsaved ?? new UnsavedDraft(' '))
+  const [kept] = useState<UnsavedTask>(() => unsaved ?? new UnsavedDraft(' '))
   const [draft, setDraft] = useState<Draft>(() => ({ text: initialValue || kept.textToGoOn }))
   const [initial, setInitial] = useState(initialValue)
   const [isCaptured, setCaptured] = useState(false)
