@@ -274,6 +274,9 @@ test('new tasks go to the day, under its tasks', async () => {
     await tasks.create(' - [ ] ', null),
     await tasks.create('Two\nlines', null, { notePath: 'b.md' }),
     await tasks.create('Outside the code', null, { notePath: 'c.md' }),
+    await tasks.create('Sail', null, { date: null }),
+    await tasks.create('Dive', null, { date: null, notePath: 'Daily Notes - Yorv/2025-03-07.md' }),
+    await tasks.create('Climb', null, { date: null, notePath: '/v/new.md' }),
   ]
   expect(made).toMatchObject([
     { success: true, task: { clean_text: 'Call', line_number: 4 } },
@@ -282,6 +285,9 @@ test('new tasks go to the day, under its tasks', async () => {
     { success: false, error: 'empty task text' },
     { success: true, task: { clean_text: 'Two lines' } },
     { success: true, task: { clean_text: 'Outside the code' } },
+    { success: true, task: { note_path: '/v/Task Inbox.md' } },
+    { success: true, task: { note_path: '/v/Task Inbox.md' } },
+    { success: true, task: { note_path: '/v/new.md' } },
   ])
   expect(note('c.md')).toBe('```\n# Tasks\n```\n\n## Tasks\n- [ ] Outside the code\n')
   expect(note('b.md')).toBe('Text\n\n\n\n## Tasks\n- [ ] Two lines\n')

@@ -69,8 +69,8 @@ export interface BulkTelemetry {
 
 interface NewTaskPlace {
   notePath?: string
-  /** The day whose daily note takes the task; today when left out. */
-  date?: string
+  /** The day whose daily note takes the task; today when left out. A task for no day goes to a note that has none. */
+  date?: string | null
 }
 
 type CreateTaskResult = IpcResult<{ task: ActionItem | null }>
@@ -219,9 +219,10 @@ function createTasksController(options: TasksControllerOptions) {
 
   async function addTask(
     line: string,
-    { notePath, date = todayDateString() }: NewTaskPlace,
+    notePath: string | undefined,
+    date = todayDateString(),
   ): Promise<CreateTaskResult> {
-    let path = notePath && notePathOf(notePath)
+    let path = notePath
     if (!path) {
       const daily = await options.ensureDailyNote(date)
       if (!daily.success || !daily.path) return { success: false, error: daily.error || "Could not open today's note" }
@@ -285,9 +286,12 @@ function createTasksController(options: TasksControllerOptions) {
       const line = normalizeNewTaskLine(text, globalFilter())
       if (!line) return { success: false, error: 'empty task text' }
       try {
-        const path = place.notePath ? notePathOf(place.notePath) : likelyDailyNotePath(place.date ?? todayDateString())
-        const shown = showNewTask(options, line, path)
-        const adding = finishBeforeLeaving(inTurn(() => addTask(line, place)))
+        const { date } = place
+        let notePath = place.notePath && notePathOf(place.notePath)
+        // In a daily note, it would be for that note's day.
+        if (date === null && (!notePath || dailyNoteDateOf(notePath))) notePath = notePathOf(`${TASK_INBOX}.md`)
+        const shown = showNewTask(options, line, notePath || likelyDailyNotePath(date ?? todayDateString()))
+        const adding = finishBeforeLeaving(inTurn(() => addTask(line, notePath, date ?? undefined)))
         if (shown) {
           const end = () => {
             shown.end()

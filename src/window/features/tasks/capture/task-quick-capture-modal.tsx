@@ -4,9 +4,10 @@ import { tasksController, useOpenTaskInfos } from '#core/tasks/index.ts'
 import { IconButton, Modal } from '#core/ui/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { TaskList } from '../list/task-list.tsx'
-import { buildQuickAddTaskLine, type QuickAddFields } from '../quick-add/parse-quick-add.ts'
+import { addTypedTask } from '../quick-add/add-typed-task.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
+import type { TypedTask } from '../quick-add/use-task-draft.ts'
 import {
   CAPTURE_EMPTY_TEXTS,
   CaptureKeys,
@@ -34,12 +35,11 @@ export default function TaskQuickCaptureModal(props: TaskQuickCaptureModalProps)
   const { isLoading } = useOpenTaskInfos(tab === 'done')
   useEffect(() => tasksController.quickCaptureOpened(), [])
 
-  async function capture(fields: QuickAddFields) {
-    const telemetry = { event: 'task_quick_add', source: captureSource }
-    const result = await tasksController.create(buildQuickAddTaskLine(fields), telemetry)
+  async function capture(task: TypedTask) {
+    const result = await addTypedTask(task, captureSource)
     if (result.success) {
       setCaptured(true)
-      setTab(fields.due && fields.due > todayDateString() ? 'upcoming' : 'today')
+      setTab(task.due && task.due > todayDateString() ? 'upcoming' : 'today')
     }
     return result
   }

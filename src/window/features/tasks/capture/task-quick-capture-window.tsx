@@ -7,7 +7,7 @@ import { isCovered } from '#core/ui/parts/open-layers.ts'
 import { vaultController } from '#core/vault/index.ts'
 import { withSpaceAfter } from '#shared/search/unspaced-search.ts'
 import { TaskList } from '../list/task-list.tsx'
-import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
+import { addTypedTask } from '../quick-add/add-typed-task.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import { loadUnsavedTask, unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import {
@@ -121,13 +121,10 @@ function Capture() {
         isInCard
         unsaved={unsavedTasks.window}
         placeholder="what needs doing?"
-        onCommit={async (fields) => {
+        onCommit={async (task) => {
           // The main window may have opened another vault since this one was shown.
           await vaultController.adoptStoredVault()
-          return tasksController.create(buildQuickAddTaskLine(fields), {
-            event: 'task_quick_add',
-            source: 'task_quick_capture_window',
-          })
+          return addTypedTask(task, 'task_quick_capture_window')
         }}
       />
       <TaskViewTabs tab={tab} onChange={setTab} />

@@ -5,7 +5,7 @@ import { Button, IconButton, Spinner, TextField } from '#core/ui/index.ts'
 import { navigationController } from '#core/workspace/index.ts'
 import { TaskList } from '../list/task-list.tsx'
 import { ViewTabs } from '../list/view-tabs.tsx'
-import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
+import { addTypedTask } from '../quick-add/add-typed-task.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import { unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import { useTaskFieldKey } from './use-task-field-key.ts'
@@ -104,9 +104,7 @@ export default function TaskIndex() {
             unsaved={unsavedTasks.page}
             showKeyHint
             placeholder="Add to today's note: Call the bank tomorrow !high"
-            onCommit={(fields) =>
-              tasksController.create(buildQuickAddTaskLine(fields), { event: 'task_quick_add', source: 'task_index' })
-            }
+            onCommit={(task) => addTypedTask(task, 'task_index')}
           />
         )}
         <TaskList

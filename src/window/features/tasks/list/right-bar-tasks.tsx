@@ -11,7 +11,7 @@ import {
 } from '#core/tasks/index.ts'
 import { dashboardController, navigationController } from '#core/workspace/index.ts'
 import { isMarkdownNotePath, stripLockedSuffix } from '#shared/paths/index.ts'
-import { buildQuickAddTaskLine } from '../quick-add/parse-quick-add.ts'
+import { addTypedTask } from '../quick-add/add-typed-task.ts'
 import { TaskInput } from '../quick-add/task-input.tsx'
 import { unsavedTaskFor, unsavedTasks } from '../quick-add/unsaved-tasks.ts'
 import { TaskList } from './task-list.tsx'
@@ -102,13 +102,7 @@ export default function RightBarTasks({ path: shownFile }: { path: string | null
           variant="compact"
           unsaved={notePath ? unsavedTaskFor(notePath) : unsavedTasks['right-bar']}
           placeholder={notePath ? `Add to ${noteTitleFromPath(notePath)}` : "Add to today's note"}
-          onCommit={(fields) =>
-            tasksController.create(
-              buildQuickAddTaskLine(fields),
-              { event: 'task_quick_add', source: `right_bar_${view}` },
-              { notePath },
-            )
-          }
+          onCommit={(task) => addTypedTask(task, `right_bar_${view}`, notePath)}
         />
       </div>
     </>

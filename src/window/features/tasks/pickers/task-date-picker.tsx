@@ -10,7 +10,8 @@ export interface TaskDatePickerProps {
   value: string | null
   /** Days with tasks. */
   highlightDates?: ReadonlySet<string>
-  onChange(date: string | null): void
+  /** The user may want no date, or only clear it. */
+  onChange(date: string | null, isSomeday?: boolean): void
   /** Offers days beyond this month. */
   onOtherDay?(): void
   /** The element that opened it. */
@@ -35,8 +36,8 @@ export function TaskDatePicker({
   const [today] = useState(todayDateString)
   const [quick] = useState(() => quickDays())
   const monthName = monthOfYear(parseLocalDate(today))
-  const choose = (date: string | null) => {
-    onChange(date)
+  const choose = (date: string | null, isSomeday?: boolean) => {
+    onChange(date, isSomeday)
     onClose()
   }
   return (
@@ -92,7 +93,7 @@ export function TaskDatePicker({
           Another day...
         </button>
       )}
-      <button type="button" className="menu-item" onClick={() => choose(null)}>
+      <button type="button" className="menu-item" onClick={() => choose(null, true)}>
         Someday · Inbox
         <span className="hint">no date</span>
       </button>

@@ -76,7 +76,7 @@ function withoutLeadingTime(text: string): string {
 /** Reads "Call the plumber tomorrow at 3 !high #work every week". */
 export function parseQuickAdd(typed: string): QuickAddResult {
   const asides: string[] = typed.match(ASIDES) ?? []
-  const repeat = extractRepeatPhrase(typed.replace(CHECKBOX, '').replace(ASIDES, ASIDE))
+  const repeat = extractRepeatPhrase(typed.replace(CHECKBOX, '').replace(ASIDES, ASIDE).replace(/\s+/g, ' '))
   let text = repeat.rest
   const take = (pattern: RegExp): void => void (text = text.replace(pattern, ' '))
 
@@ -101,11 +101,13 @@ export function parseQuickAdd(typed: string): QuickAddResult {
 
   // Words such as "by Friday" are a part of the sentence, and stay there. Their figures are no time.
   const day = due ? null : findTypedDay(text)
-  const others = day ? text.slice(0, day.index) + ASIDE + text.slice(day.index + day.words.length) : text
+  const others = day
+    ? text.slice(0, day.index) + (day.isRelative ? ' ' : ASIDE) + text.slice(day.index + day.words.length)
+    : text
   const hasUnreadDate = namesUnreadDate(others)
   if (day && !hasUnreadDate) {
     due = day.date
-    asides.splice(text.slice(0, day.index).split(ASIDE).length - 1, 0, day.words)
+    if (!day.isRelative) asides.splice(text.slice(0, day.index).split(ASIDE).length - 1, 0, day.words)
     text = others
   }
   // Its time belongs to that day, and not to today.

@@ -8,10 +8,9 @@ import type { DbTaskPriority } from '#shared/markdown/index.ts'
 import { Spot } from '../pickers/status-icons.ts'
 import { PRIORITY_TINTS } from '../pickers/task-choices.ts'
 import { TaskDatePicker } from '../pickers/task-date-picker.tsx'
-import type { QuickAddFields } from './parse-quick-add.ts'
 import styles from './task-input.module.css'
 import type { UnsavedTask } from './unsaved-tasks.ts'
-import { useTaskDraft } from './use-task-draft.ts'
+import { useTaskDraft, type TypedTask } from './use-task-draft.ts'
 
 export interface TaskInputProps {
   variant?: 'default' | 'compact'
@@ -25,8 +24,8 @@ export interface TaskInputProps {
   isInCard?: boolean
   /** Keeps what is typed until it is a task, also while the field is not on screen. */
   unsaved?: UnsavedTask
-  /** `tasksController.create` in most places. When it fails, the field shows the error and has its text back. */
-  onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
+  /** `addTypedTask` in most places. When it fails, the field shows the error and has its text back. */
+  onCommit(fields: TypedTask): Promise<{ success: boolean; error?: string }>
 }
 
 const PRIORITIES: { value: DbTaskPriority | null; label: string }[] = [
@@ -37,7 +36,7 @@ const PRIORITIES: { value: DbTaskPriority | null; label: string }[] = [
   { value: null, label: 'No priority' },
 ]
 
-function FieldChips({ priority, due, time, recurrence, tags }: QuickAddFields) {
+function FieldChips({ priority, due, isSomeday, time, recurrence, tags }: TypedTask) {
   const timeFormat = usePlannerTimeFormat()
   return (
     <div className={styles.chips}>
@@ -48,6 +47,7 @@ function FieldChips({ priority, due, time, recurrence, tags }: QuickAddFields) {
         </Chip>
       )}
       {due && <Chip icon={Calendar}>{relativeDateLabel(due).toLowerCase()}</Chip>}
+      {isSomeday && <Chip icon={Calendar}>someday</Chip>}
       {time && (
         <Chip icon={Clock}>
           {time.end === null
@@ -161,7 +161,7 @@ export function TaskInput(props: TaskInputProps) {
           onClose={closePicker}
           atEnd
           value={due}
-          onChange={(date) => task.choose({ due: date })}
+          onChange={(date, isSomeday) => task.choose({ due: date, isSomeday })}
         />
       )}
       {picker?.kind === 'priority' && (

@@ -70,6 +70,11 @@ const inSentence = (day: string) => [
   ),
 ]
 
+/** "In a day" may be how long it takes. */
+const IN_DAYS = wordsFrom(
+  String.raw`in\s+(?!an?\s+day)(?<count>\d{1,3}|an?|${NUMBERS.join('|')})\s+(?<unit>day|week)s?${PHRASE_END}`,
+)
+
 type Parts = Record<string, string | undefined>
 
 const DAYS: [patterns: RegExp[], date: (parts: Parts) => string | null][] = [
@@ -88,10 +93,7 @@ const DAYS: [patterns: RegExp[], date: (parts: Parts) => string | null][] = [
     ],
     ({ day }) => nextDayOfMonth(day!),
   ],
-  [
-    [wordsFrom(String.raw`in\s+(?<count>\d{1,3}|an?|${NUMBERS.join('|')})\s+(?<unit>day|week)s?`)],
-    ({ count, unit }) => dateFromToday(numberOf(count!) * (unit!.toLowerCase() === 'week' ? 7 : 1)),
-  ],
+  [[IN_DAYS], ({ count, unit }) => dateFromToday(numberOf(count!) * (unit!.toLowerCase() === 'week' ? 7 : 1))],
   [
     [...inSentence(ONE_WEEKDAY), wordsFrom(String.raw`(?<=(?::\d{2}|[ap]\.?m\.?),?\s+)${ONE_WEEKDAY}`)],
     ({ weekday }) => getNextDayOfWeekStr(weekdayOf(weekday!)),
@@ -103,6 +105,8 @@ interface TypedDay {
   /** The words that name it, and their place. */
   words: string
   index: number
+  /** Tomorrow, they would mean another day. */
+  isRelative: boolean
 }
 
 /** Finds a day in a sentence, such as "Sat", "on Friday", "in 3 days" or "January 5th". */
@@ -111,7 +115,7 @@ export function findTypedDay(text: string): TypedDay | null {
     for (const pattern of patterns) {
       const found = pattern.exec(text)
       const date = found && dateOf(found.groups!)
-      if (date) return { date, words: found[0], index: found.index }
+      if (date) return { date, words: found[0], index: found.index, isRelative: pattern === IN_DAYS }
     }
   }
   return null

@@ -13,16 +13,23 @@ interface Draft {
   /** Chosen in a menu, these count more than the text; null means none. */
   priority?: DbTaskPriority | null
   due?: string | null
+  isSomeday?: boolean
+}
+
+export interface TypedTask extends QuickAddFields {
+  /** The user has chosen that it is for no day. */
+  isSomeday: boolean
 }
 
 const CAPTURED_MS = 180
 
-export function readDraft({ text, priority, due }: Draft): QuickAddFields {
+export function readDraft({ text, priority, due, isSomeday = false }: Draft): TypedTask {
   const { noDate, ...fields } = parseQuickAdd(text)
   // Without a date, a repeating task would come back on the same day whenever it is done.
   const first = fields.recurrence && !noDate ? firstOccurrence(fields.recurrence, todayDateString()) : null
   return {
     ...fields,
+    isSomeday,
     priority: priority === undefined ? fields.priority : priority,
     due: due === undefined ? (fields.due ?? first) : due,
   }
@@ -31,7 +38,7 @@ export function readDraft({ text, priority, due }: Draft): QuickAddFields {
 interface TaskDraftOptions {
   initialValue: string
   unsaved?: UnsavedTask
-  onCommit(fields: QuickAddFields): Promise<{ success: boolean; error?: string }>
+  onCommit(fields: TypedTask): Promise<{ success: boolean; error?: string }>
 }
 
 /** A task that is being typed. Its text stays in `unsaved` until the task has been created. */
@@ -49,8 +56,8 @@ export function useTaskDraft({ initialValue, unsaved, onCommit }: TaskDraftOptio
   }
   useEffect(() => () => clearTimeout(flash.current), [])
 
-  const { priority, due, time, recurrence, tags } = fields
-  const hasDetails = Boolean(priority ?? due ?? time ?? recurrence) || tags.length > 0
+  const { priority, due, isSomeday, time, recurrence, tags } = fields
+  const hasDetails = Boolean(priority ?? due ?? time ?? recurrence) || isSomeday || tags.length > 0
 
   async function create() {
     const { success, error } = await onCommit(fields)
@@ -81,7 +88,7 @@ export function useTaskDraft({ initialValue, unsaved, onCommit }: TaskDraftOptio
       kept.write(text)
       setDraft({ ...draft, text })
     },
-    choose: (choice: Pick<Draft, 'priority' | 'due'>) => setDraft({ ...draft, ...choice }),
+    choose: (choice: Omit<Draft, 'text'>) => setDraft({ ...draft, ...choice }),
     discard() {
       kept.write('')
       setDraft({ text: '' })
