@@ -92,10 +92,13 @@ test('a link is stored without its page; a refused host is not asked for an icon
 
 test('a note holds what was captured, whatever is in it', async () => {
   const code = await stored(classify('Use this:\n````md\n```js\nlet a = 1\n```\n````\nthen go on'))
-  expect(promotionNoteContent(code)).toBe(
+  const codeNote =
     '---\nsource: inbox_capture\nsource_capture_type: code\nlanguage: md\nline_count: 3\n---\n# md code snippet\n\n' +
-      'Captured from: Clipboard\nLines: 3\n\n````md\n```js\nlet a = 1\n```\n````\n',
-  )
+    'Captured from: Clipboard\nLines: 3\n\n````md\n```js\nlet a = 1\n```\n````\n'
+  expect(promotionNoteContent(code)).toBe(codeNote)
+  // Sync sends a long text only once.
+  await db.run("UPDATE inbox_captures SET object_json = json_remove(object_json, '$.text', '$.rawInput')")
+  expect(promotionNoteContent((await findCapture(code.id))!)).toBe(codeNote)
 
   lookUp = async () => ({ title: 'Knots: a "guide"', description: 'All of them.' })
   const link = await stored(await captureUrl('https://example.com/knots'))

@@ -35,8 +35,8 @@ export function SkippedFiles({ skipped: { count, examples } }: { skipped: Skippe
         Everything else syncs normally.
       </p>
       <ul className={styles.paths}>
-        {examples.map(({ path, reason }) => (
-          <li key={path}>
+        {examples.map(({ path, reason }, index) => (
+          <li key={`${index} ${path}`}>
             {path}: {SKIP_REASON_TEXTS[reason]}
           </li>
         ))}
