@@ -192,7 +192,10 @@ export interface RecoveredPath {
   path: string
 }
 
-/** The files whose earlier texts lie in these recovery folders. Those that sync may still need are left out. */
+/**
+ * The files whose earlier texts lie in these recovery folders. Those that sync may still need are left out. CROSS JOIN keeps
+ * SQLite from going through all intents for each call.
+ */
 export async function recoveredPaths(
   journal: JournalContext,
   token: RunToken,
@@ -203,7 +206,7 @@ export async function recoveredPaths(
   return inRun(journal, token, (tx) =>
     tx.query<RecoveredPath & Record<string, string>>(
       `SELECT DISTINCT r.key, r.item_id AS itemId, side.value AS path FROM (
-        SELECT k.value AS key, r.item_id, r.source_path, r.target_path FROM json_each(?) k JOIN sf_apply_intents r ON r.id=k.value
+        SELECT k.value AS key, r.item_id, r.source_path, r.target_path FROM json_each(?) k CROSS JOIN sf_apply_intents r ON r.id=k.value
         WHERE ${compactableIntent('r')}
         UNION ALL
         SELECT k.value, r.item_id, r.source_path, r.target_path FROM json_each(?) k
