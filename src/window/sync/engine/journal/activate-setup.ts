@@ -98,18 +98,23 @@ async function takeStaged(tx: Scope, stage: StageHandle, heads: readonly SyncCha
       SELECT head.revision, head.item_id, 'put', c.capture_json->>'$.fingerprint', c.capture_json FROM ${rows}`,
       params,
     )
-    const revisions = [JSON.stringify(page.map(({ revision }) => revision))]
+    const same = await tx.query<{ itemId: string; revision: number }>(
+      `SELECT i.item_id AS itemId, r.revision FROM json_each(?) e CROSS JOIN sf_incoming r ON r.revision=e.value->>'revision'
+      CROSS JOIN sf_items i ON i.item_id=r.item_id
+      CROSS JOIN sf_versions v ON v.item_id=i.item_id AND v.generation=i.generation
+      WHERE v.kind='put' AND v.fingerprint=r.fingerprint`,
+      [params[0]!],
+    )
+    if (same.length === 0) continue
+    const settled = [JSON.stringify(same)]
     await tx.run(
-      `UPDATE sf_items SET base_revision=r.revision, base_remote_revision=r.revision
-      FROM json_each(?) e CROSS JOIN sf_incoming r ON r.revision=e.value
-      CROSS JOIN sf_versions v ON v.item_id=r.item_id AND v.kind='put' AND v.fingerprint=r.fingerprint
-      WHERE sf_items.item_id=v.item_id AND sf_items.generation=v.generation`,
-      revisions,
+      `UPDATE sf_items SET base_revision=e.value->>'revision', base_remote_revision=e.value->>'revision'
+      FROM json_each(?) e WHERE sf_items.item_id=e.value->>'itemId'`,
+      settled,
     )
     await tx.run(
-      `UPDATE sf_inbox SET applied=1 WHERE revision IN (SELECT value FROM json_each(?))
-        AND EXISTS(SELECT 1 FROM sf_items i WHERE i.item_id=sf_inbox.item_id AND i.base_revision=sf_inbox.revision)`,
-      revisions,
+      "UPDATE sf_inbox SET applied=1 WHERE revision IN (SELECT value->>'revision' FROM json_each(?))",
+      settled,
     )
   }
 }
