@@ -74,7 +74,7 @@ export async function testDevice() {
       withFiles: (job) => job(memoryFiles(ROOT, files, effect)),
       openNotes: () => port,
       folders: new RenamedFolders(),
-      isUnsought: () => false,
+      mustSeek: () => false,
       onResolved() {},
       rename: async () => {
         throw new Error('no program')

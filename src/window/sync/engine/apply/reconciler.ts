@@ -75,8 +75,8 @@ export interface ReconcilerOptions {
   beforeApply?: (run: RunToken, files: FileApi) => Promise<unknown>
   openNotes?: () => NotePort | null
   folders: RenamedFolders
-  /** Whether the next scan has to look first where a missing file is. */
-  isUnsought: (path: string) => boolean
+  /** Whether a scan has to look first where a missing file is. The next one does. */
+  mustSeek: (path: string) => boolean
   onResolved: OnResolved
   /** Renames a file or folder as when the user does it. Paths are sync paths. */
   rename: (from: string, to: string) => Promise<void>

@@ -108,7 +108,12 @@ export async function openBindingLease(scope: RuntimeScope, bindingId: string, v
     beforeApply: (run, files) => appMoves.capture(run, files),
     openNotes: () => notes,
     folders,
-    isUnsought: (path) => places.isUnsought(path),
+    mustSeek(path) {
+      const isUnsought = places.isUnsought(path)
+      // The system may not have told of the move.
+      if (isUnsought) invalidateObservation()
+      return isUnsought
+    },
     onResolved(itemId, paths, otherForm) {
       sweeper.changed(paths, itemId)
       if (otherForm) sweeper.created([otherForm])
