@@ -27,6 +27,13 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   await page.keyboard.press('Enter')
   await yorv.until('the new task', async () => (await yorv.read('Boat.md')).includes('- [ ] Mend the sail'))
   await tasks.filter({ hasText: 'Mend the sail' }).waitFor()
+
+  // What is half typed for one note isn't meant for the next.
+  await page.getByPlaceholder('Add to Boat').fill('Paint the')
+  await yorv.openNote('Plan', 'Call the harbour')
+  expect(await page.getByPlaceholder('Add to Plan').inputValue()).toBe('')
+  await yorv.openNote('Boat', 'Boat')
+  expect(await page.getByPlaceholder('Add to Boat').inputValue()).toBe('Paint the ')
 })
 
 test('a question without an assistant says what is missing and leads there', async () => {

@@ -41,6 +41,13 @@ test('the capture window follows the vault; tasks are selected by clicks and key
   await bar.getByRole('button', { name: 'delete' }).click()
   await bar.waitFor({ state: 'detached' })
   expect(files.get(PATH)).toBe(text.slice(0, text.lastIndexOf('\n')))
+
+  // In today's note, it would be for today.
+  await page.getByPlaceholder('what needs doing?').fill('Learn to sail tomorrow')
+  await page.getByRole('button', { name: 'Set due date' }).click()
+  await page.getByRole('button', { name: 'Someday' }).click()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => files.get('/vault/Task Inbox.md')).toBe('## Tasks\n- [ ] Learn to sail\n')
 })
 
 test.each(['modal', 'right-bar'])(
