@@ -14,4 +14,4 @@ export {
 export { EDITOR_SAVE_REQUIRED, openEditorRegistry } from './open-editor-registry.ts'
 
 export { rewriteNote } from './rewrite-note.ts'
-export { undoableEdits } from './undoable-edits.ts'
+export { undoableEdits, type UserEdit } from './undoable-edits.ts'

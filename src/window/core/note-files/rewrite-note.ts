@@ -2,13 +2,20 @@ import { editNoteText, type NoteEdit, type NoteText, type NoteWriteAnswer } from
 import { createKeyedQueues } from '#shared/serial-queue.ts'
 import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
+import type { KnownFile } from './known-files.ts'
 import { displayName } from './note-titles.ts'
-import { undoableEdits } from './undoable-edits.ts'
+import { undoableEdits, type Turn } from './undoable-edits.ts'
 
 export interface NoteWriter {
   write(path: string, text: string, read: NoteText): Promise<NoteWriteAnswer>
   /** An attempt fails only if another window or the main process has written meanwhile. */
   mostAttempts: number
+}
+
+/** A change of a note that can be taken back and made again. What others have written since stays. */
+export interface NoteChange {
+  file: KnownFile
+  turn(way: Turn): Promise<unknown>
 }
 
 export interface RewriteOptions {
@@ -18,6 +25,10 @@ export interface RewriteOptions {
    * another note would stand in both.
    */
   isUndoable?: boolean
+  /** Given if this takes back the last undoable change of the note, or makes it again. */
+  turn?: Turn
+  /** Gets the change, see `asUserAct`. */
+  changes?: NoteChange[] | undefined
 }
 
 const versionWriter: NoteWriter = {
@@ -43,7 +54,7 @@ export const rewriteNote = (path: string, edit: NoteEdit, options?: RewriteOptio
 async function rewriteNow(
   path: string,
   edit: NoteEdit,
-  { writer = versionWriter, isUndoable = false }: RewriteOptions = {},
+  { writer = versionWriter, isUndoable = false, turn }: RewriteOptions = {},
 ): Promise<string | null> {
   let current = await requireAppBridge().readNoteText(path, { settled: true })
   for (let attempt = 0; attempt < writer.mostAttempts; attempt++) {
@@ -51,7 +62,7 @@ async function rewriteNow(
     if (written === null) return text
     const answer = await writer.write(path, written, current!)
     if ('version' in answer) {
-      if (isUndoable) undoableEdits.add(answer.version)
+      if (isUndoable) undoableEdits.add(answer.version, turn ?? 'change')
       return text
     }
     current = answer.current

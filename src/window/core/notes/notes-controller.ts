@@ -48,6 +48,7 @@ import type { DailyNoteResult } from './open-daily-note-service.ts'
 import { likelyPath, newNoteFolder } from './new-note-folder.ts'
 import { withFileProgress } from './file-progress.ts'
 import { tellOfLostProtection } from './tell-open-files.ts'
+import { turnableChange } from './turnable-change.ts'
 import { holdNameDuring, isPromised } from './unsaved-names.ts'
 import { getNotesPort, type NotesPort } from './notes-port.ts'
 
@@ -449,7 +450,12 @@ function createNotesController(options: NotesControllerOptions) {
       const text = await rewriteNote(path, (old) => edit((before = old)), options)
       if (text === null) return null
       controller.updateContent(path, text)
-      if (options?.isUndoable) changeLeftText(path, before, text)
+      const { isUndoable = false, turn, changes, writer } = options ?? {}
+      if (isUndoable) changeLeftText(path, before, text, turn ?? 'change')
+      if (text !== before)
+        changes?.push(
+          turnableChange({ path, before, after: text }, controller.rewrite, { isUndoable, ...(writer && { writer }) }),
+        )
       return text
     },
 

@@ -2,7 +2,7 @@ import type { NoteEdit } from '#shared/notes/index.ts'
 import { forwardSlashPath, pathBaseName, withoutClosingSlashes } from '#shared/paths/index.ts'
 import { dailyNotesController } from '../daily-notes/daily-notes-controller.ts'
 import { dailyNoteSettings } from '../notes/daily-note-settings.ts'
-import type { RewriteOptions } from '../note-files/rewrite-note.ts'
+import type { NoteChange, RewriteOptions } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { dailyNotesFolderOf } from '../notes/open-daily-note-service.ts'
 import { appStore } from '../workspace/app-store.ts'
@@ -20,8 +20,21 @@ export function onPlannerNoteWritten(listener: (path: string, text: string) => v
   return () => void listeners.delete(listener)
 }
 
+/** Gets what the user changes just now. */
+let collected: NoteChange[] | undefined
+
+/** Collects the changes of all notes that `work` writes. Call this only in turn. */
+export async function collectChanges<Result>(changes: NoteChange[], work: () => Promise<Result>): Promise<Result> {
+  collected = changes
+  try {
+    return await work()
+  } finally {
+    collected = undefined
+  }
+}
+
 export async function writePlannerNote(path: string, edit: NoteEdit, options?: RewriteOptions): Promise<string | null> {
-  const text = await writeNote(path, edit, options)
+  const text = await writeNote(path, edit, { ...options, changes: collected })
   if (text !== null) for (const listener of listeners) listener(path, text)
   return text
 }

@@ -3,6 +3,8 @@ import { forwardSlashPath, isBelow, withoutClosingSlashes } from '#shared/paths/
 import { errorText, type IpcResult } from '#shared/result.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import type { TrackEvent } from '../telemetry/track-event.ts'
+import type { NoteChange } from '../note-files/rewrite-note.ts'
+import { asUserAct } from '../workspace/user-acts.ts'
 import { TASK_GONE, type EditedTask, type TaskEdit } from './edit-tasks.ts'
 import { applyTaskPatch } from './task-changes.ts'
 import { noteTitleFromPath } from './task-groups.ts'
@@ -21,7 +23,7 @@ interface ChangeNotesOptions {
   /** Returns the task's row as the index has it. */
   findRow(id: string): Promise<ActionItem | null>
   /** Returns the tasks that were still there. */
-  editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]>
+  editTasks(path: string, edits: readonly TaskEdit[], changes: NoteChange[]): Promise<EditedTask[]>
   setCardStatuses(path: string, statuses: ReadonlyMap<string, string>): Promise<IpcResult<{ data: KanbanBoardData }>>
   trackEvent: TrackEvent
 }
@@ -79,27 +81,27 @@ export function createNoteChanges({
   }
 
   /** The lists learn a little later than the index that a note or its folder was renamed. */
-  async function editWhereItIs(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
+  async function editWhereItIs(path: string, edits: readonly TaskEdit[], changes: NoteChange[]): Promise<EditedTask[]> {
     const { task } = edits[0]!
     const edit = isBoardCard(task) ? editCards : editTasks
     try {
-      return await edit(path, edits)
+      return await edit(path, edits, changes)
     } catch (error) {
       const row = await findRow(task.id)
       const now = row && resolveNotePath(row.note_path, vaultDir())
       if (!now || now === path) throw error
-      return edit(now, edits)
+      return edit(now, edits, changes)
     }
   }
 
-  async function changeNote(path: string, wanted: readonly TaskEdit[]) {
+  async function changeNote(path: string, wanted: readonly TaskEdit[], changes: NoteChange[]) {
     const endShowing = store
       .getState()
       .holdChanges(wanted.map(({ task, change }) => [task.id, (row) => row && applyTaskPatch(row, change)]))
     let edited: EditedTask[] = []
     let error: unknown = new Error(TASK_GONE)
     try {
-      edited = await editWhereItIs(path, wanted)
+      edited = await editWhereItIs(path, wanted, changes)
     } catch (failure) {
       error = failure
     }
@@ -124,10 +126,10 @@ export function createNoteChanges({
     }
     const results: { edited: EditedTask[]; unchanged?: UnchangedNote }[] = []
     const waiting = [...notes].entries()
-    const work = async () => {
-      for (const [at, [path, wanted]] of waiting) results[at] = await changeNote(path, wanted)
+    const work = async (changes: NoteChange[]) => {
+      for (const [at, [path, wanted]] of waiting) results[at] = await changeNote(path, wanted, changes)
     }
-    await Promise.all(Array.from({ length: NOTES_AT_ONCE }, work))
+    await asUserAct((changes) => Promise.all(Array.from({ length: NOTES_AT_ONCE }, () => work(changes))))
     const changed = results.flatMap(({ edited }) => edited)
     const unchanged = results.flatMap((result) => result.unchanged ?? [])
     for (const { task, change, repeating } of changed) {

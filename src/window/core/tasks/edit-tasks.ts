@@ -3,6 +3,7 @@ import { joinTexts, type NoteEdit } from '#shared/notes/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import type { ActionItem } from '#shared/tasks/index.ts'
 import { dailyNoteDateOf } from '../daily-notes/daily-note-days.ts'
+import type { NoteChange } from '../note-files/rewrite-note.ts'
 import { replaceTaskLines, type FindRows, type LineEdit } from './note-lines.ts'
 import { taskLinePatch, type TaskChange } from './task-changes.ts'
 import { setTaskLineStatus } from './task-status.ts'
@@ -20,7 +21,7 @@ export interface EditedTask extends TaskEdit {
 interface EditTasksOptions {
   rowFinder(path: string): Promise<FindRows>
   /** Returns null if the edit didn't change the note. */
-  rewriteTasks(path: string, edit: NoteEdit): Promise<unknown>
+  rewriteTasks(path: string, edit: NoteEdit, changes: NoteChange[]): Promise<unknown>
 }
 
 export const TASK_GONE = 'The task is no longer in its note'
@@ -42,7 +43,11 @@ function withNewWords(line: string, task: ActionItem, change: TaskChange): TaskC
 /** Changes tasks of one note in a single write. */
 export function createEditTasks({ rowFinder, rewriteTasks }: EditTasksOptions) {
   /** Returns the tasks that were changed. Throws if nothing could be written. */
-  return async function editTasks(path: string, edits: readonly TaskEdit[]): Promise<EditedTask[]> {
+  return async function editTasks(
+    path: string,
+    edits: readonly TaskEdit[],
+    changes: NoteChange[],
+  ): Promise<EditedTask[]> {
     const [today, noteDay] = [todayDateString(), dailyNoteDateOf(path)]
     let edited: EditedTask[] = []
     const lineEditOf = ({ task, change }: TaskEdit): LineEdit => {
@@ -56,10 +61,11 @@ export function createEditTasks({ rowFinder, rewriteTasks }: EditTasksOptions) {
       }
     }
     const findRows = await rowFinder(path)
-    const written = await rewriteTasks(path, (text) => {
+    const editLines = (text: string) => {
       edited = []
       return replaceTaskLines(text, new Map(edits.map((edit) => [edit.task, lineEditOf(edit)])), findRows, noteDay)
-    })
+    }
+    const written = await rewriteTasks(path, editLines, changes)
     if (written === null) throw new Error(TASK_GONE)
     return edited
   }

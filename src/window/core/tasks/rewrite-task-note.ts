@@ -18,7 +18,7 @@ const taskWriter: NoteWriter = {
 export async function rewriteTaskNote(
   path: string,
   edit: NoteEdit,
-  options?: Pick<RewriteOptions, 'isUndoable'>,
+  options?: Omit<RewriteOptions, 'writer'>,
 ): Promise<string | null> {
   try {
     return await notesController.rewrite(path, edit, { ...options, writer: taskWriter })

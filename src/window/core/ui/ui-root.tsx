@@ -18,6 +18,7 @@ import {
   readSecondPress,
 } from '../focus/second-press.ts'
 import { startTooltips } from './parts/tooltip.ts'
+import { undoActsByKey } from './undo-acts.ts'
 
 interface UiRootProps {
   children: ReactNode
@@ -36,6 +37,7 @@ export function UiRoot({ children, pills, home = noHome }: UiRootProps) {
   useEffect(keepFocusFromDisabled, [])
   useEffect(countDoubleClicksOnce, [])
   useEffect(followFrameFocus, [])
+  useEffect(undoActsByKey, [])
   useLayoutEffect(() => {
     const readers = [readWithoutCapsLock, readSecondPress, keepWordsFromButtons, endWordBeforeShortcut]
     for (const read of readers) addEventListener('keydown', read, true)

@@ -12,6 +12,7 @@ import { appStore } from '../workspace/app-store.ts'
 import { editorPanelsStore } from '../workspace/editor-panels-store.ts'
 import { clearEditorStates } from '../workspace/editor-states.ts'
 import { uiStore } from '../workspace/ui-store.ts'
+import { forgetActs } from '../workspace/user-acts.ts'
 import { DEFAULT_SPLIT_VIEW } from '../workspace/workspace-state.ts'
 import { bindPort } from '../platform/bind-port.ts'
 import { notesController } from '../notes/notes-controller.ts'
@@ -214,7 +215,10 @@ export function createVaultController(options: VaultControllerOptions = {}) {
           if (!isFirstRun) state().setVaultSetupInProgress(true)
         },
         stopWatching: operations.stopWatching,
-        clearEditorStates,
+        clearEditorStates() {
+          clearEditorStates()
+          forgetActs()
+        },
         keepTabs: async () => oldVault && keepVaultSession(preferences, oldVault, state()),
         clearSession: () => preferences.set(SESSION_PREFERENCE, ''),
         async forceReindex() {

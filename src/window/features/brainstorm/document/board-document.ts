@@ -1,6 +1,7 @@
 import { brainstormBoardFile, brainstormController } from '#core/brainstorm/index.ts'
 import { isSame, mergeBoards, type BrainstormBoard, type BrainstormNode } from '#shared/brainstorm/index.ts'
 import { FileSession, type Change, type OpenFilePorts } from '#core/open-files/index.ts'
+import { forgetActs } from '#core/workspace/index.ts'
 import { withFileMoved } from '../links/file-cards.ts'
 import { BoardHistory, type BoardStep } from './board-history.ts'
 
@@ -62,7 +63,9 @@ export class BoardDocument extends FileSession<BrainstormBoard> {
     if (changed === board) return undefined
     this.board = changed
     this.edited()
-    return this.#history.add(board, changed, act)
+    const step = this.#history.add(board, changed, act)
+    if (step) forgetActs()
+    return step
   }
 
   /** Takes back the user's last step, or the given one. Returns the cards that it concerned. */

@@ -1,0 +1,67 @@
+import { isLockedFilePath } from '#shared/paths/index.ts'
+import { errorText } from '#shared/result.ts'
+import { finishBeforeLeaving } from '../lib/finish-before-leaving.ts'
+import { displayName } from '../note-files/note-titles.ts'
+import type { NoteChange } from '../note-files/rewrite-note.ts'
+import type { Turn } from '../note-files/undoable-edits.ts'
+import { uiController } from './ui-controller.ts'
+
+interface UserAct {
+  changes: NoteChange[]
+  /** Ends when all notes are written. */
+  work: Promise<unknown>
+}
+
+/** Each holds the texts of its notes. */
+const MOST_ACTS = 20
+
+let done: UserAct[] = []
+let undone: UserAct[] = []
+
+/**
+ * For what the user does to notes on a screen without their text, such as ticking a task in a list. `work` collects the
+ * changes that it makes. Ctrl+Z takes them back wherever the focus is by then: the words that were typed before in the
+ * open note are not what the user did last.
+ */
+export function asUserAct<Result>(work: (changes: NoteChange[]) => Promise<Result>): Promise<Result> {
+  const changes: NoteChange[] = []
+  const result = work(changes)
+  done = [...done, { changes, work: result.catch(() => {}) }].slice(-MOST_ACTS)
+  undone = []
+  return result
+}
+
+/** Call this when the user does something that Ctrl+Z takes back in another way, such as typing. */
+export function forgetActs(): void {
+  done = []
+  undone = []
+}
+
+/** Words of notes that were locked must not stay in memory. */
+export function forgetProtectedActs(): void {
+  const isOpen = ({ changes }: UserAct) => !changes.some(({ file }) => isLockedFilePath(file.path))
+  done = done.filter(isOpen)
+  undone = undone.filter(isOpen)
+}
+
+async function turn({ changes }: UserAct, way: Turn): Promise<void> {
+  // What has moved to another note stands there until it is back.
+  const inOrder = way === 'undo' ? changes.toReversed() : changes
+  for (const change of inOrder) await change.turn(way)
+  const names = new Set(changes.map(({ file }) => `"${displayName(file.path)}"`))
+  const notes = names.size > 1 ? `${names.size} notes` : [...names][0]
+  // The note may not be in view.
+  if (notes) uiController.showToast(`${way === 'undo' ? 'Undone' : 'Redone'} in ${notes}`, 'info')
+}
+
+/** Takes back or repeats what the user did last, if that was such an act. Returns whether it was. */
+export function turnLastAct(way: Turn): boolean {
+  const [from, to] = way === 'undo' ? [done, undone] : [undone, done]
+  const act = from.pop()
+  if (!act) return false
+  to.push(act)
+  act.work = finishBeforeLeaving(act.work.then(() => turn(act, way))).catch((error) =>
+    uiController.showToast(`Could not ${way} the last change: ${errorText(error)}`, 'error'),
+  )
+  return true
+}
