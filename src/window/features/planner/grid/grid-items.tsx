@@ -77,7 +77,7 @@ function GridItem({ range, lane, rgb, look, label, tip, press, canResize, onOpen
       style={looksOf(range, lane, rgb)}
       onPointerDown={(event) => (press ? drag.pressItem(event, press, 'move') : event.stopPropagation())}
     >
-      <button type="button" className={styles.cover} aria-label={label} data-tip={tip} onClick={open} />
+      <button type="button" className={styles.cover} data-place aria-label={label} data-tip={tip} onClick={open} />
       {children}
       {canResize && press && (
         <i className={styles.stretch} onPointerDown={(event) => drag.pressItem(event, press, 'resize')} />

@@ -21,7 +21,7 @@ export function TaskChip({ info, day, onTick }: PlannerTaskCheckboxProps & { day
       onDragEnd={endTaskDrag}
     >
       <PlannerTaskCheckbox info={info} onTick={onTick} />
-      <button type="button" className={styles.title} data-tip={tip} onClick={() => actions.openTask(info)}>
+      <button type="button" className={styles.title} data-place data-tip={tip} onClick={() => actions.openTask(info)}>
         <span className="cut">{info.title}</span>
         {day && <small>{day}</small>}
       </button>

@@ -143,6 +143,7 @@ export function RowTitle({ info, isCut, context, showNote, onActivate, onTitleCl
     <button
       type="button"
       className={styles.what}
+      data-place
       title={onActivate && (isBoardCard(task) ? 'Open board' : 'Open task details')}
       disabled={!onActivate && !onTitleClick}
       onClick={onActivate ? undefined : onTitleClick}
