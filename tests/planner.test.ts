@@ -53,6 +53,36 @@ test("the day beside the notes follows the day's note, and writes to it", async 
   )
 })
 
+test('keys that follow on a look at a block are for no note, and Ctrl+Z takes back its move', async () => {
+  const note = `Daily Notes - Yorv/${localDateKey(new Date())}.md`
+  const plan = '## Schedule\n- [ ] 09:00-10:00 Row\n'
+  yorv = await Driver.start({
+    settings: { 'planner.timeFormat': '24h' },
+    notes: { [note]: plan, 'Boat.md': 'Oars' },
+  })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open calendar' }).click()
+  const block = page.getByRole('region', { name: 'Your day' }).getByRole('button', { name: /^Row/ })
+  await yorv.openNote('Boat', 'Oars')
+  await yorv.press('Control+End')
+  await yorv.type(' and sails')
+  await block.click()
+  await page.getByRole('dialog', { name: 'Time block' }).waitFor()
+  await yorv.press('Escape')
+  await page.getByRole('dialog', { name: 'Time block' }).waitFor({ state: 'detached' })
+  await yorv.press('Backspace')
+
+  const { x, y } = (await block.boundingBox())!
+  await page.mouse.move(x + 60, y + 20)
+  await page.mouse.down()
+  await page.mouse.move(x + 60, y + 44, { steps: 3 })
+  await page.mouse.up()
+  await yorv.untilSaved(note, plan.replace('09:00-10:00', '09:30-10:30'))
+  await yorv.press('Control+z')
+  await yorv.untilSaved(note, plan)
+  await yorv.untilSaved('Boat.md', 'Oars and sails')
+})
+
 test('a block that was moved right before the end stands on its new day only', async () => {
   const today = localDateKey(new Date())
   // The week begins on a Monday.

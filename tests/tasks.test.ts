@@ -219,3 +219,55 @@ test('Ctrl+Z takes back one by one what was done to a note on other pages and in
     await yorv.untilSaved('Plan.md', earlier)
   }
 })
+
+test('Ctrl+Z beside an open note takes back what was done to the tasks of others, and none of its words', async () => {
+  const tasks = `- [ ] tea 📅 ${today}\n- [ ] jam 📅 ${today}\n`
+  const done = tasks.replace('[ ] tea 📅', '[x] tea 📅').replace('\n', ` ✅ ${today}\n`)
+  yorv = await Driver.start({
+    notes: { 'Plan.md': tasks, 'Diary.md': 'Monday\n', 'More.md': `- [ ] oil 📅 ${today}\n` },
+  })
+  const { page } = yorv
+  await page.getByRole('button', { name: 'Open Tasks' }).click()
+  const row = (task: string) =>
+    page.getByRole('complementary', { name: 'Right bar' }).getByRole('listitem').filter({ hasText: task })
+  await yorv.openNote('Plan', 'tea')
+  await yorv.press('Control+End')
+  await yorv.type('end')
+  await yorv.openNote('Diary', 'Monday')
+  await yorv.press('Control+End')
+  await yorv.type('It rained')
+
+  await row('tea').getByRole('checkbox', { name: 'Mark done' }).click()
+  await yorv.untilSaved('Plan.md', `${done}end`)
+  await row('jam').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete task' }).click()
+  await page.getByRole('alertdialog', { name: 'Delete "jam"?' }).getByRole('button', { name: 'Delete' }).click()
+  const [tea] = done.split('\n')
+  await yorv.untilSaved('Plan.md', `${tea}\nend`)
+  await page.mouse.move(500, 400)
+  await yorv.untilWritingIn('It rained')
+  for (const earlier of [done, tasks]) {
+    await yorv.press('Control+z')
+    await yorv.untilSaved('Plan.md', `${earlier}end`)
+  }
+  await yorv.press('Control+y')
+  await yorv.untilSaved('Plan.md', `${done}end`)
+  await yorv.untilSaved('Diary.md', 'Monday\nIt rained')
+
+  // The note's own history knows what was taken back elsewhere.
+  await yorv.openNote('Plan', 'tea')
+  for (const earlier of [`${tasks}end`, tasks]) {
+    await yorv.press('Control+z')
+    await yorv.untilSaved('Plan.md', earlier)
+  }
+
+  await page.getByRole('button', { name: 'All tasks' }).click()
+  await page.getByRole('button', { name: 'Close Right Bar' }).click()
+  for (const task of ['oil', 'jam']) await page.getByRole('checkbox', { name: `Add to selection: ${task}` }).click()
+  await page.getByRole('toolbar', { name: 'Selected tasks' }).getByRole('button', { name: 'done' }).click()
+  await yorv.until('the ticks', async () => (await yorv.read('More.md')).includes('[x]'))
+  await page.getByRole('toolbar', { name: 'Selected tasks' }).waitFor({ state: 'detached' })
+  await yorv.press('Control+z')
+  await yorv.untilSaved('More.md', `- [ ] oil 📅 ${today}\n`)
+  await yorv.untilSaved('Plan.md', tasks)
+})

@@ -15,6 +15,8 @@ export interface NoteWriter {
 /** A change of a note that can be taken back and made again. What others have written since stays. */
 export interface NoteChange {
   file: KnownFile
+  before: string
+  after: string
   turn(way: Turn): Promise<unknown>
 }
 

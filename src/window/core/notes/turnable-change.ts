@@ -2,16 +2,14 @@ import { joinTexts, type NoteEdit } from '#shared/notes/index.ts'
 import { fileAt } from '../note-files/known-files.ts'
 import type { NoteChange, RewriteOptions } from '../note-files/rewrite-note.ts'
 
-interface ChangedNote {
-  path: string
-  before: string
-  after: string
-}
-
 type Rewrite = (path: string, edit: NoteEdit, options: RewriteOptions) => Promise<unknown>
 
 /** Returns what takes a change back by `rewrite`, and makes it again. */
-export function turnableChange({ path, before, after }: ChangedNote, rewrite: Rewrite, options: RewriteOptions) {
+export function turnableChange(
+  { path, before, after }: Pick<NoteChange, 'before' | 'after'> & { path: string },
+  rewrite: Rewrite,
+  options: RewriteOptions,
+): NoteChange {
   const file = fileAt(path)
   const turn: NoteChange['turn'] = (way) => {
     const [from, to] = way === 'undo' ? [after, before] : [before, after]
@@ -23,5 +21,5 @@ export function turnableChange({ path, before, after }: ChangedNote, rewrite: Re
     }
     return rewrite(file.path, edit, { ...options, turn: way })
   }
-  return { file, turn }
+  return { file, before, after, turn }
 }

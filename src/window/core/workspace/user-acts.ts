@@ -54,12 +54,32 @@ async function turn({ changes }: UserAct, way: Turn): Promise<void> {
   if (notes) uiController.showToast(`${way === 'undo' ? 'Undone' : 'Redone'} in ${notes}`, 'info')
 }
 
-/** Takes back or repeats what the user did last, if that was such an act. Returns whether it was. */
-export function turnLastAct(way: Turn): boolean {
+/** The note in which the user presses the keys. */
+interface ShownNote {
+  path: string
+  text: string
+}
+
+/** Whether the act is the last step of this note's own history. */
+function isStepOf({ path, text }: ShownNote, [change, ...others]: readonly NoteChange[], way: Turn): boolean {
+  if (others.length || change?.file.path !== path) return false
+  return text === (way === 'undo' ? change.after : change.before)
+}
+
+/**
+ * Takes back or repeats what the user did last, if that was such an act. Returns false if the editor that calls this has to
+ * do it in its own history.
+ */
+export function turnLastAct(way: Turn, shown?: ShownNote | null): boolean {
   const [from, to] = way === 'undo' ? [done, undone] : [undone, done]
   const act = from.pop()
-  if (!act) return false
+  if (!act) {
+    // From now on, the last step is one of the editor's.
+    if (shown) forgetActs()
+    return false
+  }
   to.push(act)
+  if (shown && isStepOf(shown, act.changes, way)) return false
   act.work = finishBeforeLeaving(act.work.then(() => turn(act, way))).catch((error) =>
     uiController.showToast(`Could not ${way} the last change: ${errorText(error)}`, 'error'),
   )

@@ -56,6 +56,35 @@ test('a click leaves the cursor in the words of its task', async () => {
   expect(await bench.text()).toBe(`- [ ] pay 🔁 every day\n- [x] pa|y 🔁 every day ✅ ${today}`)
 })
 
+test('a second click in the same place is for the task that was clicked first, until the pointer leaves it', async () => {
+  const text = '- [ ] pay 🔁 every day\n- [ ] go 🏁 delete\n- [ ] rest\n|'
+  await bench.open(text, editor)
+  const { mouse } = bench.page
+  const centre = async (row: number) => {
+    const { x, y, width, height } = (await boxes().nth(row).boundingBox())!
+    return [x + width / 2, y + height / 2] as const
+  }
+  const click = async (place: readonly [number, number]) => {
+    await mouse.move(...place)
+    await mouse.down()
+    await mouse.up()
+    // The next click is no part of a double click.
+    await bench.run(() => new Promise((resolve) => setTimeout(resolve, 600)))
+    return bench.text()
+  }
+  const [first, second] = [await centre(0), await centre(1)]
+  const paid = text.replace('- [ ] pay 🔁 every day', `- [ ] pay 🔁 every day\n- [x] pay 🔁 every day ✅ ${today}`)
+  expect(await click(first)).toBe(paid)
+  expect(await click(first)).toBe(text)
+  expect(await click(first)).toBe(paid)
+  await click(first)
+  const gone = text.replace('- [ ] go 🏁 delete\n', '')
+  expect(await click(second)).toBe(gone)
+  expect(await click(second)).toBe(gone)
+  await mouse.move(0, 0)
+  expect(await click(second)).toBe(gone.replace('- [ ] rest', `- [x] rest ✅ ${today}`))
+})
+
 test.each([
   ['- [ ] a', `- [x] a ✅ ${today}`],
   ['- [/] a ^b', `- [x] a ✅ ${today} ^b`],

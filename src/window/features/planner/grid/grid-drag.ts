@@ -86,7 +86,7 @@ export function createGridDrag(actions: PlannerActions) {
   ): Promise<void> {
     const { mode, date, start, end } = ghost
     if (!isElsewhere(ghost, from, { start: oldStart, end: oldEnd })) return
-    // Drags can't be undone. With the focus in a note, Ctrl+Z would take words out of it instead.
+    // The item is a new element in its new place, and the next keys are not for a note.
     leaveField()
     if (item.kind === 'task') return moveTask(item.entry, ghost)
     try {
@@ -148,6 +148,9 @@ export function createGridDrag(actions: PlannerActions) {
 
   return {
     pressItem(event: PressEvent<HTMLElement>, item: PressedItem, mode: 'move' | 'resize'): void {
+      // A press that may become a drag gives the focus to nothing by itself.
+      const place = event.currentTarget.querySelector<HTMLElement>('[data-place]')
+      place?.focus({ preventScroll: true, focusVisible: false })
       pressed ??= { ...item, mode, rect: rectOf(event.currentTarget) }
     },
 

@@ -17,14 +17,14 @@ const questions: Record<BulkChange, (tasks: string) => { title: string; action: 
   today: (tasks) => ({ title: `Move ${tasks} to today?`, action: 'Move to today' }),
 }
 
-/** Asks before many tasks are changed, since that can't be undone. */
+/** Asks before many tasks are changed, since whoever selects all may not see how many these are. */
 export async function confirmBulkChange(infos: readonly TaskInfo[], change: BulkChange): Promise<boolean> {
   const changed = infos.filter(isChanged[change])
   if (changed.length <= MOST_UNASKED) return true
   const notes = new Set(changed.map(({ task }) => task.note_path)).size
   return confirmAction({
     ...questions[change](`${changed.length} tasks`),
-    text: `This changes their lines in ${notes === 1 ? 'one note' : `${notes} notes`}, and there is no undo.`,
+    text: `This changes their lines in ${notes === 1 ? 'one note' : `${notes} notes`}.`,
     cancel: 'Keep as they are',
   })
 }
