@@ -27,6 +27,7 @@ test.each<[string, ReturnType<typeof read>]>([
   ['- [ ]', ['', {}, dash]],
   ['- [💡] idea', ['idea', {}, { marker: '-', symbol: '💡' }]],
   ['- [] none', null],
+  ['- [1](https://a.example/one) Kant', null],
   ['- [xx] none', null],
   ['-\t[ ] none', null],
   [

@@ -83,7 +83,16 @@ const priorityOfEmoji = new Map(
   Object.entries(PRIORITY_EMOJI).map(([priority, emoji]) => [emoji, priority as TaskPriority]),
 )
 
-const TASK_LINE = /^([\s>]*)([-*+]|\d+[.)])( +)\[([^\n\r\u2028\u2029])\]([ \t]*)(?![ \t])([^\n]*)$/u
+/**
+ * Returns the source of a pattern for a task's box. A blank follows the box, or the end of the line: otherwise the
+ * brackets hold a link's text, as in "- [1](https://…)". Only an empty box may touch its words, since it can't be one.
+ */
+export const taskBox = (symbol = String.raw`[^\n\r\u2028\u2029]`) => String.raw`\[${symbol}\](?=\s|$|(?<=\[ \])[^(])`
+
+const TASK_LINE = new RegExp(
+  String.raw`^([\s>]*)([-*+]|\d+[.)])( +)${taskBox(String.raw`([^\n\r\u2028\u2029])`)}([ \t]*)(?![ \t])([^\n]*)$`,
+  'u',
+)
 const BLOCK_LINK = / \^[A-Za-z0-9-]+$/
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/
 

@@ -1,5 +1,12 @@
 import { toOneLine } from './one-line.ts'
-import { emptyTaskFields, parseTaskLine, PRIORITY_EMOJI, type ParsedTaskLine, type TaskFields } from './task-line.ts'
+import {
+  emptyTaskFields,
+  parseTaskLine,
+  PRIORITY_EMOJI,
+  taskBox,
+  type ParsedTaskLine,
+  type TaskFields,
+} from './task-line.ts'
 
 export type WritableTaskLine = Omit<ParsedTaskLine, 'legacyId'>
 
@@ -55,7 +62,7 @@ export function rewriteTaskLine(line: string, { description, ...fields }: TaskLi
   })
 }
 
-const HAS_CHECKBOX = /^(?:[-*+]|\d+[.)])\s+\[.\]/u
+const HAS_CHECKBOX = new RegExp(String.raw`^(?:[-*+]|\d+[.)])\s+${taskBox()}`, 'u')
 
 /** Adds the text that marks tasks as such, if the settings name one and the description lacks it. */
 export const withGlobalFilter = (description: string, globalFilter: string): string =>

@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from '#shared/markdown/index.ts'
+import { taskBox, withoutFrontMatter } from '#shared/markdown/index.ts'
 import { countWords } from '#shared/notes/index.ts'
 import { dailyNoteDateResolver, parseLocalDate } from '#shared/paths/index.ts'
 import { errorText } from '#shared/result.ts'
@@ -52,6 +52,9 @@ export function diaryPreviewText(text: string): string {
   return preview.slice(0, PREVIEW_LENGTH)
 }
 
+const TASK_ITEM = new RegExp(`^- ${taskBox('[ xX/-]')}`, 'gm')
+const DONE_ITEM = new RegExp(`^- ${taskBox('[xX]')}`, 'gm')
+
 function entryOf(path: string, filename: string, date: string, text: string): DailyNoteEntry {
   const reflection = readReflectionSection(text)
   return {
@@ -61,8 +64,8 @@ function entryOf(path: string, filename: string, date: string, text: string): Da
     dateLabel: dailyNoteDateLabel(date),
     preview: diaryPreviewText(text),
     wordCount: countWords(text),
-    checklistTotal: text.match(/^- \[[ xX/-]\]/gm)?.length ?? 0,
-    checklistDone: text.match(/^- \[[xX]\]/gm)?.length ?? 0,
+    checklistTotal: text.match(TASK_ITEM)?.length ?? 0,
+    checklistDone: text.match(DONE_ITEM)?.length ?? 0,
     ...readMoodFrontMatter(text),
     ...(reflection && { reflection }),
   }

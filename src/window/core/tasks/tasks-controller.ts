@@ -4,6 +4,7 @@ import {
   rewriteTaskLine,
   scheduleBlockLines,
   TASK_STATUS_SYMBOLS,
+  taskBox,
   taskExclusionOf,
   withTaskTime,
   type TaskTime,
@@ -84,7 +85,7 @@ interface MigrateTaskResult {
   error?: string
 }
 
-const CHECKBOX = /^([\s>]*(?:[-*+]|\d+[.)]) +)\[.\]/u
+const CHECKBOX = new RegExp(String.raw`^([\s>]*(?:[-*+]|\d+[.)]) +)${taskBox()}`, 'u')
 const BULK_EVENTS = new Set(['tasks_bulk_action', 'mobile_tasks_bulk_action', 'dashboard_v2_tasks_bulk_action'])
 
 /**

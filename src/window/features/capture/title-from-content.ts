@@ -1,9 +1,11 @@
+import { taskBox } from '#shared/markdown/index.ts'
+
 /* oxlint-disable regexp/no-super-linear-move -- these patterns read at most `MOST_READ` letters */
 /** What marks text in Markdown, in the order in which it goes. */
 const MARKS: [mark: RegExp, rest: string][] = [
   [/^#+\s+/gm, ''],
   // Before the marks of lists, which they begin with.
-  [/^[^\S\n]*[-*+]\s*\[[ xX]\]\s*/gm, ''],
+  [new RegExp(String.raw`^[^\S\n]*[-*+]\s*${taskBox('[ xX]')}\s*`, 'gm'), ''],
   [/^[^\S\n]*[-*+]\s+/gm, ''],
   [/\*\*|__|~~|[*_]/g, ''],
   [/`{1,3}[^`]+`{1,3}/g, ''],

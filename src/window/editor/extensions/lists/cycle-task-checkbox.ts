@@ -1,12 +1,15 @@
 import { EditorSelection } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { taskBox } from '#shared/markdown/index.ts'
 import { selectedLineNumbers } from '../formatting/selected-lines.ts'
+
+const item = (symbol: string) => new RegExp(String.raw`^[-*+]\s+${taskBox(symbol)}\s?`)
 
 /** The first pattern that matches a line behind its indentation is replaced by the text beside it. */
 const steps: readonly (readonly [RegExp, string])[] = [
-  [/^[-*+]\s+\[[>xX]\]\s?/, ''],
-  [/^[-*+]\s+\[\/\]\s?/, '- [x] '],
-  [/^[-*+]\s+\[ \]\s?/, '- [/] '],
+  [item('[>xX]'), ''],
+  [item('/'), '- [x] '],
+  [item(' '), '- [/] '],
   [/^(?:[-*+]|\d+[.)])\s/, '- [ ] '],
   [/^/, '- '],
 ]

@@ -1,5 +1,6 @@
 import { indentUnit } from '@codemirror/language'
 import type { EditorState, Text } from '@codemirror/state'
+import { taskBox } from '#shared/markdown/index.ts'
 
 export interface ListMarker {
   indent: string
@@ -19,7 +20,7 @@ export interface ListMarker {
 
 const forms = [
   /^(?<indent>\s*)(?<markerFull>(?<number>\d+)(?<orderedDelimiter>[.)])\s)/,
-  /^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s+\[(?<checkState>[ xX/>])\]\s?)/,
+  new RegExp(String.raw`^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s+${taskBox('(?<checkState>[ xX/>])')}\s?)`),
   /^(?<indent>\s*)(?<markerFull>(?<bulletChar>[-*+])\s)/,
 ]
 

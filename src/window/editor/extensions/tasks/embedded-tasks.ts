@@ -10,7 +10,7 @@ import { EditorView } from '@codemirror/view'
 import { uiController } from '#core/workspace/index.ts'
 import { trackEvent } from '#core/telemetry/index.ts'
 import { tasksController, type ActionItem } from '#core/tasks/index.ts'
-import { fenceWalker } from '#shared/markdown/index.ts'
+import { fenceWalker, taskBox } from '#shared/markdown/index.ts'
 import { hasPassed, pathBaseName, withoutNoteSuffix } from '#shared/paths/index.ts'
 import { foldSearchText } from '#shared/search/index.ts'
 import { getDocText } from '../../dialect/index.ts'
@@ -52,11 +52,13 @@ async function openTasks(): Promise<OpenTask[]> {
 const FILLERS =
   /(?<!\s)\s*(?:!(?:urgent|high|medium|med|low)\b|\bp[0-3]\b|@due\s+\S+|@(?:today|tomorrow|yesterday)\b|@(?:next\s+)?(?:mon|tues|wednes|thurs|fri|satur|sun)day\b|@in\s+\d+\s+days?\b)/gi
 
+const BOX = new RegExp(String.raw`^\s*- ${taskBox('[ xX/>]')}\s*`)
+
 /** A task's text without the plain words for its date and priority. Without an id, "p1" is a word like any other. */
 export const taskEmbedDisplayText = (text: string): string =>
   text
     .replace(FILLERS, (word) => (/^\s*p/i.test(word) && !text.includes('@task:') ? word : ''))
-    .replace(/^\s*- \[[ xX/>]\]\s*/, '')
+    .replace(BOX, '')
     .trim()
 
 export const markerForTaskStatus = (status: string): string =>
