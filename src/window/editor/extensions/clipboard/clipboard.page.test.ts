@@ -9,13 +9,16 @@ const editor: Part[] = [
   ['extensions/clipboard/clipboard.ts', 'clipboardExtension'],
 ]
 
-async function paste(into: string, data: Record<string, string>, parts = editor) {
-  await bench.open(into, parts)
-  await bench.run((view, data) => {
+const pasteHere = (data: Record<string, string>) =>
+  bench.run((view, data) => {
     const clipboardData = new DataTransfer()
     for (const [type, text] of Object.entries(data!)) clipboardData.setData(type, text)
     view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   }, data)
+
+async function paste(into: string, data: Record<string, string>, parts = editor) {
+  await bench.open(into, parts)
+  await pasteHere(data)
   return bench.text()
 }
 
@@ -130,6 +133,14 @@ test.each([
   ['> a|', '<p>b</p><p>c</p>', '> ab\n>\n> c|'],
 ])('into %j goes %j', async (into, html, text) => {
   expect(await paste(into, { 'text/html': html, 'text/plain': 'plain' })).toBe(text)
+})
+
+test('what is typed behind an address that was pasted over words follows their link', async () => {
+  await bench.open('Visit our shop|', editor)
+  await bench.page.keyboard.press('Control+Shift+ArrowLeft')
+  await pasteHere({ 'text/plain': 'https://example.org/shop' })
+  await bench.page.keyboard.type(' today')
+  expect(await bench.text()).toBe('Visit our [shop](https://example.org/shop) today|')
 })
 
 test('a few words keep the blanks around them', async () => {

@@ -7,7 +7,7 @@ import {
 } from '@codemirror/lang-markdown'
 import { Language } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
-import { Prec, type StateCommand } from '@codemirror/state'
+import { EditorState, Prec, type StateCommand } from '@codemirror/state'
 import { keymap } from '@codemirror/view'
 import { sharedDocumentParser, syntaxTreeField } from '#editor/dialect/index.ts'
 import { deleteCodeIndent, newlineKeepingIndent } from './indentation.ts'
@@ -38,9 +38,21 @@ const markdownKeys = Prec.high(
 /** HTML without automatic closing tags. Users type these tags anyway, and the text would have them twice. */
 const htmlTagLanguage = html({ autoCloseTags: false, matchClosingTags: false })
 
+/**
+ * An address that is pasted over words becomes their link. The language leaves these words selected, so that the next
+ * letter would replace them.
+ */
+const goBehindPastedLink = EditorState.transactionFilter.of((transaction) => {
+  const { startState, changes, selection } = transaction
+  const { empty, to } = startState.selection.main
+  if (empty || selection || !transaction.isUserEvent('input.paste') || !changes.touchesRange(to)) return transaction
+  return [transaction, { selection: { anchor: changes.mapPos(to, 1) }, sequential: true }]
+})
+
 /** Grammars of code blocks are fetched when one appears. */
 export const markdownLanguageSupport = () => [
   syntaxTreeField,
   markdown({ base, codeLanguages: languages, htmlTagLanguage, addKeymap: false }),
+  goBehindPastedLink,
   markdownKeys,
 ]
