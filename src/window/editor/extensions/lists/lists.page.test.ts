@@ -86,3 +86,15 @@ test('markers are drawn until the cursor comes to them', async () => {
   await bench.page.keyboard.press('ArrowLeft')
   expect(await drawn()).toEqual(['•a', '10.b', '- c'])
 })
+
+test('Home goes to the start of the row, and from there to the first word of the line', async () => {
+  const words = 'word '.repeat(60)
+  await bench.open(`- ${words}|`, [['/tests/editor-bench/setups.ts', 'wholeEditor']])
+  const { keyboard } = bench.page
+  await keyboard.press('Shift+Home')
+  const [, selected = ''] = /<(.*)>/.exec(await bench.text())!
+  expect(selected).toMatch(/^word .* $/)
+  expect(selected.length).toBeLessThan(words.length / 2)
+  await keyboard.press('Home')
+  expect(await bench.text()).toBe(`- |${words}`)
+})
