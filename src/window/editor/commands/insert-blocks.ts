@@ -75,8 +75,8 @@ export function slashInsertWeeklyTimetable(context: SlashCommandContext): boolea
   const head = `| Time | Monday | Tuesday | Wednesday | Thursday | Friday |
 |------|--------|---------|-----------|----------|--------|
 `
-  insertBlock(context, head + rows.join(''), head.length + '| 7am  '.length)
-  return writeInCell(context, walkIntoCell, 1, 0)
+  insertBlock(context, head + rows.join(''), head.length + '| 7am  | '.length)
+  return writeInCell(context, walkIntoCell, 1, 1)
 }
 
 export function slashInsertTimeblock(context: SlashCommandContext): boolean {
