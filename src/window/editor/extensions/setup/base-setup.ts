@@ -28,6 +28,7 @@ import { heldCut } from './held-cut.ts'
 import { closingBracketIndent } from './indentation.ts'
 import { lineDirectionPlugin } from './line-direction.ts'
 import { markdownLanguageSupport } from './markdown-language.ts'
+import { SMILEY } from './auto-pair.ts'
 import { pendingPairsExtension } from './pending-pairs.ts'
 import { selectionWithinText } from './selection-width.ts'
 import { typesByItself } from './type-key.ts'
@@ -87,7 +88,9 @@ const PAIRS = ['(', '[', '{', '"']
 const closedBrackets = Prec.highest(
   EditorState.languageData.of((state, position) => {
     const isCode = isInCodeBlock({ state }, position)
-    const brackets = !isCode ? PAIRS : state.selection.main.empty ? [] : [...PAIRS, "'"]
+    const isMouth = SMILEY.test(state.sliceDoc(Math.max(0, position - 2), position))
+    const prose = isMouth && state.selection.main.empty ? [] : PAIRS
+    const brackets = !isCode ? prose : state.selection.main.empty ? [] : [...PAIRS, "'"]
     return [{ closeBrackets: { brackets } }]
   }),
 )

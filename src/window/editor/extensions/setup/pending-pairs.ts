@@ -1,13 +1,5 @@
-import {
-  Prec,
-  StateEffect,
-  StateField,
-  Transaction,
-  type EditorState,
-  type Extension,
-  type Text,
-} from '@codemirror/state'
-import { EditorView, type Command } from '@codemirror/view'
+import { EditorState, Prec, StateEffect, StateField, Transaction, type Extension, type Text } from '@codemirror/state'
+import { EditorView, keymap, type Command } from '@codemirror/view'
 import type { SyntaxNode } from '@lezer/common'
 import { parsedDocument } from '#editor/dialect/index.ts'
 import { isInCodeBlock } from './code-position.ts'
@@ -16,6 +8,8 @@ import { leaveMarkPairs } from './mark-pairs.ts'
 export interface PendingPair {
   position: number
   marker: string
+  /** Whether the user has put it around words, and not the editor behind a typed mark that may be a sign of its own. */
+  isWanted?: boolean
 }
 
 export const setPendingPairs = StateEffect.define<readonly PendingPair[]>()
@@ -36,7 +30,11 @@ function closedByItself(transaction: Transaction): PendingPair[] {
     if (inserted.length > 4 || !pairs.test(inserted.toString())) return
     if (!transaction.newSelection.ranges.some(({ empty, head }) => empty && head === middle)) return
     for (let position = middle; position < to; position++)
-      added.push({ position, marker: inserted.sliceString(position - from, position - from + 1) })
+      added.push({
+        position,
+        marker: inserted.sliceString(position - from, position - from + 1),
+        isWanted: pairs === MARKS,
+      })
   })
   return added
 }
@@ -52,7 +50,7 @@ export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
     const { changes, docChanged, newDoc, newSelection, selection } = transaction
     if (!docChanged && !selection) return signs
     const kept = signs
-      .map(({ position, marker }) => ({ position: changes.mapPos(position, 1), marker }))
+      .map((sign) => ({ ...sign, position: changes.mapPos(sign.position, 1) }))
       .filter(({ position, marker }) => {
         if (newDoc.sliceString(position, position + 1) !== marker) return false
         const { from } = newDoc.lineAt(position)
@@ -63,8 +61,8 @@ export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
 })
 
 /** Returns the end of the added signs that begin at a position. */
-function endOfPending(state: EditorState, position: number): number {
-  const signs = state.field(pendingAutoPairField, false) ?? []
+function endOfPending(state: EditorState, position: number, isMeant = (_sign: PendingPair) => true): number {
+  const signs = (state.field(pendingAutoPairField, false) ?? []).filter(isMeant)
   let end = position
   while (signs.some((sign) => sign.position === end)) end++
   return end
@@ -124,13 +122,37 @@ export const dropPendingPairs: Command = (view) => {
   const { state } = view
   const changes = state.selection.ranges
     .filter(({ empty }) => empty)
-    .map(({ head }) => ({ from: head, to: endOfPending(state, head) }))
+    .map(({ head }) => ({ from: head, to: endOfPending(state, head, ({ isWanted }) => !isWanted) }))
     .filter(({ from, to }) => from < to)
   // Undo must not bring these signs back.
   if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
   leaveFormatting(view)
   return false
 }
+
+/** Returns the changes that remove the partners of stars and underscores that the user has neither typed nor passed. */
+const guessedMarks = (state: EditorState) =>
+  (state.field(pendingAutoPairField, false) ?? [])
+    .filter(({ marker, isWanted }) => /[*_]/.test(marker) && !isWanted)
+    .map(({ position }) => ({ from: position, to: position + 1 }))
+
+/**
+ * Removes the partner of a mark that stayed alone, as in "-_-" and "*incl. VAT". Call this when the user leaves the text.
+ */
+export const dropGuessedMarks: Command = (view) => {
+  const changes = view.state.readOnly ? [] : guessedMarks(view.state)
+  if (changes.length) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
+  return false
+}
+
+/** The same when the cursor goes to another line. */
+const dropWhenLeft = EditorState.transactionFilter.of((transaction) => {
+  const { startState, docChanged, selection } = transaction
+  if (docChanged || !selection || startState.readOnly) return transaction
+  const { from, to } = startState.doc.lineAt(startState.selection.main.head)
+  const changes = selection.ranges.some(({ head }) => head >= from && head <= to) ? [] : guessedMarks(startState)
+  return changes.length ? [transaction, { changes, annotations: Transaction.addToHistory.of(false) }] : transaction
+})
 
 const OPENING: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
 
@@ -166,4 +188,10 @@ const typeOver = EditorView.inputHandler.of((view, from, to, text) => {
   return true
 })
 
-export const pendingPairsExtension: Extension = [pendingAutoPairField, Prec.high(typeOver)]
+export const pendingPairsExtension: Extension = [
+  pendingAutoPairField,
+  Prec.high(typeOver),
+  dropWhenLeft,
+  Prec.highest(keymap.of(['End', 'Mod-End'].map((key) => ({ key, run: dropGuessedMarks })))),
+  EditorView.domEventHandlers({ blur: (_event, view) => dropGuessedMarks(view) }),
+]

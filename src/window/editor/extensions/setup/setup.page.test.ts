@@ -114,6 +114,7 @@ describe('typing', () => {
     ['```js\n|\na\n```', '```', '```js\n```|\na\n```'],
     ['\\|', '*', '\\*|'],
     ['|', '(a', '(a|)'],
+    ['|', 'out :-( no :* but :(', 'out :-( no :* but :(|'],
     ['|', '(`a(b)`) (*) ("a (b)") [`a[0]`]', '(`a(b)`) (*) ("a (b)") [`a[0]`]|'],
   ])('in %j the keys %j make %j', async (text, keys, result) => {
     await bench.open(text, editor)
@@ -133,6 +134,11 @@ describe('typing', () => {
     ['```\nNote:|\n```', 'Enter', '```\nNote:\n|\n```'],
     ['> ```js\n> a {|\n> ```', 'Enter', '> ```js\n> a {\n> \t|\n> ```'],
     ['1. ```js|', 'Enter', '1. ```js\n   |'],
+    ['|', '- _ - End', '-_-|'],
+    ['|', '* V A T End Enter', '*VAT\n|'],
+    ['a\n|', '* V ArrowUp', 'a|\n*V'],
+    ['|', '* a ArrowRight End', '*a*|'],
+    ['|', '* a * End', '*a*|'],
     // Formatted words keep their marks.
     ['a ==*b|*==', 'Enter', 'a ==*b*==\n|'],
     ['- a **|b** c', 'Enter', '- a \n- |**b** c'],
@@ -157,6 +163,10 @@ describe('typing', () => {
     ['$12', '$12|'],
     ['$12, ~5 =', '$12, ~5 =|'],
     ['~~x', '~~x|~~'],
+    ['~~old~~ new', '~~old~~ new|'],
+    ['==hi== there', '==hi== there|'],
+    ['~~x‹Enter›', '~~x~~\n|'],
+    ['*x‹End›', '*x*|'],
     ['$x^2$', '$x^2$|'],
     ['*x', '*x|*'],
     ['* milk', '* milk|'],
