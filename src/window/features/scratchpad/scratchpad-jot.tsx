@@ -3,42 +3,46 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type Keyb
 import { captureShown, onCaptureLeft } from '#core/registry/capture-shown.ts'
 import { useViewLoads } from '#core/focus/typed-ahead.ts'
 import { CaptureFrame } from '#core/ui/parts/capture-frame.tsx'
+import { vaultController } from '#core/vault/index.ts'
 import { scratchpadController } from './scratchpad-controller.ts'
+import { unsavedJotOfWindow } from './unsaved-jot.ts'
 
 function Jot({ showing }: { showing: number }) {
-  const [text, setText] = useState('')
+  const [text, setText] = useState(() => unsavedJotOfWindow.textToGoOn)
   const [hasFailed, setFailed] = useState(false)
-  const isSaving = useRef(false)
   const field = useRef<HTMLTextAreaElement>(null)
 
-  function empty() {
-    setText('')
-    setFailed(false)
+  /** Prepares the next showing when the window is left: it says that it is shown a moment after it takes the first keys. */
+  function leave() {
+    unsavedJotOfWindow.leave()
+    setText(unsavedJotOfWindow.textToGoOn)
+    field.current?.setSelectionRange(-1, -1)
   }
-  // Emptied when it is left: the window says that it is shown a moment after it takes the first keys.
-  const leave = useEffectEvent(() => isSaving.current || hasFailed || empty())
-  useEffect(() => onCaptureLeft(() => leave()), [])
+  const leaveByItself = useEffectEvent(leave)
+  useEffect(() => onCaptureLeft(() => leaveByItself()), [])
+  useLayoutEffect(() => field.current?.setSelectionRange(-1, -1), [])
   useLayoutEffect(() => field.current?.focus(), [showing])
 
-  /** Emptied first: what is stored must not be there to be saved again, and the next showing may take keys at once. */
-  function hide() {
-    empty()
-    return scratchpadController.hideJot()
+  function write(next: string) {
+    unsavedJotOfWindow.write(next)
+    setText(next)
   }
 
+  async function store() {
+    if (!(await scratchpadController.create(text))) throw new Error('The jot was not stored.')
+  }
   async function save() {
-    const jotted = text.trim()
-    if (!jotted || isSaving.current) return
-    isSaving.current = true
+    if (!text.trim()) return
+    setText('')
     try {
-      // What could not be saved stays, to be tried again.
-      const isStored = Boolean(await scratchpadController.create(jotted))
-      setFailed(!isStored)
-      if (isStored) await hide()
+      await unsavedJotOfWindow.send(text, store)
+      setFailed(false)
+      // The next thought may have begun.
+      if (unsavedJotOfWindow.isBlank) await scratchpadController.hideJot()
     } catch (error) {
       console.error('[ScratchpadJot] Failed to save:', error)
-    } finally {
-      isSaving.current = false
+      setText(unsavedJotOfWindow.text)
+      setFailed(true)
     }
   }
 
@@ -46,7 +50,8 @@ function Jot({ showing }: { showing: number }) {
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Escape') {
       event.preventDefault()
-      void hide()
+      leave()
+      void scratchpadController.hideJot()
     } else if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault()
       void save()
@@ -65,16 +70,26 @@ function Jot({ showing }: { showing: number }) {
         aria-label="Jot"
         placeholder="Jot something down..."
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write(event.target.value)}
         onKeyDown={onKeyDown}
       />
     </CaptureFrame>
   )
 }
 
-/** The page of the small window into which one thought is typed. Each time it is shown it starts empty. */
+/** The page of the small window into which one thought is typed. What was not saved is there again the next time. */
 export default function ScratchpadJot() {
   const { times } = captureShown()
-  useViewLoads(!times)
-  return times > 0 && <Jot showing={times} />
+  const [isReady, setReady] = useState(false)
+  useEffect(() => {
+    // The main window may have opened another vault since this one was shown.
+    vaultController
+      .adoptStoredVault()
+      .then(() => unsavedJotOfWindow.load('jot-window', { isFor: 'all vaults' }))
+      .catch((error: unknown) => console.error('[ScratchpadJot] Failed to load:', error))
+      .finally(() => setReady(true))
+  }, [times])
+  const isShown = times > 0 && isReady
+  useViewLoads(!isShown)
+  return isShown && <Jot showing={times} />
 }

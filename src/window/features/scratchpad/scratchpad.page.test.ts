@@ -42,9 +42,14 @@ test('the keyboard stays among the jots when one is deleted, and comes to the fi
   await page.locator('textarea:focus').waitFor()
 })
 
-test('what is typed into the jot window before it says that it is shown stays', async () => {
-  const { send } = await bench.show('features/scratchpad/jot-window.fixture.tsx', {
-    answers: { scratchpadJotHide: async () => true as const },
+test('what is typed into the jot window stays until it is saved, also if that was before it says that it is shown', async () => {
+  const kept: string[] = []
+  const { send, index } = await bench.show('features/scratchpad/jot-window.fixture.tsx', {
+    answers: {
+      scratchpadJotHide: async () => true as const,
+      findUnsavedText: async () => 'Buy rope',
+      keepUnsavedText: async (_path, text) => void kept.push(text),
+    },
   })
   const { page } = bench
   send('onScratchpadJotShown')
@@ -53,9 +58,13 @@ test('what is typed into the jot window before it says that it is shown stays', 
   send('onScratchpadJotShown')
   await page.getByText('shown 2').waitFor()
   await page.keyboard.type('ron')
-  expect(await page.locator('textarea').inputValue()).toBe('A heron')
   await page.keyboard.press('Escape')
+  await expect.poll(() => kept.at(-1)).toBe('Buy rope\nA heron')
+  await page.keyboard.type('Oil the gate')
+  await page.keyboard.press('Enter')
   await expect.poll(() => page.locator('textarea').inputValue()).toBe('')
+  const stored = index.getDb().prepare('SELECT content FROM scratchpad_entries')
+  await expect.poll(() => stored.pluck().all()).toEqual(['Buy rope\nA heron\nOil the gate'])
 })
 
 test('an Enter too many stores nothing twice, and what could not be saved comes back', async () => {

@@ -1,3 +1,5 @@
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
 
 export const unsavedJot = new UnsavedDraft()
+/** What is typed into the small window of its own. */
+export const unsavedJotOfWindow = new UnsavedDraft()
