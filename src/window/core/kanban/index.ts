@@ -1,4 +1,10 @@
-export { INVALID_BOARD, isKanbanNoteContent, KANBAN_BOARD_COLORS, type BoardColor } from './board-file.ts'
+export {
+  boardFileBaseName,
+  INVALID_BOARD,
+  isKanbanNoteContent,
+  KANBAN_BOARD_COLORS,
+  type BoardColor,
+} from './board-file.ts'
 export {
   changeCard,
   editCard,
