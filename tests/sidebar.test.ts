@@ -42,6 +42,37 @@ test('giving up the name of a new folder takes back an empty one, but never the 
   expect([await inVault(), await page.getByText('Could not delete').count()]).toEqual([['c.md'], 0])
 })
 
+test('after an act in the sidebar, Ctrl+Z takes that back or says why not, and leaves the words of the open note', async () => {
+  yorv = await Driver.start({ notes: { 'Garden.md': 'old\n', 'a.md': 'one', 'b.md': 'two', 'Sub/c.md': 'three' } })
+  const { page } = yorv
+  await yorv.openNote('Garden', 'old')
+  await yorv.press('Control+End')
+  await yorv.type('new')
+  const undo = async (message: string) => {
+    await yorv.untilWritingIn('new')
+    await yorv.press('Control+z')
+    await page.getByText(message).waitFor()
+  }
+  await yorv.chooseFor('a', 'Delete')
+  await page.getByRole('button', { name: 'Move to Trash' }).click()
+  await yorv.row('a').waitFor({ state: 'detached' })
+  await undo('"a.md" is in the trash')
+  await yorv.chooseFor('b', 'Rename')
+  await page.getByRole('tree').getByRole('textbox', { name: 'Name' }).fill('d')
+  await yorv.press('Enter')
+  await yorv.row('d').waitFor()
+  await undo('Renamed to "b"')
+  await yorv.chooseFor('b', 'Move to...')
+  await page.getByRole('menuitem', { name: 'Sub', exact: true }).click()
+  await yorv.until('the move', async () => (await inVault('Sub')).length === 2)
+  await undo('Moved back')
+  expect(await inVault()).toEqual(['Garden.md', 'Sub', 'b.md'])
+  await yorv.untilSaved('Garden.md', 'old\nnew')
+  // The next one is for the text again.
+  await yorv.press('Control+z')
+  await yorv.untilSaved('Garden.md', 'old\n')
+})
+
 test('of several notes that are moved together, one that has to stay is named and keeps its text', async () => {
   yorv = await Driver.start({
     notes: { 'a.md': 'one\n', 'b.md': 'two\n', 'c.md': 'three\n', 'Old/b.md': 'other\n' },

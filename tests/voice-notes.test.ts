@@ -92,6 +92,7 @@ test('what is said becomes a note, here or by a service, while the user writes i
   // A removed recording can't be played any more.
   expect(await page.locator('audio').count()).toBe(1)
   await page.getByRole('button', { name: 'Remove attachment' }).dispatchEvent('click')
+  await page.getByRole('button', { name: 'Move to Trash' }).click()
   await page.getByText('Audio not found').waitFor()
   expect(await page.locator('audio').count()).toBe(0)
 })

@@ -1,5 +1,6 @@
 export { chooseBucket } from './choose-bucket.ts'
 export { readCurrentText, saveTypedText } from './current-text.ts'
+export { asDeletion } from './as-deletion.ts'
 export { deletionQuestion, mayDelete } from './deletion-question.ts'
 export { fileProgress } from './file-progress.ts'
 export { focusText, leaveText, nameText, shownText, useAskedFocus, useTextAfter, writeIn } from './focus-text.ts'

@@ -41,6 +41,7 @@ import type { PaneId } from '../workspace/tab-list.ts'
 import type { SplitViewState } from '../workspace/workspace-state.ts'
 import { onboardingExperiment } from '../telemetry/onboarding-experiment.ts'
 import { bookmarksController } from '../workspace/bookmarks-controller.ts'
+import { asDeletion } from './as-deletion.ts'
 import { duplicateNote } from './duplicate-note.ts'
 import { withLookAlikes } from './look-alikes.ts'
 import { withBookmarks } from './moved-bookmarks.ts'
@@ -68,6 +69,11 @@ interface CreateNoteOptions extends Partial<CreateNoteRequest> {
   isNamed?: boolean
   source?: string
   telemetry?: { created?: boolean; mobileSource?: string }
+}
+
+interface DeletionOptions {
+  closeTabs?: boolean
+  refresh?: boolean
 }
 
 const PHONE_SOURCES = new Set(['sidebar', 'search', 'dashboard', 'backlink'])
@@ -213,6 +219,27 @@ function createNotesController(options: NotesControllerOptions) {
     const gone = await (options.deleteFile ?? port().deleteFile)(path)
     if (gone === null) await fs.deleteFile(path)
     return gone ?? true
+  }
+
+  async function deleteNow(
+    path: string,
+    { closeTabs = false, refresh = false }: DeletionOptions = {},
+  ): Promise<boolean> {
+    const { vaultPath } = state()
+    try {
+      const deleted = await openEditorRegistry.run(async () => {
+        const { success } = await NoteFileService.destroy(db, fs, path, deleteEntry)
+        if (!success) return false
+        dropRecords([path])
+        if (closeTabs) for (const { id } of tabsBelow(path)) state().closeTab(id)
+        return true
+      }, path)
+      if (deleted && refresh) rescanInBackground(vaultPath)
+      return deleted
+    } catch (error) {
+      console.error('[notesController] save before the deletion failed:', error)
+      return false
+    }
   }
 
   async function createFile({ source, telemetry, ...request }: CreateNoteOptions): Promise<FileOperationResult> {
@@ -462,22 +489,8 @@ function createNotesController(options: NotesControllerOptions) {
     /**
      * Deletes a note. Its editors save first, so that the trash gets the last text, and can't create the file again.
      */
-    async delete(path: string, { closeTabs = false, refresh = false } = {}): Promise<boolean> {
-      const { vaultPath } = state()
-      try {
-        const deleted = await openEditorRegistry.run(async () => {
-          const { success } = await NoteFileService.destroy(db, fs, path, deleteEntry)
-          if (!success) return false
-          dropRecords([path])
-          if (closeTabs) for (const { id } of tabsBelow(path)) state().closeTab(id)
-          return true
-        }, path)
-        if (deleted && refresh) rescanInBackground(vaultPath)
-        return deleted
-      } catch (error) {
-        console.error('[notesController] save before the deletion failed:', error)
-        return false
-      }
+    delete(path: string, options?: DeletionOptions): Promise<boolean> {
+      return asDeletion(path, deleteNow(path, options))
     },
 
     rename(given: string, newName: string): Promise<FileOperationResult> {

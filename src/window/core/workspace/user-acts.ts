@@ -10,13 +10,22 @@ interface UserAct {
   changes: NoteChange[]
   /** Ends when all notes are written. */
   work: Promise<unknown>
+  turnFiles?: TurnFiles
 }
+
+/** Takes back what was done to files, or does it again. Returns what the user is told, and rejects if that can't be. */
+type TurnFiles = (way: Turn) => Promise<string>
 
 /** Each holds the texts of its notes. */
 const MOST_ACTS = 20
 
 let done: UserAct[] = []
 let undone: UserAct[] = []
+
+function add(act: UserAct): void {
+  done = [...done, act].slice(-MOST_ACTS)
+  undone = []
+}
 
 /**
  * For what the user does to notes on a screen without their text, such as ticking a task in a list. `work` collects the
@@ -26,9 +35,24 @@ let undone: UserAct[] = []
 export function asUserAct<Result>(work: (changes: NoteChange[]) => Promise<Result>): Promise<Result> {
   const changes: NoteChange[] = []
   const result = work(changes)
-  done = [...done, { changes, work: result.catch(() => {}) }].slice(-MOST_ACTS)
-  undone = []
+  add({ changes, work: result.catch(() => {}) })
   return result
+}
+
+/**
+ * For what the user does to files and not to their texts, such as renaming or deleting them. `work` resolves to whether it
+ * was done. Also what can't be taken back belongs here: otherwise Ctrl+Z would take back the last words of the open note.
+ */
+export async function asFileAct(work: Promise<boolean>, turnFiles: TurnFiles): Promise<boolean> {
+  const act: UserAct = { changes: [], work: work.catch(() => {}), turnFiles }
+  add(act)
+  let isDone = false
+  try {
+    isDone = await work
+  } finally {
+    if (!isDone) done = done.filter((other) => other !== act)
+  }
+  return isDone
 }
 
 /** Call this when the user does something that Ctrl+Z takes back in another way, such as typing. */
@@ -44,7 +68,8 @@ export function forgetProtectedActs(): void {
   undone = undone.filter(isOpen)
 }
 
-async function turn({ changes }: UserAct, way: Turn): Promise<void> {
+async function turn({ changes, turnFiles }: UserAct, way: Turn): Promise<void> {
+  if (turnFiles) return uiController.showToast(await turnFiles(way), 'info')
   // What has moved to another note stands there until it is back.
   const inOrder = way === 'undo' ? changes.toReversed() : changes
   for (const change of inOrder) await change.turn(way)

@@ -102,6 +102,7 @@ test('a removed recording goes where deleted notes go, unless a copy of its note
   const deleted: string[] = []
   const { database } = await showPanel({
     runtimeFsExists: async () => true,
+    showConfirmDialog: async () => 1,
     async deleteFile(path) {
       if (path.endsWith('stuck.webm')) return { success: false, error: 'The disk is read-only' }
       deleted.push(path)
@@ -125,7 +126,10 @@ test('a removed recording goes where deleted notes go, unless a copy of its note
   await page.getByText('Resources (1)').waitFor()
 })
 
-test('without a trash, a removed file is asked for first', async () => {
+test.each([
+  [true, 'move "own.webm" to the trash'],
+  [false, '"own.webm" permanently'],
+])('the user is asked before a file is removed (with a trash: %s)', async (trashInsteadOfDelete, question) => {
   const asked: string[] = []
   const answers: Partial<AppBridge> = {
     runtimeFsExists: async () => true,
@@ -134,13 +138,13 @@ test('without a trash, a removed file is asked for first', async () => {
     },
     deleteFile: async () => ({ success: asked.length === 2 }),
   }
-  await showPanel(answers, { 'files.trashInsteadOfDelete': false })
+  await showPanel(answers, { 'files.trashInsteadOfDelete': trashInsteadOfDelete })
   const { page } = bench
   await page.getByRole('button', { name: 'Add attachment' }).waitFor()
   await drop([['own.webm', 'audio/webm']])
   await page.getByText('Resources (1)').waitFor()
   await remove('own.webm')
-  await expect.poll(() => asked).toEqual([expect.stringContaining('"own.webm" permanently')])
+  await expect.poll(() => asked).toEqual([expect.stringContaining(question)])
   await remove('own.webm')
   await page.getByText('Resources (1)').waitFor({ state: 'detached' })
   expect(asked).toHaveLength(2)
