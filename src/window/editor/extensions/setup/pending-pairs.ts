@@ -1,4 +1,13 @@
-import { EditorState, Prec, StateEffect, StateField, Transaction, type Extension, type Text } from '@codemirror/state'
+import {
+  EditorState,
+  MapMode,
+  Prec,
+  StateEffect,
+  StateField,
+  Transaction,
+  type Extension,
+  type Text,
+} from '@codemirror/state'
 import { EditorView, keymap, type Command } from '@codemirror/view'
 import type { SyntaxNode } from '@lezer/common'
 import { parsedDocument } from '#editor/dialect/index.ts'
@@ -50,7 +59,10 @@ export const pendingAutoPairField = StateField.define<readonly PendingPair[]>({
     const { changes, docChanged, newDoc, newSelection, selection } = transaction
     if (!docChanged && !selection) return signs
     const kept = signs
-      .map((sign) => ({ ...sign, position: changes.mapPos(sign.position, 1) }))
+      .flatMap((sign) => {
+        const position = changes.mapPos(sign.position, 1, MapMode.TrackAfter)
+        return position === null ? [] : [{ ...sign, position }]
+      })
       .filter(({ position, marker }) => {
         if (newDoc.sliceString(position, position + 1) !== marker) return false
         const { from } = newDoc.lineAt(position)
