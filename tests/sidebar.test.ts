@@ -66,6 +66,11 @@ test('after an act in the sidebar, Ctrl+Z takes that back or says why not, and l
   await page.getByRole('menuitem', { name: 'Sub', exact: true }).click()
   await yorv.until('the move', async () => (await inVault('Sub')).length === 2)
   await undo('Moved back')
+  await page.locator('.running-head', { hasText: 'Garden' }).dblclick()
+  await yorv.type('Yard')
+  await yorv.press('Enter')
+  await yorv.row('Yard').waitFor()
+  await undo('Renamed to "Garden"')
   expect(await inVault()).toEqual(['Garden.md', 'Sub', 'b.md'])
   await yorv.untilSaved('Garden.md', 'old\nnew')
   // The next one is for the text again.

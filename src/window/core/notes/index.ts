@@ -1,6 +1,7 @@
 export { chooseBucket } from './choose-bucket.ts'
 export { readCurrentText, saveTypedText } from './current-text.ts'
 export { asDeletion } from './as-deletion.ts'
+export { asRename } from './as-rename.ts'
 export { deletionQuestion, mayDelete } from './deletion-question.ts'
 export { fileProgress } from './file-progress.ts'
 export { focusText, leaveText, nameText, shownText, useAskedFocus, useTextAfter, writeIn } from './focus-text.ts'

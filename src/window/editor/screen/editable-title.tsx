@@ -2,6 +2,7 @@ import { Bookmark, Check, FileX } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { finishBeforeLeaving } from '#core/lib/finish-before-leaving.ts'
 import { useLasting } from '#core/lib/index.ts'
+import { asRename } from '#core/notes/index.ts'
 import { holdName, holdNameDuring } from '#core/notes/unsaved-names.ts'
 import { stripKnownNoteSuffix } from '#core/note-files/index.ts'
 import { fileNameFor } from '#core/note-files/note-titles.ts'
@@ -152,7 +153,16 @@ export function EditableTitle(props: EditableTitleProps) {
         void giveFirstName(path)
         return stop(true)
       }
-      const refusal = await finishBeforeLeaving(whileGiven(next, renameOnceRead(next)))
+      const naming = finishBeforeLeaving(whileGiven(next, renameOnceRead(next)))
+      // The first name of a new note is no change of it.
+      if (!wasNew) {
+        await asRename(
+          latestPath.current,
+          fileNameFor(next, latestPath.current),
+          naming.then((refusal) => refusal === null),
+        )
+      }
+      const refusal = await naming
       if (refusal === null) return stop(true)
       // The field keeps the refused name, so that the user can correct it. If the field is gone, a message says why.
       if (field.current) setError(refusal)
