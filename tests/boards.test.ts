@@ -51,13 +51,6 @@ test('a new board keeps quick changes and foreign text over a restart; a damaged
   await yorv.press('Control+Shift+K')
   await yorv.page.getByRole('button', { name: 'Q3: refit 2 tasks' }).click()
   await expect.poll(() => cards(1)).toEqual(['Lamps', 'Chairs'])
-  // Lists and tabs show the name of the file.
-  await yorv.page.getByRole('button', { name: 'Q3: refit' }).click()
-  await yorv.type('Old')
-  await yorv.press('Enter')
-  await yorv.row('Old-1').waitFor()
-  await yorv.press('Control+z')
-  await yorv.row('Q3- refit').waitFor()
   await yorv.row('Old').click()
   await yorv.page.getByText('This board can’t be read').waitFor()
   expect(await yorv.read('_kanban/Old.md')).toBe(broken)
@@ -235,18 +228,18 @@ test('a folder that is protected or locked first takes in what is being typed on
   yorv = await Driver.start({ notes: { 'Secret/Refit.md': boardWith('Lamps') } })
   const { page } = yorv
   const folder = page.getByRole('treeitem', { name: 'Secret' })
-  const openBoard = async (name: string) => {
+  const openBoard = async () => {
     await folder.click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Unlock protected folder...' }).click()
     await page.getByLabel('Password', { exact: true }).fill('correct horse')
     await yorv.press('Enter')
-    await yorv.row(name).click()
+    await yorv.row('Refit').click()
   }
   await yorv.row('Refit').click()
   await page.getByRole('button', { name: 'Add task to To Do' }).click()
   await yorv.type('Ropes')
   await yorv.protect(folder)
-  await openBoard('Refit')
+  await openBoard()
   await page.getByRole('button', { name: 'Lamps', exact: true }).click()
   await yorv.type(' and oil')
   await page.getByRole('button', { name: 'Add task to Doing' }).click()
@@ -257,7 +250,7 @@ test('a folder that is protected or locked first takes in what is being typed on
   await page.getByRole('menuitem', { name: 'Lock protected folder' }).click()
   await page.getByText('This protected item is locked.').waitFor()
 
-  await openBoard('Voyage')
+  await openBoard()
   await page.getByRole('heading', { name: 'Voyage' }).waitFor()
   const cards = () => page.locator('main section li').allTextContents()
   await expect.poll(cards).toEqual(['Lamps and oil', 'Ropes', 'Chairs'])

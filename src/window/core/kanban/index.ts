@@ -1,10 +1,4 @@
-export {
-  boardFileBaseName,
-  INVALID_BOARD,
-  isKanbanNoteContent,
-  KANBAN_BOARD_COLORS,
-  type BoardColor,
-} from './board-file.ts'
+export { INVALID_BOARD, isKanbanNoteContent, KANBAN_BOARD_COLORS, type BoardColor } from './board-file.ts'
 export {
   changeCard,
   editCard,

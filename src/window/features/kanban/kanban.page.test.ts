@@ -30,7 +30,7 @@ async function showBoard(tasks: object[], answers = {}, settings = {}) {
       all.map((lane) => [...lane.querySelectorAll('li > [title]')].map((text) => text.textContent)),
     )
   const stored = () => {
-    const [, data] = /```yorv-kanban\n(.*)\n```/s.exec(file()!)!
+    const [, data] = /```yorv-kanban\n(.*)\n```/s.exec(files.get('/vault/_kanban/Plan.md')!)!
     const cards = (JSON.parse(data!).tasks as ReturnType<typeof card>[]).sort((a, b) => a.position - b.position)
     return columns.map((_, column) => cards.filter((one) => one.column === column).map(({ text }) => text))
   }
@@ -42,8 +42,7 @@ async function showBoard(tasks: object[], answers = {}, settings = {}) {
     // The toolkit lets go of it in a task of its own.
     await bench.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
-  // It has the name of the board.
-  const file = () => [...files].find(([path]) => path.startsWith('/vault/_kanban/'))?.[1]
+  const file = () => files.get('/vault/_kanban/Plan.md')
   return { bridge, files, untilBoth, shown, stored, file, lane: (index: number) => lanes.nth(index) }
 }
 

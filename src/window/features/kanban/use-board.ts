@@ -17,7 +17,6 @@ import { appStore, forgetActs, isUnlocked, uiController } from '#core/workspace/
 import { cardsOfColumn, type KanbanBoardData, type KanbanTask } from '#shared/notes/index.ts'
 import { isAtOrBelow, isLockedFilePath } from '#shared/paths/index.ts'
 import type { IpcResult } from '#shared/result.ts'
-import { renameBoardFile } from './rename-board-file.ts'
 
 type Answer = IpcResult<{ data: KanbanBoardData }>
 
@@ -129,11 +128,7 @@ export function useBoard(path: string) {
     // What was still being typed on a deleted board has nowhere to go.
     if (isDeleted.current) return true
     setBoard((shown) => shown && edit(shown))
-    const name = stored.current?.name
-    const { success, data } = await write(kanbanController.saveBoard(file.path, edit))
-    // Not awaited: a file is renamed only once all that is typed on its board is written.
-    if (name !== undefined && data) void renameBoardFile(file.path, name, data.name)
-    return success
+    return (await write(kanbanController.saveBoard(file.path, edit))).success
   }
 
   /** The step can be taken back at once, unless it fails. */
