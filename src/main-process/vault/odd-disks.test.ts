@@ -137,7 +137,11 @@ test('if the disk deletes the old text and then fails, the new one stays until t
 
 test('what another device may still have been writing when it was found goes once nobody has written it for long', () => {
   const [left, busy] = ['.1.yorv-save', '.2.yorv-save'].map((name) => join(folder, name))
-  for (const save of [left!, busy!]) writeFileSync(save, 'half a film')
+  for (const save of [left!, busy!]) {
+    writeFileSync(save, 'half a film')
+    // The false clock has no fractions of a millisecond, which a file's time has.
+    utimesSync(save, new Date(), new Date())
+  }
   vi.useFakeTimers()
   try {
     for (const save of [left!, busy!]) removeOldSave(save)
