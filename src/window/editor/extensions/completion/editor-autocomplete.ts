@@ -113,6 +113,13 @@ const passUnseenGuess: Command = (view) => {
   return false
 }
 
+/** While a list is only being looked for, Escape is also meant for what is open around the text, such as Zen mode. */
+const closeList: Command = (view) => {
+  const isShown = currentCompletions(view.state).length > 0
+  closeCompletion(view)
+  return isShown
+}
+
 /** Tab, which leaves the text as it is, may also take what Enter must not. */
 const takeFirst: Command = (view) => {
   const options: readonly OfferedCompletion[] = currentCompletions(view.state)
@@ -182,7 +189,12 @@ export function editorAutocomplete(
         optionClass,
         tooltipClass: popupClass,
       }),
-      Prec.highest(keymap.of(completionKeymap.filter(({ key }) => key !== 'Ctrl-Space'))),
+      Prec.highest(
+        keymap.of([
+          { key: 'Escape', run: closeList },
+          ...completionKeymap.filter(({ key }) => key !== 'Ctrl-Space' && key !== 'Escape'),
+        ]),
+      ),
     ],
   ]
 }
