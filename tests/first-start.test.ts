@@ -105,11 +105,11 @@ test('the wizard makes a vault with a note, tasks and a showcase', async () => {
   await expectNoFaults()
   await press('Save note')
   await press('Continue')
-  await yorv.page.getByLabel('Task 1').waitFor()
   // The first note must not get them.
+  await yorv.page.getByLabel('Task 1').and(yorv.page.locator(':focus')).waitFor()
   for (const task of ['Water the plants', 'Pay rent', 'Plan Sunday']) {
-    await yorv.press('Tab')
     await yorv.type(task)
+    await yorv.press('Tab')
   }
   await expectNoFaults()
   await press('Save 3 tasks')
