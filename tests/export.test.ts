@@ -183,9 +183,10 @@ test('while others look at the screen, it stays on, shows no notices, and nothin
   await yorv.openNote('Talk', 'Boats')
   // A message that comes during the show: the dialog for this file is open until then.
   await mkdir(join(folder, 'bin'))
-  const dialog = `#!/bin/sh\nuntil [ -e ${folder}/go ]; do sleep 0.1; done\necho ${folder}/Talk.html\n`
+  const dialog = `#!/bin/sh\ntouch ${folder}/asked\nuntil [ -e ${folder}/go ]; do sleep 0.1; done\necho ${folder}/Talk.html\n`
   await writeFile(join(folder, 'bin/zenity'), dialog, { mode: 0o755 })
   await yorv.runCommand('Export as HTML')
+  await yorv.until('the dialog', () => readFile(join(folder, 'asked')))
   await page.evaluate(() => {
     const locks: WakeLockSentinel[] = []
     const request = navigator.wakeLock.request.bind(navigator.wakeLock)
