@@ -76,8 +76,13 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
     if (!quitting.isEnding()) shell.windows.showMainWindow('startup')
   })
 
-  if (move) await followHome(move, { ...context, followers })
-  done()
+  try {
+    if (move) await followHome(move, { ...context, followers })
+    done()
+  } catch (error) {
+    // The disk may be full. The next start tries again.
+    console.error('[Main] Could not take along what is known of notes from another home folder:', error)
+  }
   chooseFirstVault(launch, core)
   await findOutSilence(context.getVaultPath())
   firstWindow.serve({

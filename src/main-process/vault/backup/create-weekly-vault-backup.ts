@@ -39,26 +39,29 @@ const run = promisify(execFile)
 
 /** Sync leaves out larger files, too. */
 const LARGE = '+10M'
+/** In bytes, as `ulimit` counts. */
 const BLOCK = 512
+/** Of the disk itself, where a vault is all of one; only the system may read it. */
+const SYSTEM_FOLDER = './lost+found'
 
 /** The exit code of tar if files were saved, added or deleted meanwhile. The archive contains all other files. */
 const CHANGED_MEANWHILE = 1
 
 /** Packs the vault, and a mark by which a folder is known that a backup was unpacked into. */
-async function packWithMark(vaultPath: string, target: string, without: readonly string[], options: ExecFileOptions) {
+async function packWithMark(
+  vaultPath: string,
+  target: string,
+  { without = [], limit = '', ...options }: ExecFileOptions & { without?: readonly string[]; limit?: string },
+) {
   const folder = await mkdtemp(join(tmpdir(), 'yorv-backup-'))
   const exclude = join(folder, 'exclude')
   try {
     await mkdir(dirname(join(folder, BACKUP_MARK)))
     await writeFile(join(folder, BACKUP_MARK), String(Date.now()))
-    // "lost+found" belongs to the disk itself, where a vault is all of one; only the system may read it.
-    await writeFile(exclude, ['./lost+found', `./${BACKUP_MARK}`, ...without].join('\n'))
+    await writeFile(exclude, [SYSTEM_FOLDER, `./${BACKUP_MARK}`, ...without].join('\n'))
     const tar = ['-czf', target, '--exclude', BACKUP_FOLDER, '--anchored', '--no-wildcards', '-X', exclude]
-    // In its blocks, this is half of the free space.
-    const { bavail, bsize } = await statfs(vaultPath)
-    const most = Math.floor((bavail * bsize) / 2 / BLOCK)
     const all = ['-C', vaultPath, '.', '-C', folder, BACKUP_MARK]
-    await run('sh', ['-c', `ulimit -f ${most}; exec tar "$@"`, 'tar', ...tar, ...all], options)
+    await run('sh', ['-c', `${limit} exec tar "$@"`, 'tar', ...tar, ...all], options)
   } catch (error) {
     if ((error as ExecFileException).code !== CHANGED_MEANWHILE) throw error
   } finally {
@@ -67,7 +70,8 @@ async function packWithMark(vaultPath: string, target: string, without: readonly
 }
 
 async function findLargeFiles(vaultPath: string): Promise<string[]> {
-  const places = ['.', '-path', `./${BACKUP_FOLDER}`, '-prune', '-o', '-type', 'f', '-size', LARGE, '-print']
+  const leftOut = ['(', '-path', `./${BACKUP_FOLDER}`, '-o', '-path', SYSTEM_FOLDER, ')', '-prune']
+  const places = ['.', ...leftOut, '-o', '-type', 'f', '-size', LARGE, '-print']
   const { stdout } = await run('find', places, { cwd: vaultPath, maxBuffer: Infinity })
   return stdout.split('\n').filter(Boolean)
 }
@@ -75,13 +79,16 @@ async function findLargeFiles(vaultPath: string): Promise<string[]> {
 /** Returns the files that it leaves out, as those of a very large vault would take hours each week. */
 async function packVault(vaultPath: string, target: string, timeout = LONGEST_RUN): Promise<string[]> {
   try {
-    await packWithMark(vaultPath, target, [], { timeout })
+    await packWithMark(vaultPath, target, { timeout })
     return []
   } catch (error) {
     if (!(error as ExecFileException).killed) throw error
   }
   const large = await findLargeFiles(vaultPath)
-  await packWithMark(vaultPath, target, large, {})
+  // It has all the time that it needs, but no more than half of the free space.
+  const { bavail, bsize } = await statfs(vaultPath)
+  const limit = `ulimit -f ${Math.floor((bavail * bsize) / 2 / BLOCK)};`
+  await packWithMark(vaultPath, target, { without: large, limit })
   return large
 }
 
