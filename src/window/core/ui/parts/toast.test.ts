@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
 import { showMessage, useMessages } from './toast.tsx'
 
-test('a message gives way to the next one, but each "Undo" can be pressed', () => {
+test('a message gives way to the next one, but each "Undo" can be pressed, and each warning read', () => {
   const action = (label: string) => ({ label, run() {} })
   showMessage('success', 'Copied')
   for (const label of ['Write', 'Write', 'Undo', 'Undo', 'Undo']) showMessage('info', label, action(label))
-  showMessage('success', 'Copied')
+  for (const text of ['In "a"', 'In "b"', 'In "b"']) showMessage('warning', text)
   showMessage('error', 'Not saved')
+  for (const text of ['Copied', 'Moved']) showMessage('success', text)
   const texts = useMessages.getState().messages.map(({ text }) => text)
-  expect(texts).toEqual(['Write', 'Undo', 'Undo', 'Undo', 'Not saved'])
+  expect(texts).toEqual(['Write', 'Undo', 'Undo', 'Undo', 'In "a"', 'In "b"', 'Not saved', 'Moved'])
 })

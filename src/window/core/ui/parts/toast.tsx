@@ -25,11 +25,13 @@ const drop = (id: number) =>
   useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
 /**
- * Shows a message in the place of the one before. Those with a button stay for their time, and each "Undo" takes back
- * something else. Only the toast host and the page with all components use this; other code calls `uiController.showToast`.
+ * Shows a message in the place of the one before. Those that have a button or warn stay for their time, since they may say
+ * where unsaved words are. Each "Undo" takes back something else. Only the toast host and the page with all components use
+ * this; other code calls `uiController.showToast`.
  */
 export function showMessage(tone: Tone, text: string, action?: Message['action']): void {
-  const stays = (one: Message) => one.action && (one.action.label === 'Undo' || one.text !== text)
+  const matters = (one: Message) => one.action || one.tone === 'warning' || one.tone === 'error'
+  const stays = (one: Message) => matters(one) && (one.action?.label === 'Undo' || one.text !== text)
   const id = ++lastId
   useMessages.setState(({ messages }) => ({ messages: [...messages.filter(stays), { id, tone, text, action }] }))
 }
@@ -42,13 +44,13 @@ export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   </div>
 )
 
-/** Slow readers need this long for a character. */
-const READING_MS = 80
+/** Returns for how long a message is shown, in milliseconds. Slow readers need 80 for a character. */
+export const readingTime = (text: string, least = 3000): number => Math.max(least, text.length * 80)
 
 /** Disappears after 3 s, or 8 s with an action, but not before it can be read. Hovering or focusing it stops the timer. */
 function TimedToast({ id, action, ...message }: Message) {
   const [held, setHeld] = useState(false)
-  const time = Math.max(action ? 8000 : 3000, message.text.length * READING_MS)
+  const time = readingTime(message.text, action && 8000)
   useEffect(() => {
     if (held) return
     const timer = setTimeout(drop, time, id)

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createNewestOnly } from '#core/lib/index.ts'
 import { tellOfOpenFiles } from '#core/notes/index.ts'
+import { readingTime } from '#core/ui/parts/toast.tsx'
 import { refreshBus } from '#core/vault/index.ts'
 import type { NoteAttachment } from '#shared/channels/attachments.ts'
 import { errorText } from '#shared/result.ts'
@@ -11,7 +12,6 @@ export interface Feedback {
   message: string
 }
 
-const FEEDBACK_MS = 3000
 const FAILED = 'Attachment failed'
 
 /** The attachments of one note, and what can be done with them. */
@@ -50,7 +50,7 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
 
   useEffect(() => {
     if (!feedback) return
-    const timer = setTimeout(() => setFeedback(null), FEEDBACK_MS)
+    const timer = setTimeout(() => setFeedback(null), readingTime(feedback.message))
     return () => clearTimeout(timer)
   }, [feedback])
 
@@ -86,7 +86,7 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
     if (!files.length) return
     setRunning((before) => before + 1)
     let count = 0
-    let failed: { name: string; error: string } | undefined
+    const failures: { name: string; error: string }[] = []
     for (const file of files) {
       const answer = await attachmentsService
         .addDroppedFile(notePath, file)
@@ -94,11 +94,13 @@ export function useAttachments(notePath: string, onFeedback?: () => void, onChan
       if (answer.success) {
         added(answer.attachment)
         count++
-      } else failed = { name: file.name, error: answer.error || FAILED }
+      } else failures.push({ name: file.name, error: answer.error || FAILED })
     }
     const done = count === 1 ? 'Attached 1 file' : `Attached ${count} files`
+    const failed = failures.map(({ name, error }) => `${name}: ${error}`).join('. ')
     if (!failed) tell('success', done)
-    else tell('error', count ? `${done}, but not ${failed.name}: ${failed.error}` : failed.error)
+    else if (count) tell('error', `${done}, but not ${failed}`)
+    else tell('error', files.length > 1 ? failed : failures[0]!.error)
     setRunning((before) => before - 1)
   }
 
