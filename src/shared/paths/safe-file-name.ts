@@ -8,10 +8,8 @@ export const withFileNameCharacters = (text: string): string => withoutUnseenMar
 
 /** A file name that every file system takes, with room for a suffix; empty for a text of only blanks. */
 export function safeFileName(text: string): string {
-  const start = text
-    .slice(0, 100)
-    // Half a character at the cut would be another name on the disk.
-    .replace(/[\uD800-\uDBFF]$/, '')
+  // Half a character, as at a cut, would be another name on the disk.
+  const start = text.slice(0, 100).replace(/\p{Surrogate}/gu, '')
   const name = withFileNameCharacters(start)
   const { read } = new TextEncoder().encodeInto(name, new Uint8Array(LONGEST_TITLE_BYTES))
   return name.slice(0, read).trim()

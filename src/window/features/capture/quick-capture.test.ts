@@ -12,6 +12,7 @@ test.each([
   ['- [x] Paid', 'Paid'],
   ['Call the harbour. Ana knows the number.', 'Call the harbour'],
   ['Dr. Meyer on 3. May', 'Dr. Meyer on 3. May'],
+  ['3. May: Dr. Meyer', '3. May Dr. Meyer'],
   ['Hafenstr. 5, Tel. 030 1234', 'Hafenstr. 5, Tel. 030 1234'],
   ['Réunion demain.', 'Réunion demain'],
   ['Where is the key? Ask Zoë', 'Where is the key'],

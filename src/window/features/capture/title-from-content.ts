@@ -12,7 +12,8 @@ const MARKS: [mark: RegExp, rest: string][] = [
   [/!\[[^\]]*\]\([^)]*\)/g, ''],
   [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
   [/^> /gm, ''],
-  [/^\d+\.\s+/gm, ''],
+  // A list begins with 1. Another number at the start is a day, as in "24. December".
+  [/(?:^1|\n\d+)\.\s+/g, ' '],
   [/-{3,}/g, ''],
 ]
 /* oxlint-enable regexp/no-super-linear-move */

@@ -116,6 +116,7 @@ test('a text becomes a task with all its lines, and another one each time it is 
     'Review text capture: Boats Call the harbour Ask which of the two sails they have mended so far',
   )
   expect(promotionTaskText(await stored(classify('words '.repeat(100))))).toHaveLength(301)
+  expect(promotionTaskText(await stored(classify('🪵 '.repeat(100)))).isWellFormed()).toBe(true)
   await markCapturePromotedToTask(first.id, 'task')
   expect(await stored(text)).toMatchObject({ id: first.id, promotedTaskId: null })
 })

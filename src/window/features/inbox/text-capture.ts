@@ -68,8 +68,12 @@ const wordsOf = (line: string): string =>
     .replace(/^- \[[ xX]\]\s+/, '')
     .replace(/^[-*]\s+/, '')
 
-const cutTo = (length: number, text: string): string =>
-  text.length > length ? `${text.slice(0, length - 3).trimEnd()}...` : text
+function cutTo(length: number, text: string): string {
+  if (text.length <= length) return text
+  // Half a character at the cut would be stored as a broken one.
+  const start = text.slice(0, length - 3).replace(/[\uD800-\uDBFF]$/, '')
+  return `${start.trimEnd()}...`
+}
 
 export function textTitle(text: string): string {
   for (const line of text.split('\n')) {
