@@ -34,12 +34,16 @@ test('a mood leaves the rest of the note alone, and the days can be walked throu
   await yorv.press('Enter')
   await page.getByRole('radio', { name: 'Good' }).click()
   await page.getByRole('button', { name: 'hopeful' }).click()
-  await page.getByRole('button', { name: 'Log Mood' }).click()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-  const note = await yorv.read(fileOf(0))
-  expect(note.startsWith(`---\n${front}mood: 4\nmood_label: good\nmood_tags: ["hopeful"]\nmood_logged: `)).toBe(true)
-  expect(note.endsWith('Z"\n---\nSailed home\n')).toBe(true)
-  await yorv.press('Control+z')
+  let note = ''
+  // The editor doesn't read the changed file before the key is pressed.
+  await yorv.whileStalled(async () => {
+    await page.getByRole('button', { name: 'Log Mood' }).click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    note = await yorv.read(fileOf(0))
+    expect(note.startsWith(`---\n${front}mood: 4\nmood_label: good\nmood_tags: ["hopeful"]\nmood_logged: `)).toBe(true)
+    expect(note.endsWith('Z"\n---\nSailed home\n')).toBe(true)
+    await yorv.press('Control+z')
+  }, 'known')
   await yorv.untilSaved(fileOf(0), `---\n${front}---\nSailed home\n`)
   await yorv.press('Control+Shift+Z')
   await yorv.untilSaved(fileOf(0), note)

@@ -1,7 +1,6 @@
 import type { NoteEdit } from '#shared/notes/index.ts'
 import { getRuntime } from '../context/runtime-context.ts'
 import { dashboardWidgets } from '../dashboard/dashboard-widgets.ts'
-import type { RewriteOptions } from '../note-files/rewrite-note.ts'
 import { notesController } from '../notes/notes-controller.ts'
 import { requireAppBridge } from '../runtime/bridge.ts'
 import { trackEvent } from '../telemetry/track-event.ts'
@@ -39,9 +38,9 @@ const isEmpty = (value: FieldValue | undefined) =>
 const othersThan = ({ path }: CollectionEntry, entries: readonly CollectionEntry[]) =>
   entries.filter((entry) => entry.path !== path)
 
-async function changeEntry({ path }: CollectionEntry, edit: NoteEdit, options?: RewriteOptions): Promise<void> {
+async function changeEntry({ path }: CollectionEntry, edit: NoteEdit, rewrite = notesController.rewrite) {
   if ((await notesController.read(path)) === null) throw new Error('This entry could not be read')
-  await notesController.rewrite(path, edit, options)
+  await rewrite(path, edit)
 }
 
 /** The one door through which screens read and change collections. Notes and files of the vault are all there is. */
@@ -141,7 +140,7 @@ export const collectionsController: CollectionsController = {
   },
 
   async updateEntry(definition, entry, patch) {
-    await changeEntry(entry, (text) => patchEntryNote(definition, text, patch), { isUndoable: true })
+    await changeEntry(entry, (text) => patchEntryNote(definition, text, patch), notesController.rewriteAsAct)
     const change = patch.name !== undefined ? 'name' : patch.cover !== undefined ? 'cover' : 'field'
     trackEvent('collection_entry_edited', { template: definition.template, change })
   },

@@ -90,11 +90,12 @@ function createDailyNotesController(options: DailyNotesControllerOptions = {}) {
 
   const files: DailyNoteFiles = {
     index,
-    async changeDay(day, vaultPath, settings, change) {
+    async changeDay(day, vaultPath, settings, change, isTyped = false) {
       const daily = vaultPath ? await find({ vaultPath, settings, date: parseLocalDate(day), isForLists: true }) : null
       if (!daily?.success) return null
       try {
-        await notesController.rewrite(daily.path, change, { isUndoable: true })
+        if (isTyped) await notesController.rewrite(daily.path, change, { isUndoable: true })
+        else await notesController.rewriteAsAct(daily.path, change)
         return daily.path
       } catch (error) {
         console.error('[dailyNotesController] a daily note could not be changed:', error)

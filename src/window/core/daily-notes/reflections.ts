@@ -103,11 +103,17 @@ export const reflectionService = {
     today = todayDateString(),
     read?: string,
   ): Promise<string | null> =>
-    files.changeDay(today, vaultPath, settings, (text) => {
-      const written = readReflectionSection(text)?.response ?? ''
-      const answer = read === undefined ? response : mergeTexts(read.trim(), response.trim(), written)
-      return writeReflectionSection(text, prompt, answer)
-    }),
+    files.changeDay(
+      today,
+      vaultPath,
+      settings,
+      (text) => {
+        const written = readReflectionSection(text)?.response ?? ''
+        const answer = read === undefined ? response : mergeTexts(read.trim(), response.trim(), written)
+        return writeReflectionSection(text, prompt, answer)
+      },
+      true,
+    ),
 
   /** Throws when the note can't be read: what it holds must not be taken for nothing, and replaced. */
   async loadToday(

@@ -11,6 +11,7 @@ import { CreateNoteFileService } from './create-note-file-service.ts'
 import type { FileOperationResult } from './file-operation-result.ts'
 import { NoteFileService } from './note-file-service.ts'
 import { QuickCaptureFileService } from './quick-capture-file-service.ts'
+import { rewriteNote } from './rewrite-note.ts'
 import { tagService } from '../tags/tag-service.ts'
 
 let fake: FakeBridge
@@ -153,13 +154,13 @@ test('a confirmed tag is written behind what is still being typed', async () => 
     if (unsaved) fake.files.set('/v/a.md', unsaved)
     unsaved = null
   }
-  await tagService.confirmAutoTag(db, '/v/a.md', 'Idea')
+  await tagService.confirmAutoTag(db, '/v/a.md', 'Idea', rewriteNote)
   expect(fake.files.get('/v/a.md')).toBe('typed\n\n#later #reading #Idea\n')
   expect(
     rows(
       'SELECT name, note_path, confirmed FROM tags JOIN note_tags ON tag_id = tags.id JOIN auto_tags USING (note_path)',
     ),
   ).toEqual([['idea', '/v/a.md', 1]])
-  await tagService.confirmAutoTag(db, '/v/b.md', 'idea')
+  await tagService.confirmAutoTag(db, '/v/b.md', 'idea', rewriteNote)
   expect(fake.files.get('/v/b.md')).toBe('# Plan\n## Ideas\n\n#idea\n')
 })

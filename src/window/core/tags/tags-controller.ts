@@ -1,5 +1,6 @@
 import type { AutoTagCount, AutoTagRow, ManualTagCount } from '#shared/database/index.ts'
 import { getRuntimeAdapters } from '../runtime/adapters.ts'
+import type { rewriteNote } from '../note-files/rewrite-note.ts'
 import { appStore } from '../workspace/app-store.ts'
 import { uiController } from '../workspace/ui-controller.ts'
 import type { RuntimeDatabase } from '../runtime/database.ts'
@@ -113,8 +114,8 @@ export function createTagsController({ db, store, setSidebarCollapsed, track = t
       )
     },
 
-    async confirmAutoTag(path: string, tag: string): Promise<void> {
-      await tagService.confirmAutoTag(db, path, tag)
+    async confirmAutoTag(path: string, tag: string, rewrite: typeof rewriteNote): Promise<void> {
+      await tagService.confirmAutoTag(db, path, tag, rewrite)
       track('auto_tag_confirmed')
       await controller.loadAutoTagsForNote(openNote ?? path)
       await controller.loadTags()

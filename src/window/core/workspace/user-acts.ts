@@ -27,6 +27,9 @@ function add(act: UserAct): void {
   undone = []
 }
 
+/** For what has changed nothing. */
+const drop = (act: UserAct): void => void (done = done.filter((other) => other !== act))
+
 /**
  * For what the user does to notes on a screen without their text, such as ticking a task in a list. `work` collects the
  * changes that it makes. Ctrl+Z takes them back wherever the focus is by then: the words that were typed before in the
@@ -35,7 +38,9 @@ function add(act: UserAct): void {
 export function asUserAct<Result>(work: (changes: NoteChange[]) => Promise<Result>): Promise<Result> {
   const changes: NoteChange[] = []
   const result = work(changes)
-  add({ changes, work: result.catch(() => {}) })
+  const act: UserAct = { changes, work: result.catch(() => {}) }
+  add(act)
+  void act.work.then(() => changes.length || drop(act))
   return result
 }
 
@@ -50,7 +55,7 @@ export async function asFileAct(work: Promise<boolean>, turnFiles: TurnFiles): P
   try {
     isDone = await work
   } finally {
-    if (!isDone) done = done.filter((other) => other !== act)
+    if (!isDone) drop(act)
   }
   return isDone
 }

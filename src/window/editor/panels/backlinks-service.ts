@@ -122,7 +122,7 @@ export function createBacklinksService({
           answer = linked.success ? { success: true, line: linked.line } : linked
           return linked.success ? linked.text : null
         }
-        await notesController.rewrite(path, link, { isUndoable: true })
+        await notesController.rewriteAsAct(path, link)
         return answer
       } catch (error) {
         return { success: false, error: errorText(error) }

@@ -1,4 +1,5 @@
 import { useStore } from 'zustand'
+import { notesController } from '#core/notes/index.ts'
 import { tagsController } from '#core/tags/index.ts'
 import { appStore, uiController } from '#core/workspace/index.ts'
 import { changeBetween } from '#shared/notes/index.ts'
@@ -36,7 +37,7 @@ function FooterOfNote({ editor, path }: NotePartProps) {
   }
 
   async function confirm(tag: string) {
-    if (!(await decide(tagsController.confirmAutoTag(path, tag)))) return
+    if (!(await decide(tagsController.confirmAutoTag(path, tag, notesController.rewriteAsAct)))) return
     setTimeout(() => {
       // If the user goes on writing, the cursor stays where it is.
       if (editor.path !== path || view.hasFocus) return

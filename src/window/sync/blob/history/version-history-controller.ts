@@ -23,7 +23,7 @@ const writeToVault: VersionWriter = async (path, text) => {
   if (port) return port.writeFile(path, text)
   const { fs } = getRuntimeAdapters()
   if (await createNoteFile(fs, path, text)) return
-  await notesController.rewrite(path, () => new StoredText(text).text, { isUndoable: true })
+  await notesController.rewriteAsAct(path, () => new StoredText(text).text)
 }
 
 /**
