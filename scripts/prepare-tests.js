@@ -9,6 +9,6 @@ export default async function prepareTests() {
   // Open to all, as the usual place is: one test starts a browser as another user.
   chmodSync(folder, 0o1777)
   process.env.TMPDIR = folder
-  await buildAll(['processes'])
+  if (!process.env.YORV_TEST_BUILT) await buildAll(['processes'])
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
 }

@@ -70,8 +70,10 @@ await Promise.all([
   tests('unit'),
 ])
 if (!quick) {
-  await tests('page')
-  await tests('desktop', 'scripts/with-desktop.sh')
+  // What the unit tests have built is there. Two builds at once could get into each other's way.
+  process.env.YORV_TEST_BUILT = '1'
+  // The desktop has one display, so its tests run one after the other and leave most processors to the pages.
+  await Promise.all([tests('page'), tests('desktop', 'scripts/with-desktop.sh')])
   await tests('program')
 }
 rmSync(results, { recursive: true, force: true })
