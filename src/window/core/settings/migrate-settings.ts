@@ -60,13 +60,13 @@ export type ImportResult =
   | { ok: true; settings: SettingsMap; modifiedKeys: ReadonlySet<SettingKey> }
   | { ok: false; settings?: undefined; modifiedKeys?: undefined }
 
-/** The file tells of an API key only that there was one; this computer keeps its own. */
+/** The file tells of an API key only whether there was one; this computer keeps its own. */
 export function parseImportedSettings(text: string, current: SettingsMap): ImportResult {
   try {
     const record: unknown = JSON.parse(text)
     if (typeof record !== 'object' || record === null || Array.isArray(record)) return { ok: false }
-    const kept = SECRETS.filter((key) => (record as StoredSettings)[key] === STORED_SECRET_PLACEHOLDER)
-    const given = { ...record, ...Object.fromEntries(kept.map((key) => [key, current[key]])) }
+    const given: StoredSettings = { ...record }
+    for (const key of SECRETS) if (!given[key] || given[key] === STORED_SECRET_PLACEHOLDER) given[key] = current[key]
     const { settings, modifiedKeys } = settingsFromRecord(given, platformKind())
     return { ok: true, settings, modifiedKeys }
   } catch (error) {

@@ -49,15 +49,17 @@ const current = { 'editor.showSelectionToolbar': true, 'editor.fontSize': 20 }
 
 test('a change before the settings are there is laid over them, never over defaults', async () => {
   let fail = true
-  const { state, service, saved } = start(null, {
+  const { state, service, saved, tellUnsaved } = start(null, {
     loadSettings: async () => {
       if (fail) throw new Error('no answer')
       return current
     },
   })
   await service.load()
+  expect(tellUnsaved).not.toHaveBeenCalled()
   service.setSetting('editor.lineHeight', 2)
   await service.load()
+  expect(tellUnsaved).toHaveBeenCalledOnce()
   expect([saved, state.isLoaded, state.settings['editor.lineHeight']]).toEqual([[], true, 2])
   fail = false
   service.setSetting('appearance.compactMode', true)
@@ -166,8 +168,9 @@ test('a key is never exported, and changes are checked', async () => {
     '',
     'sk-secret',
   ])
-  // The key of another computer isn't in its file.
-  service.importSettings('{"ai.openai.apiKey":"__STORED__","ai.gemini.apiKey":"__STORED__"}')
+  // Files of other computers have no keys, and take none away.
+  for (const key of ['"__STORED__"', '""'])
+    service.importSettings(`{"ai.openai.apiKey":${key},"ai.gemini.apiKey":${key}}`)
   expect([state.settings['ai.openai.apiKey'], state.settings['ai.gemini.apiKey']]).toEqual(['sk-secret', ''])
 })
 

@@ -105,13 +105,16 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     return isSaved
   }
   let isTold = false
+  function tellOnce(isSaved: boolean): void {
+    if (!isSaved && !isTold) tellUnsaved()
+    isTold = !isSaved
+  }
   async function persistSettings(settings: SettingsMap): Promise<void> {
     const isSaved = await save(settings).catch((error) => {
       console.error('[Settings] Failed to save settings:', error)
       return false
     })
-    if (!isSaved && !isTold) tellUnsaved()
-    isTold = !isSaved
+    tellOnce(isSaved)
   }
 
   /** Whether a key has reached the settings file; where nothing can seal it, the main process does not store it. */
@@ -161,6 +164,8 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
     } catch (error) {
       console.error('[Settings] Failed to load settings:', error)
       setLoaded(true)
+      // Changes are saved only once the stored settings can be read.
+      if (waiting.size > 0) tellOnce(false)
     }
   }
 
