@@ -1,6 +1,6 @@
 import { FileText } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
-import { Icon, Spinner, TabList } from '#core/ui/index.ts'
+import { Icon, Spinner, TabList, whenNear } from '#core/ui/index.ts'
 import { vaultFileEvents } from '#core/vault/index.ts'
 import { usePathOf, type KnownFile } from '#core/note-files/known-files.ts'
 import { editorPanelsController, editorPanelsStore, type BacklinksPanelState } from '#core/workspace/index.ts'
@@ -84,17 +84,7 @@ function References({ entries, tab, name }: { entries: readonly Reference[]; tab
         )
       })}
       {shown < entries.length && (
-        <i
-          key={shown}
-          ref={(end) => {
-            if (!end) return
-            const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && setShown(shown + AT_ONCE), {
-              rootMargin: '400px',
-            })
-            observer.observe(end)
-            return () => observer.disconnect()
-          }}
-        />
+        <i ref={whenNear(() => setShown(shown + AT_ONCE))} />
       )}
     </>
   )

@@ -3,8 +3,8 @@ import { useMemo } from 'react'
 import { dailyNotesController, type DailyNoteEntry } from '#core/daily-notes/index.ts'
 import { searchController, useDebouncedAsync } from '#core/search/index.ts'
 import { EmptyState, VirtualList } from '#core/ui/index.ts'
-import { foldSearchText } from '#shared/search/index.ts'
 import { NoteCounts } from './day-rows.tsx'
+import { daysWith } from './days-with.ts'
 import { pathDirName } from '#shared/paths/index.ts'
 import { fromWords, plainPreview } from './plain-preview.ts'
 import styles from './diary.module.css'
@@ -20,15 +20,7 @@ export function DiaryMatches({ entries, search }: { entries: readonly DailyNoteE
     [search, folder],
     { delay: 150, skip: !folder },
   )
-  const matches = useMemo(() => {
-    const wanted = foldSearchText(search)
-    const snippets = new Map(found?.map(({ path, snippet }) => [path, snippet.replaceAll('**', '')]))
-    return entries.flatMap((entry) => {
-      if (foldSearchText(`${entry.dateLabel}\n${entry.preview}`).includes(wanted)) return [entry]
-      const preview = snippets.get(entry.path)
-      return preview === undefined ? [] : [{ ...entry, preview }]
-    })
-  }, [entries, search, found])
+  const matches = useMemo(() => daysWith(search, entries, found ?? []), [entries, search, found])
   if (!matches.length && loading) return null
   if (!matches.length)
     return (

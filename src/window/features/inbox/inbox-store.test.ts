@@ -62,7 +62,7 @@ test('recent captures leave out old ones and those in the background; a damaged 
   expect(await titles()).toEqual(['First line of many', 'Seen almost five days ago'])
   expect(await titles({ isAll: true })).toHaveLength(4)
   expect(await titles({ isAll: true, most: 2 })).toEqual(['First line of many', 'Put away into the background'])
-  expect(await titles({ isAll: true, text: 'MORE thán' })).toEqual(['Seen more than five days ago'])
+  expect(await titles({ isAll: true, text: 'days MORE thán' })).toEqual(['Seen more than five days ago'])
   expect(await titles({ isAll: true, hidden: ['text'] })).toEqual([])
   // Lists hold the start of a text, a single capture all of it.
   expect(JSON.stringify(long).length).toBeLessThan(5000)

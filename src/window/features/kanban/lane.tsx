@@ -1,5 +1,5 @@
-import { createContext, use, useEffect, useRef, useState, type ReactElement, type ReactNode } from 'react'
-import { Dot } from '#core/ui/index.ts'
+import { createContext, use, useState, type ReactElement, type ReactNode } from 'react'
+import { Dot, whenNear } from '#core/ui/index.ts'
 import styles from './kanban.module.css'
 
 export interface CardPlace {
@@ -29,18 +29,6 @@ export const LANE_TINTS = ['var(--text-3)', 'var(--info)', 'var(--success)']
 
 /** The number of cards that are rendered when the end comes near. */
 const CARDS_AT_ONCE = 30
-
-function MoreCards({ onReached }: { onReached(): void }) {
-  const end = useRef<HTMLLIElement>(null)
-  useEffect(() => {
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onReached(), {
-      rootMargin: '800px',
-    })
-    observer.observe(end.current!)
-    return () => observer.disconnect()
-  })
-  return <li ref={end} aria-hidden />
-}
 
 /** The room that a card would take. */
 const Gap = ({ text, height, isByKeys, isAlone }: HeldCard & { isAlone: boolean }) => (
@@ -93,7 +81,7 @@ export function Lane({ id, title, tint, tools, footer, isInUse, cards }: LanePro
       {list.length > 0 && (
         <ul>
           {list}
-          {cards.length > limit && <MoreCards key={limit} onReached={() => setLimit(limit + CARDS_AT_ONCE)} />}
+          {cards.length > limit && <li ref={whenNear(() => setLimit(limit + CARDS_AT_ONCE))} aria-hidden />}
         </ul>
       )}
       {footer}
