@@ -53,17 +53,22 @@ export interface ByteFilters {
   spelled: RegExp | null
 }
 
+const longestOf = (parts: readonly string[]) =>
+  parts.reduce((one, other) => (other.length > one.length ? other : one), '')
+
 export function buildByteFilters({ query, useRegex, caseSensitive }: Query): ByteFilters {
-  if (useRegex || !query) return { plain: null, spelled: null }
+  const text = caseSensitive ? query.normalize('NFC') : foldSearchText(query)
+  // The data of Kanban boards have a backslash before these.
+  const part = useRegex ? '' : longestOf(text.split(/["\\]/))
+  if (!part) return { plain: null, spelled: null }
   if (!caseSensitive) {
     return {
-      plain: new RegExp(escaped(foldSearchText(query)), 'gi'),
-      spelled: new RegExp(literalBytePattern(query), 'i'),
+      plain: new RegExp(escaped(part), 'gi'),
+      spelled: new RegExp(literalBytePattern(part), 'i'),
     }
   }
-  const runs = query.normalize('NFC').split(/[^\0-\x7F]+/)
-  const longest = runs.reduce((one, other) => (other.length > one.length ? other : one))
-  return { plain: longest ? new RegExp(exactPattern(longest), 'g') : null, spelled: null }
+  const run = longestOf(part.split(/[^\0-\x7F]+/))
+  return { plain: run ? new RegExp(exactPattern(run), 'g') : null, spelled: null }
 }
 
 /** Returns all matches line by line, until the limits are reached. A carriage return stays at the end of its line. */

@@ -70,6 +70,15 @@ test('finds a letter with a mark however the note spells it', async () => {
   for (const query of ['\u00DCBER', 'u\u0308ber']) expect((await find({ query, filePaths })).totalFiles).toBe(2)
 })
 
+test('finds the cards of a Kanban board as they are read', async () => {
+  const tasks = [{ id: '1', text: 'Order "dark" rum, C:\\', column: 0, position: 0 }]
+  const board = JSON.stringify({ version: 1, name: 'Home', columns: ['To buy', 'On its way', 'There'], tasks })
+  const filePaths = [note('board.md', `\`\`\`yorv-kanban\n${board}\n\`\`\`\n`)]
+  for (const query of ['order “dark” rum', 'C:\\', '"'])
+    expect((await find({ query, filePaths })).totalMatches).not.toBe(0)
+  expect((await find({ query: '"dark" rum', caseSensitive: true, filePaths })).totalMatches).toBe(1)
+})
+
 test('finds "ß" by "ss" and the other way round, unless asked for the very letters', async () => {
   const filePaths = [note('one.md', 'Die Straßenbahn'), note('two.md', 'STRASSENBAHN')]
   for (const query of ['strassenbahn', 'Straßenbahn']) expect((await find({ query, filePaths })).totalFiles).toBe(2)

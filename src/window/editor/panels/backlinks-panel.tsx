@@ -83,9 +83,7 @@ function References({ entries, tab, name }: { entries: readonly Reference[]; tab
           </section>
         )
       })}
-      {shown < entries.length && (
-        <i ref={whenNear(() => setShown(shown + AT_ONCE))} />
-      )}
+      {shown < entries.length && <i ref={whenNear(() => setShown(shown + AT_ONCE))} />}
     </>
   )
 }
