@@ -24,14 +24,20 @@ let lastId = 0
 const drop = (id: number) =>
   useMessages.setState(({ messages }) => ({ messages: messages.filter((one) => one.id !== id) }))
 
+/** As when many files can't be deleted. More would cover the window. */
+const MOST_WARNINGS = 5
+
 /**
  * Shows a message in the place of the one before. Those that have a button or warn stay for their time, since they may say
  * where unsaved words are. Each "Undo" takes back something else. Only the toast host and the page with all components use
  * this; other code calls `uiController.showToast`.
  */
 export function showMessage(tone: Tone, text: string, action?: Message['action']): void {
-  const matters = (one: Message) => one.action || one.tone === 'warning' || one.tone === 'error'
-  const stays = (one: Message) => matters(one) && (one.action?.label === 'Undo' || one.text !== text)
+  function stays(one: Message, at: number, all: readonly Message[]): boolean {
+    if (one.action?.label === 'Undo') return true
+    const warns = one.tone === 'warning' || one.tone === 'error'
+    return one.text !== text && (Boolean(one.action) || (warns && all.length - at < MOST_WARNINGS))
+  }
   const id = ++lastId
   useMessages.setState(({ messages }) => ({ messages: [...messages.filter(stays), { id, tone, text, action }] }))
 }
@@ -44,8 +50,11 @@ export const Toast = ({ tone, text, action }: Omit<Message, 'id'>) => (
   </div>
 )
 
-/** Returns for how long a message is shown, in milliseconds. Slow readers need 80 for a character. */
-export const readingTime = (text: string, least = 3000): number => Math.max(least, text.length * 80)
+/**
+ * Returns for how long a message is shown, in milliseconds. Slow readers need 80 for a character. Errors of scripts and servers
+ * may be endless.
+ */
+export const readingTime = (text: string, least = 3000): number => Math.max(least, Math.min(text.length * 80, 20_000))
 
 /** Disappears after 3 s, or 8 s with an action, but not before it can be read. Hovering or focusing it stops the timer. */
 function TimedToast({ id, action, ...message }: Message) {
