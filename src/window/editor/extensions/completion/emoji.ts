@@ -13,8 +13,8 @@ const getSearch = async () => (search ??= await loadSearch())
 export const EMOJI_WORD = /(?:^|[\s([{]):([\w+-]{2,})$/
 const CLOSED_SHORTCODE = /(?:^|[\s([{])(:([\w+-]{2,}):)$/
 
-/** ":-D", ":DD", "at :30" and "Total :100" are meant as they are typed. */
-const isName = (word: string) => /^[a-z]/.test(word)
+/** ":-D", ":oO", "at :30" and "Total :100" are meant as they are typed. */
+const isName = (word: string) => /^[a-z][^A-Z]*$/.test(word)
 
 const insertEmoji = (view: EditorView, emoji: string, from: number, to: number) =>
   view.dispatch({
@@ -34,9 +34,10 @@ export async function emojiCompletionSource(context: CompletionContext): Promise
   return {
     from: pos - word.length - 1,
     filter: false,
-    options: results.map(({ emoji, label, shortcode, matchedTerm, entry }, place) => ({
+    options: results.map(({ emoji, label, shortcode, matchedTerm, entry, tier }, place) => ({
       label,
-      takenBy: isName(word) ? ('Enter' as const) : ('Tab' as const),
+      // An apple has ":pp" only in the middle of its name.
+      takenBy: isName(word) && tier < 3 ? ('Enter' as const) : ('Tab' as const),
       displayLabel: `${emoji}  ${label}`,
       detail: matchedTerm === shortcode ? '' : `matches ${matchedTerm}`,
       boost: results.length - place,

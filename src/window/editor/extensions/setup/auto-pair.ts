@@ -72,6 +72,7 @@ const wrapSelection = EditorView.inputHandler.of((view, from, to, text) => {
   view.dispatch(changes, {
     effects: setPendingPairs.of([...kept, ...added]),
     annotations: wraps.of(isSingle),
+    sequential: true,
     scrollIntoView: true,
     userEvent: 'input.type',
   })

@@ -13,12 +13,14 @@ interface MarkPair {
   given?: number
 }
 
-const setMarkPairs = StateEffect.define<readonly MarkPair[]>()
-
 const mapped = (pair: MarkPair, changes: ChangeDesc): MarkPair => ({
   ...pair,
   from: changes.mapPos(pair.from, -1),
   to: changes.mapPos(pair.to, 1),
+})
+
+const setMarkPairs = StateEffect.define<readonly MarkPair[]>({
+  map: (pairs, changes) => pairs.map((pair) => mapped(pair, changes)),
 })
 
 /**

@@ -21,7 +21,9 @@ export interface PendingPair {
   isWanted?: boolean
 }
 
-export const setPendingPairs = StateEffect.define<readonly PendingPair[]>()
+export const setPendingPairs = StateEffect.define<readonly PendingPair[]>({
+  map: (pairs, changes) => pairs.map((pair) => ({ ...pair, position: changes.mapPos(pair.position, 1) })),
+})
 
 const BRACKETS = /^(?:\(\)|\[\]|\{\}|"")$/
 const MARKS = /^([*_~=%`]+)\1$/

@@ -166,23 +166,19 @@ const tinted = (className: string) => Decoration.mark({ class: className })
 const ID_WORD = '@task'.length
 const DAY_LENGTH = '2026-01-01'.length
 
-function decorateToken(token: LegacyToken, line: number, isCursorLine: boolean): Range<Decoration>[] {
-  const [from, to] = [line + token.from, line + token.to]
+function decorateToken(token: LegacyToken, isCursorLine: boolean): Decoration {
   if (token.field === 'due') {
     const badge = Decoration.replace({ widget: new DueBadgeWidget(token.value) })
-    return [(isCursorLine ? tinted('cm-task-due-marker-active') : badge).range(from, to)]
+    return isCursorLine ? tinted('cm-task-due-marker-active') : badge
   }
-  if (token.field === 'done') {
-    return [tinted(`cm-task-completed-marker${isCursorLine ? '-active' : ''}`).range(from, to)]
-  }
+  if (token.field === 'done') return tinted(`cm-task-completed-marker${isCursorLine ? '-active' : ''}`)
   if (token.field === 'priority') {
     const level = levelOf(token.value)
     const badge = Decoration.replace({ widget: new PriorityBadgeWidget(level) })
-    return [(isCursorLine ? tinted(`cm-task-priority-marker-active cm-task-priority-${level}`) : badge).range(from, to)]
+    return isCursorLine ? tinted(`cm-task-priority-marker-active cm-task-priority-${level}`) : badge
   }
-  if (token.field === 'created' || !isCursorLine) return [hidden.range(from, to)]
-  const word = tinted('cm-task-id-marker-active').range(from, from + ID_WORD)
-  return to - from > ID_WORD ? [word, hidden.range(from + ID_WORD, to)] : [word]
+  // Where the cursor is, nothing is hidden: Backspace and Shift+End would delete a part of it.
+  return isCursorLine ? tinted('cm-task-sign-active') : hidden
 }
 
 /** Only words that the task's reader takes for a field. */
@@ -192,7 +188,7 @@ function wordDecorations(text: string, line: number, isCursorLine: boolean): Ran
     for (const { index } of withoutLiterals(text).matchAll(OPEN_ID))
       tokens.push({ field: 'id', value: '', from: index, to: index + ID_WORD })
   }
-  return tokens.flatMap((token) => decorateToken(token, line, isCursorLine))
+  return tokens.map((token) => decorateToken(token, isCursorLine).range(line + token.from, line + token.to))
 }
 
 /** Drawn like the words of the older form; where the cursor is, the text shows. */

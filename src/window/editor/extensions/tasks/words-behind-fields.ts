@@ -31,16 +31,21 @@ export const movedFields = Annotation.define<MovedFields>()
 const FIELD_MARK = /[\p{Extended_Pictographic}:]/u
 const WORD_STARTS = /(?<![\s,;.:!?])[\s,;.:!?]/g
 
-const fieldsOf = (line: string) =>
-  Object.entries(parseTaskLine(line)?.fields ?? {}).filter(([, value]) => value?.length)
+function fieldsOf(line: string) {
+  const task = parseTaskLine(line)
+  return Object.entries({ ...task?.fields, legacyId: task?.legacyId }).filter(([, value]) => value?.length)
+}
 
 const ruleOf = (line: string) => parseTaskLine(line)?.fields.recurrence ?? ''
 
 /** Whether the text between two places of a task's line takes a field away, or makes a rule one that repeats nothing. */
 function breaksField(line: string, from: number, to: number): boolean {
   const text = line.slice(from, to)
-  // More numbers in a date, or the next one in a list, may follow.
-  if (/^[\s,]*$/.test(text) || (/^[\d-]+$/.test(text) && /\d/.test(line.charAt(from - 1) + line.charAt(to))))
+  // More numbers in a date, its time, or the next one in a list may follow.
+  if (
+    /^[\s,]*$/.test(text) ||
+    (/^(?:[\d-]+|T[\d:]*)$/.test(text) && /\d/.test(line.charAt(from - 1) + line.charAt(to)))
+  )
     return false
   const without = line.slice(0, from) + line.slice(to)
   const names = new Set(fieldsOf(line).map(([name]) => name))
