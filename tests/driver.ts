@@ -37,9 +37,9 @@ export interface DriverOptions {
 
 /** Runs the program with a vault of its own, and uses it as a user would. */
 export class Driver {
-  readonly folder = tempFolder()
-  readonly vault = join(this.folder, 'vault')
-  readonly data = join(this.folder, 'data')
+  readonly folder: string
+  readonly vault: string
+  readonly data: string
   page!: Page
   log = ''
   private isFirstDay = false
@@ -48,6 +48,12 @@ export class Driver {
   private environment: Record<string, string> = {}
   private process: ChildProcess | null = null
   private browser: Browser | null = null
+
+  constructor(folder = tempFolder()) {
+    this.folder = folder
+    this.vault = join(folder, 'vault')
+    this.data = join(folder, 'data')
+  }
 
   static async start(options: DriverOptions = {}): Promise<Driver> {
     const driver = new Driver()

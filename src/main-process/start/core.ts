@@ -62,8 +62,8 @@ export function createCore({
     },
   )
   const { getPreference, setPreference } = index
-  if (homeMove) movePreferences(index, homeMove)
-  const vaultChoice = createVaultChoice(index, homeMove !== null)
+  const isNewHome = homeMove !== null && movePreferences(index, homeMove)
+  const vaultChoice = createVaultChoice(index, isNewHome)
   const { getVaultPath } = vaultChoice
   const getRemoteVaultId = () => connectedVaultId(getPreference(VAULT_CONNECTIONS_KEY), getVaultPath())
   const db = wireDatabase(index.getDb(), () => pages.broadcast('state-sync-queued'), getRemoteVaultId)
@@ -121,6 +121,7 @@ export function createCore({
   return {
     version,
     context,
+    isNewHome,
     vaultChoice,
     connect,
     settings,

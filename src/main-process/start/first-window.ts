@@ -54,7 +54,7 @@ export async function openFirstWindow(launch: LaunchArguments, folder: string) {
   })
   const syncService = syncServiceOrigin()
   const hungWindow = createHungWindow(folder)
-  const home = createHomeMove(folder)
+  const home = await createHomeMove(folder)
   const server = await startPageServer({
     ...(packaged ? { pageFrom: join(root, 'dist/page') } : await createDevelopmentPage(root)),
     bridgeFile: join(root, 'dist/bridge/bridge.js'),

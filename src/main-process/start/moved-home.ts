@@ -2,12 +2,25 @@ import type { IndexDatabase } from '../database/index.ts'
 import { moveInnerDisks } from '../vault/files/index.ts'
 import type { HomeMove } from './home-move.ts'
 
-/** Must run before anything reads the preferences. */
-export function movePreferences({ getDb }: Pick<IndexDatabase, 'getDb'>, { from, to }: HomeMove): void {
-  const [old, next] = [`${from}/`, `${to}/`]
-  getDb().prepare('UPDATE preferences SET value = replace(value, ?, ?) WHERE instr(value, ?)').run(old, next, old)
-  // The copied folder has another id.
-  getDb().exec("DELETE FROM preferences WHERE key = 'vaultFolderId'")
+/** Must run before anything reads the preferences. Returns false if they can't be written, as on a full disk. */
+export function movePreferences({ getDb }: Pick<IndexDatabase, 'getDb'>, { from, to }: HomeMove): boolean {
+  // A preference is a path or JSON. The old home may be a part of the new one, and a start that fails is repeated, so only
+  // whole paths count.
+  const moved = (value: string) =>
+    ['/', '"'].reduce((text, end) => text.replaceAll(`"${from}${end}`, () => `"${to}${end}`), `"${value}"`).slice(1, -1)
+  const find = getDb().prepare<[string], [key: string, value: string]>(
+    'SELECT key, value FROM preferences WHERE instr(value, ?)',
+  )
+  const store = getDb().prepare('UPDATE preferences SET value = ? WHERE key = ?')
+  try {
+    for (const [key, value] of find.raw().all(from)) store.run(moved(value), key)
+    // The copied folder has another id.
+    getDb().exec("DELETE FROM preferences WHERE key = 'vaultFolderId'")
+    return true
+  } catch (error) {
+    console.error('[Main] Could not store the paths of another home folder:', error)
+    return false
+  }
 }
 
 interface Given {

@@ -77,10 +77,10 @@ export async function startProgram(launch: LaunchArguments, firstWindow: FirstWi
   })
 
   try {
-    if (move) await followHome(move, { ...context, followers })
-    done()
+    if (move && core.isNewHome) await followHome(move, { ...context, followers })
+    // Otherwise the disk may be full, and the next start tries again.
+    if (!move || core.isNewHome) done()
   } catch (error) {
-    // The disk may be full. The next start tries again.
     console.error('[Main] Could not take along what is known of notes from another home folder:', error)
   }
   chooseFirstVault(launch, core)
