@@ -106,7 +106,10 @@ test('while the program is open on another computer, a start says where, and lat
   const folder = newFolder()
   const lock = join(folder, 'instance.lock')
   writeFileSync(lock, '1\n:0\nharbour\n/run/gone.sock')
+  // The clocks of the two differ.
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(0)
   await expect(claimInstance(folder, launch('a.md'), () => {})).rejects.toThrow('open on another computer (harbour)')
+  clock.mockRestore()
   const minuteAgo = Date.now() / 1000 - 60
   utimesSync(lock, minuteAgo, minuteAgo)
   expect(await claimInstance(folder, launch('a.md'), () => {})).toBe('first')
