@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { sameSyncRoot } from '#shared/sync/binding/index.ts'
-import { createLocalFileSystem, inspectSyncRoot, isListedSo, withLockedFileAccess } from '../vault/files/index.ts'
+import { createLocalFileSystem, inspectFolder, isListedSo, withLockedFileAccess } from '../vault/files/index.ts'
 import { isPathInside } from '../vault/is-path-inside.ts'
 import { type ObservationPorts, VaultObservationQueue } from './observation-queue.ts'
 
@@ -10,9 +10,9 @@ const files = createLocalFileSystem()
 
 /** Fails once the folder is no longer the one it was when this was called. */
 export async function createRootCheck(vault: string): Promise<() => Promise<void>> {
-  const root = await inspectSyncRoot(vault)
+  const root = await inspectFolder(vault)
   return async () => {
-    if (!sameSyncRoot(await inspectSyncRoot(vault), root)) throw new Error('vault_observation_root_changed')
+    if (!sameSyncRoot(await inspectFolder(vault), root)) throw new Error('vault_observation_root_changed')
   }
 }
 

@@ -7,7 +7,7 @@ import { createTestDisk } from '#tests/test-disk.ts'
 import { type IndexDatabase, openIndexDatabase } from '../database/index.ts'
 import { createIndexing, type Indexing } from '../indexing/indexing.ts'
 import { holdsNotes } from './follow-folder.ts'
-import { findAwayDisks, knowVault } from '../vault/files/index.ts'
+import { BACKUP_MARK, findAwayDisks, knowVault } from '../vault/files/index.ts'
 import type { Context } from './context.ts'
 import { createSyncWriteMarks } from './sync-write-marks.ts'
 import { createVaultWatcher, type VaultWatcher } from './vault-watcher.ts'
@@ -123,6 +123,9 @@ test('windows hear of what others do to the vault', async () => {
   expect(await watcher.startWatching(vault)).toBe(true)
 
   const first = await eventsOf(() => {
+    // The user unpacks a backup, which is only for sync another folder.
+    mkdirSync(dirname(at(BACKUP_MARK)))
+    writeFileSync(at(BACKUP_MARK), '')
     writeFileSync(at('new.md'), 'a')
     writeFileSync(at('new.md'), 'ab')
     writeFileSync(at('saved.tmp'), 'saved by renaming')

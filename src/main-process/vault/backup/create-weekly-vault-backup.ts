@@ -57,11 +57,16 @@ async function packWithMark(
   const exclude = join(folder, 'exclude')
   try {
     await mkdir(dirname(join(folder, BACKUP_MARK)))
-    await writeFile(join(folder, BACKUP_MARK), String(Date.now()))
+    await writeFile(join(folder, BACKUP_MARK), '')
     await writeFile(exclude, [SYSTEM_FOLDER, `./${BACKUP_MARK}`, ...without].join('\n'))
     const tar = ['-czf', target, '--exclude', BACKUP_FOLDER, '--anchored', '--no-wildcards', '-X', exclude]
-    const all = ['-C', vaultPath, '.', '-C', folder, BACKUP_MARK]
-    await run('sh', ['-c', `${limit} exec tar "$@"`, 'tar', ...tar, ...all], options)
+    // The mark comes first, so that sync stops if the user unpacks the backup while the program runs.
+    const all = ['-C', folder, BACKUP_MARK, '-C', vaultPath, '.']
+    const packing = run('sh', ['-c', `${limit} exec tar "$@"`, 'tar', ...tar, ...all], options)
+    // Otherwise it would go on for hours, beside that of the next start.
+    const stop = () => void packing.child.kill()
+    process.once('exit', stop)
+    await packing.finally(() => process.off('exit', stop))
   } catch (error) {
     if ((error as ExecFileException).code !== CHANGED_MEANWHILE) throw error
   } finally {

@@ -114,8 +114,8 @@ test('a folder into which a backup was unpacked is another one for sync, also th
   roots.push(await inspectSyncRoot(vault), await unpack())
   time += 7 * 24 * HOUR
   await backup()
-  roots.push(await inspectSyncRoot(vault), await unpack())
-  expect(roots.map((root) => roots.findIndex((other) => sameSyncRoot(root, other)))).toEqual([0, 0, 2, 2, 4])
+  roots.push(await inspectSyncRoot(vault), await unpack(), await unpack())
+  expect(roots.map((root) => roots.findIndex((other) => sameSyncRoot(root, other)))).toEqual([0, 0, 2, 2, 4, 5])
 })
 
 test('gives up when 32 names are taken', () => {

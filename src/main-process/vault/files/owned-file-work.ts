@@ -2,7 +2,7 @@ import { FileWorkSession, type FileApi } from '#shared/files/index.ts'
 import { FOUNDATION_FILE_LIMITS, sameSyncRoot } from '#shared/sync/binding/index.ts'
 import { withLockedFileAccess } from './locked-access.ts'
 import { createRootFileAccess } from './root-file-access.ts'
-import { inspectSyncRoot } from './sync-root.ts'
+import { inspectFolder } from './sync-root.ts'
 
 /**
  * Runs a job that has the whole folder to itself. It fails as soon as another folder stands in the root's place.
@@ -14,10 +14,10 @@ export async function runOwnedFileWork<Result>(
   check?: () => void | Promise<void>,
   signal?: AbortSignal,
 ): Promise<Result> {
-  const expected = await inspectSyncRoot(root)
+  const expected = await inspectFolder(root)
   const session = new FileWorkSession(async () => {
     await check?.()
-    if (!sameSyncRoot(await inspectSyncRoot(root), expected)) throw new Error('file_work_root_changed')
+    if (!sameSyncRoot(await inspectFolder(root), expected)) throw new Error('file_work_root_changed')
   })
   try {
     return await withLockedFileAccess(
