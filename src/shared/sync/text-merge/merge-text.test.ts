@@ -34,6 +34,12 @@ test.each([
   ['the same with blanks', 'Due 5. 12. 2026', 'Due 5. 11. 2026', 'Due 7. 12. 2026', null],
   ['a month by name and the day', 'Due Dec 5, 2026', 'Due Nov 5, 2026', 'Due Dec 7, 2026', null],
   ['the day and the year', '5 December 2026', '7 December 2026', '5 December 2027', null],
+  ['a month by name and the day, without a year', 'On May 5', 'On June 5', 'On May 7', null],
+  ['the same in another language', 'Am 5. Mai', 'Am 5. Juni', 'Am 7. Mai', null],
+  ['an hour and its half of the day', 'Call at 5 pm', 'Call at 6 pm', 'Call at 5 am', null],
+  ['a time in other digits', 'في ١٠:٣٠', 'في ١١:٣٠', 'في ١٠:٤٥', null],
+  ['an amount and its currency', 'Pay $5 now', 'Pay €5 now', 'Pay $6 now', null],
+  ['two parts of an address', 'ada@old.example', 'ada@new.example', 'ann@old.example', null],
   [
     'a price and the words around it',
     'Pay $1 200.50 on Monday',

@@ -8,12 +8,20 @@ const DIFF_SECONDS = 0.05
 
 const BINARY = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
 const WORD = /^[\p{L}\p{N}\p{M}_]+$/u
+
+/** Names of months in the languages of western Europe. */
+const MONTH =
+  /(?:j(?:an|u[iln])|ene|g(?:en|iu)|f[eé][bv]|m[aäe][agijry]|a(?:[bpv]r|ug|go|o[uû])|lug|se[pt]|o[cktu]t|nov|d[eéi][csz])\p{L}*/u
+const NUMBER = /\p{Nd}+(?:(?: ?[^\p{L}\p{M}\p{N}\s|] ?| |\.? \p{L}{3,12}\.? (?=\p{Nd}{4}))\p{Nd}+)*/u
+/** A word with what is joined to it, as in an address. */
+const CHAIN = /[\p{L}\p{N}_][\p{L}\p{N}\p{M}_]*(?:[.:/@~#?&=%+'’-]{1,3}[\p{L}\p{N}_][\p{L}\p{N}\p{M}_]*)*/u
+const BEFORE_NUMBER = String.raw`(?:${MONTH.source}\.? |\p{Sc} ?|[-−])?`
+const AFTER_NUMBER = String.raw`(?: ?\p{Sc}| \p{L}{1,3}(?![\p{L}\p{M}\p{N}])|\.? ${MONTH.source})?`
 /**
- * Numbers with what joins them to a date, time or price, such as "10:30", "1 200.50", "5. 12. 2026" or "Dec 5, 2026".
- * Cells of a table stay apart.
+ * What counts as one word: addresses, and numbers with all that makes them a date, time or price, such as "$1 200.50",
+ * "5 pm", "May 5" or "5. 12. 2026". Cells of a table stay apart.
  */
-const NUMBERS =
-  /((?:(?<!\p{L})\p{L}{3,12}\.? (?=\d{1,2}, \d{4}))?\d+(?:(?: ?[^\p{L}\p{M}\p{N}\s|] ?| |\.? \p{L}{3,12}\.? (?=\d{4}))\d+)*)/u
+const JOINED = new RegExp(`(${BEFORE_NUMBER}${NUMBER.source}${AFTER_NUMBER}|${CHAIN.source})`, 'iu')
 
 /** The text with the changes of both sides, or null if they touch the same place or are too large. */
 export function mergeText(base: string, local: string, remote: string, diffSeconds = DIFF_SECONDS): string | null {
@@ -65,8 +73,8 @@ function tokenizeAll(texts: readonly string[][], whole: ReadonlySet<string>): st
 }
 
 /**
- * Words, and every other character as readers see it, by itself. Null if there are too many. A date counts as one word:
- * the month of one side with the day of the other would be a date that nobody wrote.
+ * Words, and every other character as readers see it, by itself. Null if there are too many. Dates and addresses count as
+ * one word: the month of one side with the day of the other would be a date that nobody wrote.
  */
 function tokenize(lines: readonly string[], whole: ReadonlySet<string>): string[] | null {
   const segmenter = new Intl.Segmenter('und', { granularity: 'grapheme' })
@@ -82,10 +90,10 @@ function tokenize(lines: readonly string[], whole: ReadonlySet<string>): string[
     length += line.length
     if (length > MAX_LENGTH) return null
     let word = ''
-    for (const [index, part] of line.split(NUMBERS).entries()) {
-      const isNumber = index % 2 === 1
-      for (const { segment } of isNumber ? [{ segment: part }] : segmenter.segment(part)) {
-        if (isNumber || WORD.test(segment)) {
+    for (const [index, part] of line.split(JOINED).entries()) {
+      const isJoined = index % 2 === 1
+      for (const { segment } of isJoined ? [{ segment: part }] : segmenter.segment(part)) {
+        if (isJoined || WORD.test(segment)) {
           word += segment
           continue
         }
