@@ -2,7 +2,7 @@ import { describeRepeatText, firstOccurrence } from '#core/tasks/index.ts'
 import { getNextDayOfWeekStr } from '#shared/markdown/index.ts'
 import { dateFromToday, todayDateString } from '#shared/paths/index.ts'
 import { MONTHS, nextDayOfYear } from './typed-day.ts'
-import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf } from './typed-words.ts'
+import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf, withoutDay } from './typed-words.ts'
 
 const NTH = '(?:st|nd|rd|th)?'
 
@@ -22,9 +22,16 @@ const MONTHLY = new RegExp(
 
 /** "on the 1st of every month", "the last Friday of every month": the reader knows the day only behind "every". */
 const DAY_BEFORE = new RegExp(
-  String.raw`(?<!\S)(?:on\s+)?the\s+((?:${DAY}(?:st|nd|rd|th)|first|second|third|last)(?:\s+(?:day|${WEEKDAY_BEGINNINGS}))?|` +
+  String.raw`(?<!\S)(?:on\s+)?(?:the\s+)?((?:${DAY}(?:st|nd|rd|th)|first|second|third|last)(?:\s+(?:day|${WEEKDAY_BEGINNINGS}))?|` +
     String.raw`${DAY}(?:st|nd|rd|th)(?:(?:,\s*|\s+and\s+)(?:the\s+)?${DAY}(?:st|nd|rd|th))+)` +
-    String.raw`\s+(?:day\s+)?of\s+(every\s+(?:(?:\d+\s+)?months?|${MONTH}))${MARKER_END}`,
+    String.raw`\s+(?:day\s+)?(?:of\s+)?(every\s+(?:(?:\d+\s+)?months?|${MONTH}))${MARKER_END}`,
+  'iu',
+)
+
+/** "every 1st of the month", "every last Friday of the month" */
+const DAY_OF_MONTH = new RegExp(
+  String.raw`(?<!\S)every\s+((?:${DAY}(?:st|nd|rd|th)|first|second|third|last)(?:\s+(?:day|${WEEKDAY_BEGINNINGS}))?)` +
+    String.raw`\s+(?:of|in)\s+(?:the|each|a)\s+month${MARKER_END}`,
   'iu',
 )
 
@@ -87,7 +94,7 @@ export interface RepeatPhrase {
  * An hour is the task's own, not the rule's.
  */
 export function extractRepeatPhrase(typed: string): RepeatPhrase {
-  const text = typed.replace(DAY_BEFORE, '$2 on the $1')
+  const text = typed.replace(DAY_BEFORE, '$2 on the $1').replace(DAY_OF_MONTH, 'every month on the $1')
   const start = /(?<!\S)(?:🔁\uFE0F?\s*)?every(?!\S)/iu.exec(text)?.index
   if (start === undefined) return { rest: typed, rule: null, first: null }
   let phrase = text.slice(start).replace(/^🔁\uFE0F?\s*/u, '')
@@ -121,7 +128,7 @@ export function extractRepeatPhrase(typed: string): RepeatPhrase {
   const found = { rule: words.slice(0, length).join(' '), behind: words.slice(length).join(' ') }
   const { rule, behind } = withLastDay(found.rule, found.behind) ?? found
   return {
-    rest: `${text.slice(0, start)} ${isDaily ? daily[0] : ''} ${behind}`,
+    rest: `${text.slice(0, start)} ${isDaily ? daily[0] : ''} ${withoutDay(behind)}`,
     rule: rule.replace(/(?<![,!])[,!]+$/, ''),
     first,
   }

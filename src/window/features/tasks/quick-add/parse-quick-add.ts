@@ -1,3 +1,4 @@
+import type { PlannerTimeFormat } from '#core/planner/index.ts'
 import {
   formatNewTaskLine,
   getNextDayOfWeekStr,
@@ -11,7 +12,7 @@ import { addDaysToDate, dateFromToday, todayDateString } from '#shared/paths/ind
 import { extractRepeatPhrase } from './extract-repeat-phrase.ts'
 import { parseTimeRange } from './parse-time-range.ts'
 import { findTypedDay, namesUnreadDate, namesUnreadDay } from './typed-day.ts'
-import { MARKER_END, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf } from './typed-words.ts'
+import { FOR_ANOTHER, MARKER_END, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf, withoutDay } from './typed-words.ts'
 
 /** A task as it was typed into one line. */
 export interface QuickAddFields {
@@ -56,16 +57,41 @@ const PRIORITIES: [pattern: RegExp, priority: DbTaskPriority][] = [
 
 const TAG = marker('#(\\p{L}[\\p{L}\\p{M}\\p{N}_/-]*)', 'gu')
 
+/** Others are words of the sentence: "buy #milk and #eggs". */
+const isAtEnd = (text: string, tag: RegExpExecArray) =>
+  !text
+    .slice(tag.index + tag[0].length)
+    .replace(TAG, '')
+    .trim()
+
+const SPAN = '(?:day|week|month|year)s?'
+
+/** Takes the words that lead to the day, too: "by tomorrow", but not "a week from tomorrow". */
+const day = (pattern: string, flags?: string) =>
+  marker(
+    String.raw`(?<!(?<!\S)(?:${FOR_ANOTHER}|${SPAN}\s+from)\s+)` +
+      String.raw`(?:(?:by|on|(?:is\s+)?due:?|starting|(?<!${SPAN}\s+)from)\s+)?${pattern}`,
+    flags,
+  )
+
 /** The last date in the text counts. Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
-  [marker('today'), todayDateString],
-  [marker('(?<!\\bafter\\s+)tomorrow'), () => dateFromToday(1)],
-  [marker(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
+  [day('(?:for\\s+)?today'), todayDateString],
+  [day('tomorrow'), () => dateFromToday(1)],
+  [day(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
   [
-    marker('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
+    day('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
     (date) => (addDaysToDate(date, 0) === date ? date : null),
   ],
 ]
+
+/** Sees to the marks around what was taken out: "Today: call Bo", "Write it tomorrow!" */
+function withoutLooseMarks(text: string, typed: string): string {
+  const isLoose = !/\s[,.;:!?…](?![\p{L}\p{N}])/u.test(typed)
+  const joined = isLoose ? text.replace(/,? (?=[,.;:!?…]+(?: |$))/g, '') : text
+  const begun = /^\s*[!#]?[\p{L}\p{N}]/u.test(typed) ? joined.replace(/^[,.;:!?…–—-]+ /, '') : joined
+  return /[,;:–—-]\s*$/.test(typed) ? begun : begun.replace(/[,;:]{1,9}$| [–—-]$/, '')
+}
 
 /** At the start of a line, a time would plan the task. */
 function withoutLeadingTime(text: string): string {
@@ -74,21 +100,18 @@ function withoutLeadingTime(text: string): string {
 }
 
 /** Reads "Call the plumber tomorrow at 3 !high #work every week". */
-export function parseQuickAdd(typed: string): QuickAddResult {
+export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAddResult {
   const asides: string[] = typed.match(ASIDES) ?? []
   const repeat = extractRepeatPhrase(typed.replace(CHECKBOX, '').replace(ASIDES, ASIDE).replace(/\s+/g, ' '))
   let text = repeat.rest
   const take = (pattern: RegExp): void => void (text = text.replace(pattern, ' '))
-
-  const tags = Array.from(text.matchAll(TAG), ([, tag]) => tag!)
-  take(TAG)
 
   let due: string | null = repeat.first
   for (const [pattern, dateOf] of DATES) {
     const found = pattern.exec(text)
     const date = found && dateOf(found[1] ?? found[0])
     if (!date) continue
-    take(pattern)
+    text = `${text.slice(0, found.index)} ${withoutDay(text.slice(found.index + found[0].length))}`
     due = date
   }
 
@@ -98,6 +121,9 @@ export function parseQuickAdd(typed: string): QuickAddResult {
     take(pattern)
     priority ??= value
   }
+
+  const allTags = [...text.matchAll(TAG)]
+  for (const tag of allTags.filter((tag) => isAtEnd(text, tag)).reverse()) text = text.slice(0, tag.index)
 
   // Words such as "by Friday" are a part of the sentence, and stay there. Their figures are no time.
   const day = due ? null : findTypedDay(text)
@@ -114,12 +140,12 @@ export function parseQuickAdd(typed: string): QuickAddResult {
   const isOtherDay = hasUnreadDate || (!due && namesUnreadDay(text))
   const { rest, time } = isOtherDay
     ? { rest: withoutLeadingTime(text.trim()), time: null }
-    : parseTimeRange(text, repeat.rest)
+    : parseTimeRange(text, repeat.rest, clock)
 
-  const words = rest.replace(/\s+/g, ' ').trim()
+  const words = withoutLooseMarks(rest.replace(/\s+/g, ' ').trim(), typed)
   return {
     text: words.replaceAll(ASIDE, () => asides.shift()!),
-    tags,
+    tags: allTags.map(([, tag]) => tag!),
     priority,
     due,
     recurrence: repeat.rule,
@@ -129,7 +155,9 @@ export function parseQuickAdd(typed: string): QuickAddResult {
 }
 
 export function buildQuickAddTaskLine({ text, tags, priority, due, recurrence, time }: QuickAddFields): string {
-  const words = [text.trim(), ...tags.map((tag) => `#${tag}`)].filter(Boolean).join(' ')
+  const said = text.split(/[\s,.;:!?]+/)
+  const others = tags.map((tag) => `#${tag}`).filter((tag) => !said.includes(tag))
+  const words = [text.trim(), ...others].filter(Boolean).join(' ')
   return formatNewTaskLine(time ? withTaskTime(words, time) : words, {
     priority: priority === 'urgent' ? 'highest' : priority,
     due,

@@ -1,7 +1,16 @@
 import { getNextDayOfWeekStr } from '#shared/markdown/index.ts'
-import { addDaysToDate, dateFromToday, todayDateString, WEEKDAY_NAMES } from '#shared/paths/index.ts'
+import { addDaysToDate, dateFromToday, parseLocalDate, todayDateString, WEEKDAY_NAMES } from '#shared/paths/index.ts'
 import { namesForeignDay } from './days-in-other-languages.ts'
-import { DAY, MARKER_END, MONTH, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf, wordsFrom } from './typed-words.ts'
+import {
+  DAY,
+  FOR_ANOTHER,
+  MARKER_END,
+  MONTH,
+  PHRASE_END,
+  WEEKDAY_BEGINNINGS,
+  weekdayOf,
+  wordsFrom,
+} from './typed-words.ts'
 
 export const MONTHS = 'January February March April May June July August September October November December'.split(' ')
 
@@ -24,10 +33,13 @@ export function nextDayOfYear(month: string, day: string): string | null {
 /** Two months in a row may lack a 31st only if a shorter one and today's lie between. */
 const LONGEST_WAIT = 62
 
-function nextDayOfMonth(day: string): string | null {
-  const ending = `-${day.padStart(2, '0')}`
+/** With a weekday, none if the next such day is another one, as in "Watch Friday the 13th". */
+function nextDayOfMonth({ day, weekday, name = weekday }: Record<string, string | undefined>): string | null {
+  const ending = `-${day!.padStart(2, '0')}`
   const days = Array.from({ length: LONGEST_WAIT }, (_, ahead) => dateFromToday(ahead))
-  return days.find((date) => date.endsWith(ending)) ?? null
+  const next = days.find((date) => date.endsWith(ending)) ?? null
+  const isThat = !next || !name || WEEKDAY_NAMES[parseLocalDate(next).getDay()] === weekdayOf(name)
+  return isThat ? next : null
 }
 
 function dayOfYear({ day, month, first, then, year }: Record<string, string | undefined>): string | null {
@@ -53,8 +65,7 @@ const ONE_WEEKDAY =
   String.raw`(?!,?\s+(?:the\s+)?${DAY}(?:${NTH}|\s+(?:at|from)\s))`
 
 /** The task itself isn't on such a day: "book a table for Friday", "lie in the sun". */
-const IS_OTHERS =
-  'the|a|last|since|for|to|from|until|till|through|before|after|about|of|and|or|than|in|with|good|black|easter'
+const IS_OTHERS = `the|a|last|next|from|and|or|in|with|except|but|good|black|cyber|easter|${FOR_ANOTHER}`
 
 const BEGINNING = String.raw`(?<![^\s([{"'„“«])`
 
@@ -88,10 +99,10 @@ const DAYS: [patterns: RegExp[], date: (parts: Parts) => string | null][] = [
   [
     [
       wordsFrom(
-        String.raw`(?:(?:on|by|due)\s+(?:${WEEKDAY},?\s+)?|${WEEKDAY},?\s+)(?:the\s+)?(?<day>${DAY})${NTH}(?=[^\p{L}\p{N}]*(?:$|\s(?:at\s|from\s|\d)))`,
+        String.raw`(?:(?:on|by|due)\s+(?:(?<name>${WEEKDAY}),?\s+)?|(?<weekday>${WEEKDAY}),?\s+)(?:the\s+)?(?<day>${DAY})${NTH}(?=[^\p{L}\p{N}]*(?:$|\s(?:at\s|from\s|\d)))`,
       ),
     ],
-    ({ day }) => nextDayOfMonth(day!),
+    nextDayOfMonth,
   ],
   [[IN_DAYS], ({ count, unit }) => dateFromToday(numberOf(count!) * (unit!.toLowerCase() === 'week' ? 7 : 1))],
   [
@@ -140,7 +151,7 @@ const UNREAD_DAY = wordsFrom(
   String.raw`(?<=^\s*)${WEEKDAY}`,
   String.raw`weekend|(?:this|next)\s+(?:week|month|year)`,
   String.raw`in\s+(?:\d+|an?|${NUMBERS.join('|')})\s+(?:day|week|month|year)s?`,
-  String.raw`after\s+tomorrow`,
+  String.raw`(?:${FOR_ANOTHER}|(?:day|week|month|year)s?\s+from)\s+(?:today|tomorrow)`,
 )
 
 export const namesUnreadDate = (text: string): boolean => UNREAD_DATE.test(text)

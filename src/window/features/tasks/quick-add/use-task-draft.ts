@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { UnsavedDraft } from '#core/notes/unsaved-draft.ts'
+import { usePlannerTimeFormat, type PlannerTimeFormat } from '#core/planner/index.ts'
 import { firstOccurrence } from '#core/tasks/index.ts'
 import { uiController } from '#core/workspace/index.ts'
 import type { DbTaskPriority } from '#shared/markdown/index.ts'
@@ -23,8 +24,8 @@ export interface TypedTask extends QuickAddFields {
 
 const CAPTURED_MS = 180
 
-export function readDraft({ text, priority, due, isSomeday = false }: Draft): TypedTask {
-  const { noDate, ...fields } = parseQuickAdd(text)
+export function readDraft({ text, priority, due, isSomeday = false }: Draft, clock?: PlannerTimeFormat): TypedTask {
+  const { noDate, ...fields } = parseQuickAdd(text, clock)
   // Without a date, a repeating task would come back on the same day whenever it is done.
   const first = fields.recurrence && !noDate ? firstOccurrence(fields.recurrence, todayDateString()) : null
   return {
@@ -48,7 +49,8 @@ export function useTaskDraft({ initialValue, unsaved, onCommit }: TaskDraftOptio
   const [initial, setInitial] = useState(initialValue)
   const [isCaptured, setCaptured] = useState(false)
   const flash = useRef(0)
-  const fields = useMemo(() => readDraft(draft), [draft])
+  const clock = usePlannerTimeFormat()
+  const fields = useMemo(() => readDraft(draft, clock), [draft, clock])
 
   if (initial !== initialValue) {
     setInitial(initialValue)
