@@ -1,4 +1,5 @@
-import { firstOccurrence, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
+import type { PlannerTimeFormat } from '#core/planner/index.ts'
+import { firstOccurrence, isRepeatRule, type TaskChange, type TaskInfo } from '#core/tasks/index.ts'
 import { withTaskTime, type TaskTime } from '#shared/markdown/index.ts'
 import { todayDateString } from '#shared/paths/index.ts'
 import { DAILY, extractRepeatPhrase } from '../quick-add/extract-repeat-phrase.ts'
@@ -11,10 +12,14 @@ interface TypedRepeat {
   time: TaskTime | null
 }
 
-/** Reads "every day at 9" as it is read in a new task. Returns null if the text says more than that, or something else. */
-export function readRepeat(text: string): TypedRepeat | null {
+/**
+ * Reads "every day at 9" as it is read in a new task, and "weekly", which is also a word in the text of one. Returns null if
+ * the text says more than that, or something else.
+ */
+export function readRepeat(text: string, clock: PlannerTimeFormat): TypedRepeat | null {
   const { rule, first, rest } = extractRepeatPhrase(text)
-  const { time, rest: left } = parseTimeRange(rest)
+  if (rule === null && isRepeatRule(text)) return { rule: text, first: null, time: null }
+  const { time, rest: left } = parseTimeRange(rest, rest, clock)
   const unread = left.replace(DAILY, '')
   // A task's line holds no other characters in its rule.
   return rule === null || unread.trim() || /[^A-Za-z0-9, !]/.test(rule) ? null : { rule, first, time }

@@ -9,6 +9,7 @@ test.each([
   ['Ask #bob about bug #12 in C#', 'Ask about bug #12 in C# today', 'Ask #bob about bug #12 in C# today'],
   ['#work Call Anna', 'Phone Anna', '#work Phone Anna'],
   ['09:00 Mail #old, then rest', 'Sleep', '09:00 Sleep #old'],
+  ['09:00 - 10:00 Mail', '16:45 Mail', '16:45 Mail'],
   ['Mail #work Anna', 'Mail Anna #work', 'Mail Anna #work'],
   ['Mail #task Anna #home', 'Mail Anna now', 'Mail #task Anna now #home'],
   ['Mail Anna', '  Mail  Anna ', null],

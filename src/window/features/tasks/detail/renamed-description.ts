@@ -44,5 +44,7 @@ export function renamedDescription(info: TaskInfo, typed: string, globalFilter: 
   }
   const words = [...renamed, ...changed].join(' ')
   const description = info.description.includes(globalFilter) ? withGlobalFilter(words, globalFilter) : words
-  return info.time ? withTaskTime(description, info.time) : description
+  // A time that was typed in front is the new one.
+  const isTimed = parseTimeRangePrefix(description).time !== null
+  return info.time && !isTimed ? withTaskTime(description, info.time) : description
 }

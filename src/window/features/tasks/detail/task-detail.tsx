@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { usePlannerTimeFormat } from '#core/planner/index.ts'
 import { useSetting } from '#core/settings/index.ts'
 import {
   describeRepeatText,
@@ -57,25 +58,26 @@ async function change({ task }: TaskInfo, changes: TaskChange): Promise<boolean>
   }
 }
 
-function repeatHint(text: string): string {
+function repeatHint(text: string, repeat: ReturnType<typeof readRepeat>): string {
   if (!text) return 'Finishing the task adds the next one'
-  const repeat = readRepeat(text)
   return repeat ? `Repeats ${describeRepeatText(repeat.rule)}` : 'Not a rule Yorv can repeat yet'
 }
 
 function RepeatFields({ info }: { info: TaskInfo }) {
   const { recurrence, onCompletion } = info.fields
+  const clock = usePlannerTimeFormat()
   const rule = recurrence ?? ''
   /** Stays in the field until the user corrects it, or the task gets another rule. */
   const [unread, setUnread] = useState({ text: '', rule })
   const draft = useDraft(unread.text && unread.rule === rule ? unread.text : rule, (typed) => {
     const text = typed.trim()
-    const repeat = readRepeat(text)
+    const repeat = readRepeat(text, clock)
     const isRead = !text || text === rule || repeat !== null
     setUnread({ text: isRead ? '' : text, rule })
     if (isRead && text !== rule) return change(info, repeat ? repeatChange(info, repeat) : { recurrence: null })
   })
   const text = draft.value.trim()
+  const repeat = readRepeat(text, clock)
   return (
     <>
       <dt>Repeats</dt>
@@ -83,7 +85,7 @@ function RepeatFields({ info }: { info: TaskInfo }) {
         <label className="field">
           <input aria-label="Repeats" placeholder="every week when done" spellCheck={false} {...draft} />
         </label>
-        <p className={`hint ${text && !readRepeat(text) ? 'wrong' : ''}`}>{repeatHint(text)}</p>
+        <p className={`hint ${text && !repeat ? 'wrong' : ''}`}>{repeatHint(text, repeat)}</p>
       </dd>
       {recurrence && (
         <>

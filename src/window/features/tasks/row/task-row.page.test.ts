@@ -239,10 +239,10 @@ test('the rule of a task is read as in a new one, and what is none stays in its 
   const { page } = bench
   const field = page.getByRole('dialog').getByLabel('Repeats', { exact: true })
   await rowOf(page, 'Water the roses').click()
-  await field.fill('monthly')
+  await field.fill('sometimes')
   await field.press('Enter')
   await page.getByText('Not a rule Yorv can repeat yet').waitFor()
-  expect(await field.inputValue()).toBe('monthly')
+  expect(await field.inputValue()).toBe('sometimes')
   await field.fill('every day at 9')
   await field.press('Enter')
   await expect.poll(() => linesNow()[0]).toBe(`- [ ] 09:00 Water the roses 🔁 every day 📅 ${TODAY}`)
