@@ -315,6 +315,8 @@ test('a recording outlasts a vault whose disk is away, also if the page has left
 test.each([
   ['Call Ann tomorrow at three', 'Call Ann at three 📅 2026-12-29'],
   ['Send the report by Friday', 'Send the report by Friday 📅 2027-01-01'],
+  ['Send the report by tomorrow morning', 'Send the report in the morning 📅 2026-12-29'],
+  ['Ask Ann about tomorrow', 'Ask Ann about tomorrow'],
   ['Water the plants', 'Water the plants'],
   ["Answer yesterday's and today's mail", "Answer yesterday's and today's mail"],
   ['Ask what happened yesterday', 'Ask what happened yesterday'],

@@ -96,12 +96,14 @@ export function replaceVoiceTranscript(text: string, recordingId: string, transc
  * small models get dates wrong or make them up.
  */
 export function writeSpokenTask(words: string, recordedAt: number): string {
-  // "Today's mail" names no day on which to do something.
-  const text = words.replace(/\b\w+['’]s\b/g, '')
+  // "Today's mail" and "a week from today" name no day on which to do something.
+  const text = words.replace(/\b\w+['’]s\b|\b(?:after|before|about|from|than|until) (?:today|tomorrow)\b/gi, '')
   const due = parseTaskMetadata(text, new Date(recordedAt)).dueDate
   if (!due || due < localDateKey(new Date(recordedAt))) return formatNewTaskLine(words)
   // Later, "tomorrow" would be another day. Words such as "by Friday" are a part of the sentence.
-  return formatNewTaskLine(words.replace(/ ?\b(?:today|tomorrow)\b/i, ''), { due })
+  const isRelative = / ?\b(?:by |for )?(?:today|tomorrow)\b(?: (?:(morning|afternoon|evening)|(night))\b)?/i
+  const partOfDay = (_: string, part?: string, night?: string) => (part ? ` in the ${part}` : night ? ' at night' : '')
+  return formatNewTaskLine(words.replace(isRelative, partOfDay), { due })
 }
 
 /** Whether anything was said or written. `body` is the note without its front matter. */
