@@ -69,7 +69,8 @@ const shellOperations = {
       port.openExternal(url).then((isOpen) => isOpen || tellUnopened(url), logFailure('openExternal'))
       return true
     }
-    window.open(url, '_blank', 'noopener')
+    if (/^(?:https?|mailto|tel):/i.test(url)) window.open(url, '_blank', 'noopener')
+    else tellUnopened(url)
     return false
   },
   showInFinder: async (port: ShellPort, path: string): Promise<boolean> => (await port.showInFinder?.(path)) ?? false,

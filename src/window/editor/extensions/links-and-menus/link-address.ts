@@ -24,7 +24,9 @@ export function linkAddress(
  * their scheme, such as "www.example.com" or "ann@example.com".
  */
 export function outsideAddress(written: string): string | null {
-  if (/^(?:https?:\/\/|mailto:|tel:)/i.test(written)) return written
+  // Also an address of a kind that is never opened, such as "zotero:", so that the user is told. Only Yorv's own links may
+  // open files of the vault.
+  if (/^(?!yorv-asset:)[a-z][a-z\d+.-]+:/i.test(written)) return written
   if (/^www\./i.test(written)) return `http://${written}`
   // "photo@2x.png" is a picture.
   return /^[\w.+-]+@/.test(written) && !isImagePath(written) ? `mailto:${written}` : null

@@ -81,6 +81,8 @@ test.each<[string, unknown[][]]>([
   ['[down](#the-|end)\n\n# The End', [['scroll', 3]]],
   ['[an|n](ann@x.md) [site](www.x.org)', [['openExternal', 'mailto:ann@x.md']]],
   ['[pic|ture](photo@2x.png)', []],
+  // Nothing opens it, and the user hears that.
+  ['[bo|ok](zotero://select/1)', [['openExternal', 'zotero://select/1']]],
   ['see https://y.o|rg/z.', [['openExternal', 'https://y.org/z']]],
   ['|\n| a |\n| - |\n| [[Note]] |', [['open', { path: 'Note.md', anchor: '' }, false]]],
   ['no |link', []],
