@@ -208,3 +208,8 @@ test('after a reset of the AI data all notes are embedded again, which a new wat
   await service.resetAI()
   expect(log).toEqual(['emptied', 'watched'])
 })
+
+test('a reset of the AI fails if the keys stay in the settings file', async () => {
+  const { service } = start(current, { saveSettings: async () => false, resetAIData: async () => true })
+  await expect(service.resetAI()).rejects.toThrow('could not be saved')
+})

@@ -252,7 +252,7 @@ export function createSettingsService(store: { getState(): SettingsState }, opti
       const reset = resetAiSettings(settings, modifiedKeys, platformKind())
       changeCount++
       replaceSettings(reset.settings, reset.modifiedKeys)
-      await save(reset.settings)
+      if (!(await save(reset.settings))) throw new Error('The settings could not be saved')
       if (!(await settingsStorageOperations.resetAIData(getStorage())))
         throw new Error('Failed to clear AI database data')
       // The new watch finds the notes that have no embeddings any more.
