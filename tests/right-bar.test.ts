@@ -36,6 +36,18 @@ test('tasks are ticked and added beside the open note, and stand in their notes'
   expect(await page.getByPlaceholder('Add to Boat').inputValue()).toBe('Paint the ')
 })
 
+test('what is typed after a click on a note stands in it, also while the panel that was opened before is still loading', async () => {
+  yorv = await Driver.start({ notes: { 'Boat.md': 'larch\n' } })
+  let load = () => {}
+  const isLoaded = new Promise<void>((resolve) => (load = resolve))
+  await yorv.page.context().route(/right-bar-tasks-.*\.js/, (route) => isLoaded.then(() => route.fallback()))
+  await yorv.page.getByRole('button', { name: 'Open Tasks' }).click()
+  await yorv.row('Boat').click()
+  await yorv.type('oak ')
+  load()
+  await yorv.untilSaved('Boat.md', 'oak larch\n')
+})
+
 test('a question without an assistant says what is missing and leads there', async () => {
   yorv = await Driver.start({ notes: { 'Plan.md': '# Plan\n' } })
   const { page } = yorv

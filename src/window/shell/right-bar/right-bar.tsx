@@ -3,7 +3,8 @@ import { useState } from 'react'
 import { shellController } from '#core/platform/index.ts'
 import { useKeysOf } from '#core/settings/index.ts'
 import { uiController, uiStore, useFocusedPath } from '#core/workspace/index.ts'
-import { afterHeldKeys, holdKeysUntilDrawn, isOpeningLeft } from '#core/focus/typed-ahead.ts'
+import { afterHeldKeys, holdKeysUntilDrawn } from '#core/focus/typed-ahead.ts'
+import { followUser } from '#core/notes/index.ts'
 import { rightBarPanels } from '#core/registry/views.ts'
 import { IconButton } from '#core/ui/index.ts'
 import { ResizeGrip } from '#core/ui/parts/resize-grip.tsx'
@@ -84,11 +85,6 @@ function OpenBar({ tab, slotView, isDrawer, onTab, onSlotView }: OpenBarProps) {
   )
 }
 
-/** What is typed next is for the panel's field, or else for the note. */
-function writeInPanel() {
-  if (!isOpeningLeft()) document.querySelector<HTMLElement>('.right-bar input:not([type="checkbox"])')?.focus()
-}
-
 /** Shows what belongs to the day and to the open note. A narrow window has it in a drawer. */
 export function RightBar({ isDrawer }: { isDrawer?: boolean }) {
   const isOpen = uiStore((state) => state.rightBarOpen) || isDrawer
@@ -96,10 +92,14 @@ export function RightBar({ isDrawer }: { isDrawer?: boolean }) {
   const [slotView, setSlotView] = useState(rightBarSlotViewStore.load)
 
   const openAt = (next = tab) => {
+    const hasUserLeft = followUser('beside')
     setTab(next)
     toggle()
     holdKeysUntilDrawn()
-    afterHeldKeys(writeInPanel)
+    // What is typed next is for the panel's field, or else for the note.
+    afterHeldKeys(() => {
+      if (!hasUserLeft()) document.querySelector<HTMLElement>('.right-bar input:not([type="checkbox"])')?.focus()
+    })
   }
   const chooseTab = (next: RightBarTab) => {
     setTab(next)
