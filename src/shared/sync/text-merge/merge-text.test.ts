@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { mergeText, mergeTextBytes } from './merge-text.ts'
 
 /** Enough time on a busy machine, so that the difference is always the shortest. */
@@ -66,6 +66,18 @@ test('Long texts are merged, too, while their changes are small', () => {
   expect(merge(journal, local, journal.replace('Day 7: walked', 'Day 7: swam'))).toBeNull()
   expect(merge(journal, journal.replaceAll('walked', 'ran'), journal.replaceAll('old', 'new'))).toBeNull()
   expect(merge(journal, journal.replaceAll('walked', 'ran'), journal)).toBe(journal.replaceAll('walked', 'ran'))
+})
+
+test('Short texts are merged also by a machine that is too busy to compare them in time', () => {
+  let now = 0
+  const Clock = class extends Date {
+    constructor() {
+      super((now += 1000))
+    }
+  }
+  vi.stubGlobal('Date', Clock)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  expect(mergeText('a b c d e', 'v b x d z', 'a w c d e')).toBe('v w x d z')
 })
 
 test('Files are merged as they are written, and only if they are text', () => {

@@ -37,10 +37,13 @@ export function createTokenTable(): {
   }
 }
 
-/** How one encoded text became another. Out of time, the changes are larger than needed but still right. */
+/** So few tokens are compared in milliseconds. A clock would only tell how busy the machine is. */
+const ALWAYS_COMPARED = 2000
+
+/** How one encoded text became another. Where long texts run out of time, the changes are larger than needed but still right. */
 export function tokenChanges(before: string, after: string, seconds: number): TokenChange[] {
   const differ = new Differ()
-  differ.Diff_Timeout = seconds
+  differ.Diff_Timeout = seconds && before.length + after.length <= ALWAYS_COMPARED ? Infinity : seconds
   const changes: TokenChange[] = []
   let position = 0
   let open: TokenChange | null = null
