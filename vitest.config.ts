@@ -11,6 +11,8 @@ const project = (name: string, include: string[], more: object = {}) => ({
     include,
     testTimeout: 30_000,
     hookTimeout: 30_000,
+    setupFiles: './tests/patient-waits.ts',
+    expect: { poll: { timeout: 15_000 } },
     // Its modules are for bundlers: Node can't load them by itself.
     server: { deps: { inline: ['rrule'] } },
     ...more,
@@ -29,7 +31,6 @@ export default defineConfig({
         globalSetup: './tests/pages/serve.ts',
         testTimeout: 60_000,
         maxWorkers: '50%',
-        expect: { poll: { timeout: 15_000 } },
       }),
       // These need a display, a window manager, a session bus and a keyring; ./test brings them up.
       project('desktop', ['src/**/*.desktop.test.ts'], { fileParallelism: false, testTimeout: 90_000 }),

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
 import type { SqlRow, SqlValue } from '#shared/channels/index.ts'
 import { version } from '../package.json'
+import { slowDown } from './slow-down.ts'
 import { tempFolder } from './temp-folder.ts'
 
 const built = join(import.meta.dirname, '../dist')
@@ -108,20 +109,9 @@ export class Driver {
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 120_000 })
     this.page = await this.window()
     this.page.setDefaultTimeout(60_000)
-    await this.slowDown()
+    await slowDown(this.page)
     await this.page.waitForFunction(() => Boolean(window.appBridge))
     if (!this.isFirstDay) await this.untilListening()
-  }
-
-  /**
-   * With YORV_TEST_SLOWDOWN=4, the page gets a fourth of the processor, which shows faults that otherwise occur only on
-   * busy machines.
-   */
-  private async slowDown(): Promise<void> {
-    const rate = Number(process.env.YORV_TEST_SLOWDOWN)
-    if (!(rate > 1)) return
-    const session = await this.page.context().newCDPSession(this.page)
-    await session.send('Emulation.setCPUThrottlingRate', { rate })
   }
 
   /** Loads the window's page again, as after a crash of the page. */

@@ -1,5 +1,6 @@
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, inject } from 'vitest'
+import { slowDown } from '../slow-down.ts'
 
 export interface TestPage {
   readonly page: Page
@@ -20,6 +21,7 @@ export function testPage(): TestPage {
   beforeAll(async () => {
     browser = await chromium.connect(inject('browser'))
     page = await browser.newPage({ viewport: { width: 900, height: 700 } })
+    await slowDown(page)
     page.on('pageerror', (error) => errors.push(error))
   })
   afterEach(() => {

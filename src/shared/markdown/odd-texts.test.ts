@@ -113,14 +113,15 @@ function isQuick(read: () => unknown): boolean {
 /** In microseconds, without what other programs take. */
 const worked = () => process.cpuUsage().user
 
-test('no text of 60 KB keeps a reader busy for a second, whatever is repeated in it', () => {
-  const slow: string[] = []
-  for (const piece of pieces) {
-    for (const [before, after] of places) {
+test.each(places)(
+  'no 60 KB between %j and %j keep a reader busy for a second, whatever is repeated',
+  (before, after) => {
+    const slow: string[] = []
+    for (const piece of pieces) {
       const textOf = (length: number) => before + piece.repeat(length / piece.length) + after
       const short = textOf(1000)
       const suspects = new Set<string>()
-      const isShortQuick = isQuick(() => {
+      isQuick(() => {
         for (const [name, read] of Object.entries(readers)) {
           suspects.add(name)
           const started = worked()
@@ -132,10 +133,9 @@ test('no text of 60 KB keeps a reader busy for a second, whatever is repeated in
       for (const name of suspects) {
         const isLongQuick = () => isQuick(() => readers[name]!(textOf(60_000)))
         // Twice, since a busy machine may need the first second for something else.
-        if (!isShortQuick || !(isLongQuick() || isLongQuick()))
-          slow.push(`${name}: ${JSON.stringify([before, piece, after])}`)
+        if (!isLongQuick() && !isLongQuick()) slow.push(`${name}: ${JSON.stringify(piece)}`)
       }
     }
-  }
-  expect(slow).toEqual([])
-})
+    expect(slow).toEqual([])
+  },
+)

@@ -55,6 +55,16 @@ vi.mock(import('node:fs'), async (original) => {
   }) as typeof fs.fsync
   return { ...fs, fsync }
 })
+/** How often a save has waited for a program. */
+const waits = vi.hoisted(() => ({ count: 0 }))
+vi.mock(import('node:timers/promises'), async (original) => {
+  const timers = await original()
+  const setTimeout = ((...given: Parameters<typeof timers.setTimeout>) => {
+    waits.count++
+    return timers.setTimeout(...given)
+  }) as typeof timers.setTimeout
+  return { ...timers, setTimeout }
+})
 
 const files = createLockedFileApi()
 let parent: string
@@ -180,10 +190,10 @@ test.each([false, true])(
     const program = openSync(note, 'w')
     writeSync(program, 'one\n')
     const { version: expected } = (await readNoteText(note))!
-    const start = performance.now()
+    waits.count = 0
     const answer = await writeNoteText(note, 'one\nmine\n', { expected, keepsOther })
     // No save waits for the program.
-    expect(performance.now() - start).toBeLessThan(500)
+    expect(waits.count).toBe(0)
     writeSync(program, 'two\n')
     await rewriteNote(note, addX)
     writeSync(program, 'three\n')

@@ -85,7 +85,9 @@ test('with 12 hours, "3" means the afternoon for a block of the afternoon; what 
   await card.getByRole('button', { name: 'Delete block' }).click()
   await page.getByRole('button', { name: /^Call the joiner now/ }).waitFor()
   await card.getByText('Delete with 1 line?').click()
-  await expect.poll(() => read(DAILY)).not.toContain('joiner')
+  // The card closes once the planner has read the note again.
+  await card.waitFor({ state: 'detached' })
+  expect(read(DAILY)).not.toContain('joiner')
 
   await page
     .getByRole('button', { name: /^New block/ })

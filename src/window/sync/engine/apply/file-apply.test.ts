@@ -203,22 +203,23 @@ test.each(Object.entries(cases))('receiving %s', async (_name, { here, there, ou
 
 // The numbered rules are those of `VaultPublisher`.
 
-test('rules 1 and 2: stopped before any write, a device goes on where it was and has lost no text', async () => {
-  for (const [name, { here, there, notes }] of Object.entries(cases)) {
+test.each(Object.entries(cases))(
+  'rules 1 and 2: stopped before any write for %s, a device goes on where it was and has lost no text',
+  async (_name, { here, there, notes }) => {
     for (let steps = 1, wasStopped = true; wasStopped; steps += 1) {
       const device = await deviceWithNote()
       await here?.(device)
       there(device)
       const before = Object.values(device.notes())
       wasStopped = await device.stopAfter(steps, () => device.sync())
-      const where = `${name}, stopped after ${steps} writes`
+      const where = `stopped after ${steps} writes`
       expect(device.everyText(), where).toEqual(expect.arrayContaining(before))
       await device.sync()
       expect(notesOf(device), where).toEqual(notes)
       expect(device.everyText(), where).toEqual(expect.arrayContaining(before))
     }
-  }
-})
+  },
+)
 
 /** A device that was stopped on its way to another device's change, at the first moment that fits. */
 async function deviceStoppedWhen(fits: (device: Device) => boolean, path: string, text: string) {

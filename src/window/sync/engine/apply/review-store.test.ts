@@ -179,12 +179,13 @@ test.each(Object.entries(cases))('choosing %s', async (name, given) => {
   await expectSettled(device, given, name)
 })
 
-test('a choice that was stopped before any of its writes ends when the conflicts are opened again', async () => {
-  for (const [name, given] of Object.entries(cases)) {
+test.each(Object.entries(cases))(
+  'choosing %s ends when the conflicts are opened again, before whichever write it was stopped',
+  async (_name, given) => {
     for (let steps = 1, wasStopped = true; wasStopped; steps += 1) {
       const { device, view } = await deviceWithConflict(given)
       wasStopped = await device.stopAfter(steps, () => resolve(device, view, given.choose(view)))
-      const where = `${name}, stopped after ${steps} writes`
+      const where = `stopped after ${steps} writes`
       expect(device.everyText(), where).toContain('Here.')
       const run = await device.journal.beginRun()
       // If the user's choice was not stored yet, it has to be made again.
@@ -194,8 +195,8 @@ test('a choice that was stopped before any of its writes ends when the conflicts
       }
       await expectSettled(device, given, where)
     }
-  }
-})
+  },
+)
 
 test('a choice counts only for what was shown', async () => {
   const { device, view } = await deviceWithConflict(cases['both versions']!)
