@@ -57,12 +57,15 @@ const PRIORITIES: [pattern: RegExp, priority: DbTaskPriority][] = [
 
 const TAG = marker('#(\\p{L}[\\p{L}\\p{M}\\p{N}_/-]*)', 'gu')
 
-/** Others are words of the sentence: "buy #milk and #eggs". */
-const isAtEnd = (text: string, tag: RegExpExecArray) =>
-  !text
-    .slice(tag.index + tag[0].length)
-    .replace(TAG, '')
-    .trim()
+/** Other tags are words of the sentence: "buy #milk and #eggs". */
+function withoutClosingTags(text: string, tags: readonly RegExpExecArray[]): string {
+  let end = text.length
+  for (const { 0: tag, index } of tags.toReversed()) {
+    if (text.slice(index + tag.length, end).trim()) break
+    end = index
+  }
+  return text.slice(0, end)
+}
 
 const SPAN = '(?:day|week|month|year)s?'
 
@@ -122,8 +125,8 @@ export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAd
     priority ??= value
   }
 
-  const allTags = [...text.matchAll(TAG)]
-  for (const tag of allTags.filter((tag) => isAtEnd(text, tag)).reverse()) text = text.slice(0, tag.index)
+  const tags = [...text.matchAll(TAG)]
+  text = withoutClosingTags(text, tags)
 
   // Words such as "by Friday" are a part of the sentence, and stay there. Their figures are no time.
   const day = due ? null : findTypedDay(text)
@@ -145,7 +148,7 @@ export function parseQuickAdd(typed: string, clock?: PlannerTimeFormat): QuickAd
   const words = withoutLooseMarks(rest.replace(/\s+/g, ' ').trim(), typed)
   return {
     text: words.replaceAll(ASIDE, () => asides.shift()!),
-    tags: allTags.map(([, tag]) => tag!),
+    tags: tags.map(([, tag]) => tag!),
     priority,
     due,
     recurrence: repeat.rule,
