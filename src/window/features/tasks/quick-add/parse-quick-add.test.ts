@@ -124,6 +124,8 @@ test.each([
   ['Leave in the morning tomorrow at 6', '- [ ] 06:00 Leave in the morning 📅 2025-03-05'],
   ["Call at 5 o'clock", '- [ ] 17:00 Call'],
   ['Zahnarzt um 15:30 Uhr', '- [ ] 15:30 Zahnarzt'],
+  ['The report for 2025-04-01', '- [ ] The report 📅 2025-04-01'],
+  ['Buy this tomorrow', '- [ ] Buy this 📅 2025-03-05'],
   ['Essay, due tomorrow, 10 pages', '- [ ] Essay, 10 pages 📅 2025-03-05'],
   ['Today: call Bo by 5pm!', '- [ ] 17:00 call Bo by 5pm! 📅 2025-03-04'],
   ['Write it by tomorrow noon.', '- [ ] 12:00 Write it. 📅 2025-03-05'],

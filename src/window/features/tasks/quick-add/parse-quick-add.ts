@@ -70,20 +70,25 @@ function withoutClosingTags(text: string, tags: readonly RegExpExecArray[]): str
 const SPAN = '(?:day|week|month|year)s?'
 
 /** Takes the words that lead to the day, too: "by tomorrow", but not "a week from tomorrow". */
-const day = (pattern: string, flags?: string) =>
-  marker(
-    String.raw`(?<!(?<!\S)(?:${FOR_ANOTHER}|${SPAN}\s+from)\s+)` +
-      String.raw`(?:(?:by|on|(?:is\s+)?due:?|starting|(?<!${SPAN}\s+)from)\s+)?${pattern}`,
-    flags,
-  )
+const dayBehind =
+  (others: string, leads = '') =>
+  (pattern: string, flags?: string) =>
+    marker(
+      String.raw`(?<!(?<!\S)(?:${others}|${SPAN}\s+from)\s+)` +
+        String.raw`(?:(?:${leads}by|on|(?:is\s+)?due:?|starting|(?<!${SPAN}\s+)from)\s+)?${pattern}`,
+      flags,
+    )
+const relativeDay = dayBehind(FOR_ANOTHER)
+/** "The report for 2027-01-05" is wanted on that day. */
+const writtenDay = dayBehind('since|to|through|after|about|of|than', 'for|before|until|till|')
 
 /** The last date in the text counts. Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
-  [day('(?:for\\s+)?today'), todayDateString],
-  [day('tomorrow'), () => dateFromToday(1)],
-  [day(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
+  [relativeDay('(?:for\\s+)?today'), todayDateString],
+  [relativeDay('tomorrow'), () => dateFromToday(1)],
+  [relativeDay(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
   [
-    day('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
+    writtenDay('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
     (date) => (addDaysToDate(date, 0) === date ? date : null),
   ],
 ]
