@@ -31,6 +31,12 @@ test('what is no number of a setting leaves the stored one', async () => {
     await height.press('Enter')
     expect(await height.inputValue()).toBe('2.5')
   }
+  const delay = bench.page.getByRole('spinbutton', { name: 'Auto Save Delay' })
+  for (const typed of ['2,500', '2,5', '2 500']) {
+    await delay.fill(typed)
+    await delay.press('Enter')
+    expect(await delay.inputValue()).toBe('2500')
+  }
 })
 
 test('Enter in the field of a stored key keeps it', async () => {
