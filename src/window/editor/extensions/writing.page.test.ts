@@ -74,7 +74,7 @@ test.each([
   ['```‹Enter›‹Tab›run()‹Enter›```‹Enter›Next', '```\n\trun()\n```\nNext|'],
   ['This is __very important__. __init__.py', 'This is __very important__. __init__.py|'],
   ['**so** and ***both***, `code` or ``co`de``', '**so** and ***both***, `code` or ``co`de``|'],
-  ['***‹Enter›a *‹Enter›5* and 2*3', '***\na *\n5* and 2*3|'],
+  ['***‹Enter›a *‹Enter›5* and (2+3)*4', '***\na *\n5* and (2+3)*4|'],
   ["In the '90s we moved.", "In the '90s we moved.|"],
   ['- Sad :(‹Enter›a ("b‹Enter›(*) and (a *).', '- Sad :(\n- a ("b\n- (*) and (a *).|'],
   ['*‹Enter›‹Control+z›‹Control+z›', '|'],
@@ -109,6 +109,18 @@ test.each([
 ])('%j writes %j', async (typed, text) => {
   await write('|', typed)
   await expect.poll(bench.text).toBe(text)
+})
+
+test.each([
+  ['Control+k', 'see [|]() it'],
+  ['Control+b', 'see **|** it'],
+])('%s that is held formats once', async (keys, after) => {
+  await write('see | it', '')
+  const { keyboard } = bench.page
+  // A key that is already down repeats.
+  for (const key of [...keys.split('+'), ...keys.slice(-1).repeat(3)]) await keyboard.down(key)
+  for (const key of keys.split('+')) await keyboard.up(key)
+  expect(await bench.text()).toBe(after)
 })
 
 test('undoing takes back a sentence, or a few words of it', async () => {

@@ -1,5 +1,5 @@
 import { Prec, type Extension } from '@codemirror/state'
-import { keymap, type KeyBinding } from '@codemirror/view'
+import { EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { deleteEmptyMarkPair, endMarkedWord, markPairsField } from '../setup/mark-pairs.ts'
 import { insertHorizontalRule, setHeadingLevel, toggleLinePrefix } from './line-commands.ts'
 import { insertMarkdownLink } from './link-commands.ts'
@@ -10,7 +10,12 @@ const marker = (key: string, mark: InlineMarker): KeyBinding => ({ key, run: (vi
 const prefix = (key: string, text: string): KeyBinding => ({ key, run: (view) => toggleLinePrefix(view, text) })
 const heading = (level: number): KeyBinding => ({ key: `Mod-${level}`, run: (view) => setHeadingLevel(view, level) })
 
-const formatKeys = keymap.of([
+let isHeld = false
+const followHeldKeys = EditorView.domEventObservers({ keydown: ({ repeat }) => void (isHeld = repeat) })
+/** Ctrl+K that is held would put one link into the other, and Ctrl+B would take back what it has done. */
+const once = ({ run, ...binding }: KeyBinding): KeyBinding => ({ ...binding, run: (view) => isHeld || run!(view) })
+
+const formatKeys = [
   marker('Mod-b', '**'),
   marker('Mod-i', '*'),
   marker('Mod-Shift-x', '~~'),
@@ -24,12 +29,13 @@ const formatKeys = keymap.of([
   prefix('Mod-Shift-7', '1. '),
   prefix('Mod-Shift-8', '- '),
   prefix('Mod-Shift-9', '- [ ] '),
-])
+]
 
 export const formatKeymap: Extension = [
   markPairsField,
   endMarkedWord,
-  formatKeys,
+  followHeldKeys,
+  keymap.of(formatKeys.map(once)),
   // This has to run before the commands that delete a single character or a pair, which would turn "****" into italics.
   Prec.highest(keymap.of([{ key: 'Backspace', run: deleteEmptyMarkPair }])),
 ]
