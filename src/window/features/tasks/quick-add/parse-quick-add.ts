@@ -12,7 +12,7 @@ import { addDaysToDate, dateFromToday, todayDateString } from '#shared/paths/ind
 import { extractRepeatPhrase } from './extract-repeat-phrase.ts'
 import { parseTimeRange } from './parse-time-range.ts'
 import { findTypedDay, namesUnreadDate, namesUnreadDay } from './typed-day.ts'
-import { FOR_ANOTHER, MARKER_END, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf, withoutDay } from './typed-words.ts'
+import { MARKER_END, PHRASE_END, WEEKDAY_BEGINNINGS, weekdayOf, withoutDay } from './typed-words.ts'
 
 /** A task as it was typed into one line. */
 export interface QuickAddFields {
@@ -69,26 +69,21 @@ function withoutClosingTags(text: string, tags: readonly RegExpExecArray[]): str
 
 const SPAN = '(?:day|week|month|year)s?'
 
-/** Takes the words that lead to the day, too: "by tomorrow", but not "a week from tomorrow". */
-const dayBehind =
-  (others: string, leads = '') =>
-  (pattern: string, flags?: string) =>
-    marker(
-      String.raw`(?<!(?<!\S)(?:${others}|${SPAN}\s+from)\s+)` +
-        String.raw`(?:(?:${leads}by|on|(?:is\s+)?due:?|starting|(?<!${SPAN}\s+)from)\s+)?${pattern}`,
-      flags,
-    )
-const relativeDay = dayBehind(FOR_ANOTHER)
-/** "The report for 2027-01-05" is wanted on that day. */
-const writtenDay = dayBehind('since|to|through|after|about|of|than', 'for|before|until|till|')
+/** Takes the words that lead to the day, too: "by tomorrow", "for tomorrow", but not "a week from tomorrow". */
+const day = (pattern: string, flags?: string) =>
+  marker(
+    String.raw`(?<!(?<!\S)(?:since|to|through|after|about|of|than|${SPAN}\s+from)\s+)` +
+      String.raw`(?:(?:for|before|until|till|by|on|(?:is\s+)?due:?|starting|(?<!${SPAN}\s+)from)\s+)?${pattern}`,
+    flags,
+  )
 
 /** The last date in the text counts. Null stands for a day that doesn't exist. */
 const DATES: [pattern: RegExp, date: (word: string) => string | null][] = [
-  [relativeDay('(?:for\\s+)?today'), todayDateString],
-  [relativeDay('tomorrow'), () => dateFromToday(1)],
-  [relativeDay(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
+  [day('today'), todayDateString],
+  [day('tomorrow'), () => dateFromToday(1)],
+  [day(`next\\s+(${WEEKDAY_BEGINNINGS})`), (word) => getNextDayOfWeekStr(weekdayOf(word))],
   [
-    writtenDay('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
+    day('(?<![⏳⌛🛫➕✅❌]\\uFE0F?\\s*)(?:[📅📆🗓]\\uFE0F?\\s*)?(\\d{4}-\\d{2}-\\d{2})', 'iu'),
     (date) => (addDaysToDate(date, 0) === date ? date : null),
   ],
 ]

@@ -23,7 +23,7 @@ export const MONTH =
   '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\\.?'
 export const DAY = '(?:0?[1-9]|[12]\\d|3[01])'
 
-/** Behind these words stands a day on which something else is: "book a table for tomorrow". */
+/** Behind these words stands a day on which something else is: "book a table for Friday". */
 export const FOR_ANOTHER = 'since|for|to|until|till|through|before|after|about|of|than'
 
 /** "Tomorrow morning" without its day is "in the morning". */
