@@ -89,15 +89,6 @@ test('an answer arrives piece by piece, and its chat is there the next time', as
   await page.getByRole('button', { name: 'What comes first?' }).click()
   await page.getByText('Peas', { exact: true }).waitFor()
 
-  for (const answer of ['Cancel', 'Delete']) {
-    expect(stored.all()).toHaveLength(4)
-    await page.getByRole('button', { name: 'More options' }).click()
-    await page.getByRole('menuitem', { name: 'Delete chat' }).click()
-    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click()
-  }
-  await expect.poll(() => stored.all()).toEqual([])
-  await ask('Where is the boat?')
-
   // The settings have deleted all chats.
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('ai-reset')))
   await page.getByText('No chats yet').waitFor()

@@ -2,7 +2,6 @@ import { useCallback, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { askBrainController, type AskBrainBlockedReason } from '#core/ask-brain/index.ts'
 import { isNativeMobile } from '#core/platform/index.ts'
-import { confirmAction } from '#core/ui/index.ts'
 import { appStore, uiController, uiStore } from '#core/workspace/index.ts'
 import type { ManagedQuotaSnapshot } from '#shared/channels/assistant.ts'
 import type { AskOptions } from '../conversation.ts'
@@ -76,8 +75,6 @@ export default function AskBrain() {
   }
   const open = (id: string) => void conversation.open(id)
   async function remove(id: string) {
-    const question = { title: 'Delete this chat?', text: 'This cannot be undone.', action: 'Delete', danger: true }
-    if (!(await confirmAction(question))) return
     try {
       await conversation.remove(id)
       focusComposer()
