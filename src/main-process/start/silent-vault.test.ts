@@ -1,21 +1,24 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DISK_AWAY, DISK_SILENT } from '#shared/notes/index.ts'
 import { tempFolder } from '#tests/temp-folder.ts'
 import { createTestDisk } from '#tests/test-disk.ts'
 import { answersAtAll, findInnerDisks, waitForSilentDisks } from '../vault/files/index.ts'
+import { beginWatch } from '../watcher/open-watch.ts'
 import { untilVaultAnswers } from './silent-vault.ts'
 
 /** Stands for the threads of the disks. That of the share answers only later. */
 const disk = vi.hoisted(() => ({ isSilent: true }))
 vi.mock(import('../vault/files/mounts.ts'), async (original) => ({
   ...(await original()),
-  diskOf: (path) => (path.startsWith('/share') ? '/share' : '/'),
-  isOnNetwork: (path) => path.startsWith('/share'),
+  diskOf: (path) => /.*\/share/.exec(path)?.[0] ?? '/',
+  isOnNetwork: (path) => path.includes('/share'),
 }))
 vi.mock(import('#desktop/worker-jobs.ts'), async (original) => {
   const callJobs = () => ({
     async realPaths(paths: string[]) {
-      if (paths[0]!.startsWith('/share')) await vi.waitUntil(() => !disk.isSilent, 20_000)
+      if (paths[0]!.includes('/share')) await vi.waitUntil(() => !disk.isSilent, 20_000)
       return paths.map((path) => [path, path])
     },
   })
@@ -75,4 +78,27 @@ test('requests for files of a vault whose disk is taken out wait until it is bac
   waitForSilentDisks(false)
   await expect(last).rejects.toMatchObject({ code: DISK_AWAY })
   waitForSilentDisks(true)
+})
+
+test('the folders of a vault are read only once a silent disk among them answers', async () => {
+  const vault = tempFolder()
+  const share = join(vault, 'share')
+  mkdirSync(share)
+  createTestDisk().plugIn(share)
+  waitForSilentDisks(true)
+  disk.isSilent = true
+  const isOpen = vi.fn()
+  const { opened, close } = beginWatch(vault, {
+    excludedNames: [],
+    settleMs: 0,
+    observe() {},
+    onReturned() {},
+    tellError() {},
+  })
+  const opening = opened.then(isOpen)
+  expect(await answersAtAll(share)).toBe(false)
+  expect(isOpen).not.toHaveBeenCalled()
+  disk.isSilent = false
+  await opening
+  close()
 })

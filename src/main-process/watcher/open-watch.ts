@@ -2,6 +2,7 @@ import { basename, dirname, resolve } from 'node:path'
 import type { VaultEntry } from '#shared/channels/watcher.ts'
 import { type FileTrouble, fileTrouble } from '#shared/files/index.ts'
 import { forwardSlashPath } from '#shared/paths/index.ts'
+import { untilAllAnswer } from '../vault/files/index.ts'
 import { createIgnoreRules } from '../vault/ignored-paths.ts'
 import { followFolder } from './follow-folder.ts'
 import type { ObservationPorts } from './observation-queue.ts'
@@ -42,6 +43,8 @@ async function openWatch(vaultPath: string, { excludedNames, settleMs, observe, 
     onRootLost,
     onError: fail,
   })
+  // The main process reads the folders itself.
+  await untilAllAnswer(vault)
   await tree.start().catch(fail)
 
   return {

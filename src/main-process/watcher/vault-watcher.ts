@@ -17,7 +17,7 @@ import {
   isDiskAway,
   isOnNetwork,
   keepTurnShort,
-  realPaths,
+  untilAllAnswer,
   withLockedFileAccess,
 } from '../vault/files/index.ts'
 import { createExcludedCheck, DEFAULT_EXCLUDED_FOLDERS, excludedFolderNames } from '../vault/ignored-paths.ts'
@@ -310,7 +310,7 @@ export function createVaultWatcher({
         .bringNotesBack(vault, (path) => !isOther && !isExcluded(path) && !isAway(path))
         .catch((error) => console.error('[fileWatcher] Could not bring back what was known of notes:', error))
       // A disk that doesn't answer may do so only after the user has chosen another vault.
-      await realPaths([vault])
+      await untilAllAnswer(vault)
       // Its empty folder would be taken for an empty vault.
       assertDiskThere(vault)
       if (![open, vault].includes(index.getPreference('vaultPath'))) throw new Error('vault_scan_left')
