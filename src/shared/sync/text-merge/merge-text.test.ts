@@ -49,6 +49,13 @@ test.each([
   ],
   ['a new number in a list and its text', '1. Buy 10 eggs', '2. Buy 10 eggs', '1. Get 12 eggs', '2. Get 12 eggs'],
   ['two cells of a table', '| 5 | 6 |', '| 7 | 6 |', '| 5 | 8 |', '| 7 | 8 |'],
+  [
+    'two dates of a task',
+    'Sow ⏳ 2026-03-05 📅 2026-04-05',
+    'Sow ⏳ 2026-03-06 📅 2026-04-05',
+    'Sow ⏳ 2026-03-05 📅 2026-04-07',
+    'Sow ⏳ 2026-03-06 📅 2026-04-07',
+  ],
   ['a form feed', 'a\f b', 'x\f b', 'a\f y', null],
 ])('Merging %s', (_name, base, local, remote, merged) => {
   expect(merge(base, local, remote)).toBe(merged)

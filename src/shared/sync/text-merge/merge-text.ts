@@ -12,14 +12,15 @@ const WORD = /^[\p{L}\p{N}\p{M}_]+$/u
 /** Names of months in the languages of western Europe. */
 const MONTH =
   /(?:j(?:an|u[iln])|ene|g(?:en|iu)|f[eé][bv]|m[aäe][agijry]|a(?:[bpv]r|ug|go|o[uû])|lug|se[pt]|o[cktu]t|nov|d[eéi][csz])\p{L}*/u
-const NUMBER = /\p{Nd}+(?:(?: ?[^\p{L}\p{M}\p{N}\s|] ?| |\.? \p{L}{3,12}\.? (?=\p{Nd}{4}))\p{Nd}+)*/u
+const NUMBER =
+  /\p{Nd}+(?:(?: ?[^\p{L}\p{M}\p{N}\p{Extended_Pictographic}\s|] ?| |\.? \p{L}{3,12}\.? (?=\p{Nd}{4}))\p{Nd}+)*/u
 /** A word with what is joined to it, as in an address. */
 const CHAIN = /[\p{L}\p{N}_][\p{L}\p{N}\p{M}_]*(?:[.:/@~#?&=%+'’-]{1,3}[\p{L}\p{N}_][\p{L}\p{N}\p{M}_]*)*/u
 const BEFORE_NUMBER = String.raw`(?:${MONTH.source}\.? |\p{Sc} ?|[-−])?`
 const AFTER_NUMBER = String.raw`(?: ?\p{Sc}| \p{L}{1,3}(?![\p{L}\p{M}\p{N}])|\.? ${MONTH.source})?`
 /**
  * What counts as one word: addresses, and numbers with all that makes them a date, time or price, such as "$1 200.50",
- * "5 pm", "May 5" or "5. 12. 2026". Cells of a table stay apart.
+ * "5 pm", "May 5" or "5. 12. 2026". Cells of a table stay apart, and so do the dates of a task.
  */
 const JOINED = new RegExp(`(${BEFORE_NUMBER}${NUMBER.source}${AFTER_NUMBER}|${CHAIN.source})`, 'iu')
 
