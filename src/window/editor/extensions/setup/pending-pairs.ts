@@ -36,16 +36,16 @@ function closedByItself(transaction: Transaction): PendingPair[] {
   const pairs = transaction.isUserEvent('input.type') ? BRACKETS : MARKS
   if (pairs === MARKS && !transaction.isUserEvent('input.format')) return []
   const added: PendingPair[] = []
-  transaction.changes.iterChanges((_fromA, _toA, from, to, inserted) => {
-    const middle = (from + to) / 2
-    if (inserted.length > 4 || !pairs.test(inserted.toString())) return
-    if (!transaction.newSelection.ranges.some(({ empty, head }) => empty && head === middle)) return
-    for (let position = middle; position < to; position++)
-      added.push({
-        position,
-        marker: inserted.sliceString(position - from, position - from + 1),
-        isWanted: pairs === MARKS,
-      })
+  const { changes, newDoc, newSelection } = transaction
+  // The same change may have put a task's fields behind the signs.
+  changes.iterChangedRanges((_fromA, _toA, from, to) => {
+    for (const { empty, head } of newSelection.ranges) {
+      const isPair = (length: number) =>
+        from <= head - length && head + length <= to && pairs.test(newDoc.sliceString(head - length, head + length))
+      const length = empty ? [2, 1].find(isPair) : undefined
+      for (let position = head; position < head + (length ?? 0); position++)
+        added.push({ position, marker: newDoc.sliceString(position, position + 1), isWanted: pairs === MARKS })
+    }
   })
   return added
 }
